@@ -12,7 +12,15 @@ export type HandsButton = 'left' | 'right' | 'middle';
 /** A window as its program describes it; without `nodes`, when it does not. */
 export interface SeenWindow {
   hwnd: number;
+  /** Of the program; empty for one that nobody knows. */
+  process: string;
+  /** It belongs to this app. */
+  app?: boolean;
+  /** A menu, a notice or the like, which no window manager lists. Told on Linux. */
+  isLoose?: boolean;
   rect: Box;
+  /** With its frame. Told on Linux. */
+  outline?: Box;
   nodes?: UiNode[];
   /** Where it lies over the windows below. Told on Linux. */
   hides?: Box[];
@@ -134,7 +142,7 @@ type Nothing = Record<string, never>;
 export interface HandsArgs {
   screens: Nothing;
   windows: Nothing;
-  /** Without a format, it is a PNG. `cover`: places that become black beside the fields for secrets. */
+  /** Without a format, it is a PNG. `cover`: places that become black beside the fields for secrets. `open`: only windows of these programs show, and none of ours. Heard on Linux. */
   screenshot: PictureOf & {
     maxEdge?: number;
     quality?: number;
@@ -142,6 +150,7 @@ export interface HandsArgs {
     secretLabel?: string;
     seen?: boolean;
     cover?: Box[];
+    open?: string[];
   };
   ocr: PictureOf;
   /** `unseen`: what is scrolled away or stands behind another tab, too. */
@@ -200,7 +209,7 @@ export interface HandsResults {
     overlaid?: boolean;
     /** What was to be covered is black. */
     isCovered?: boolean;
-    /** What was on the screen meanwhile, when it was asked for. Told on Linux. */
+    /** What lay on the screen all the time that the picture took, when it was asked for. Told on Linux. */
     seen?: SeenWindow[];
   };
   ocr: { lines: { text: string; rect: Box }[] };

@@ -1,7 +1,10 @@
 import type { Box, SeenWindow } from './hands.ts';
 
 /** The places in these windows that nothing lies over. `windows`: the upper ones first. */
-export function placesInSight(windows: readonly SeenWindow[], placesIn: (window: SeenWindow) => Box[]): Box[] {
+export function placesInSight<Window extends Pick<SeenWindow, 'hides'>>(
+  windows: readonly Window[],
+  placesIn: (window: Window) => Box[],
+): Box[] {
   const above: Box[] = [];
   return windows.flatMap((window) => {
     const places = placesIn(window).flatMap((place) => partsBeside(place, above));

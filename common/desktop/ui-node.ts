@@ -27,11 +27,13 @@ export interface UiNode {
   multiline?: true;
   /** It takes a password: its value stays with its program. */
   secret?: true;
+  /** It stands in a page of ours. Told on Linux. */
+  ours?: true;
   toggle?: string;
   expand?: string;
 }
 
-const flags = ['disabled', 'offscreen', 'focused', 'selected', 'secret', 'cut', 'multiline'] as const;
+const flags = ['disabled', 'offscreen', 'focused', 'selected', 'secret', 'cut', 'multiline', 'ours'] as const;
 const texts = ['name', 'aid', 'cls', 'toggle', 'expand'] as const;
 
 /** From another program: what is of the wrong kind counts as absent. */

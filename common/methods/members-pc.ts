@@ -99,6 +99,8 @@ export const onMembersPc = {
   'todos.list': 'reads',
   'todos.changeWidget': 'never',
   'todos.snooze': 'along',
+  // Words that are written on that PC are taken for answers there.
+  'todos.typed': 'own',
   'todos.stopRepeating': 'never',
   'todos.decline': 'along',
   'todos.remove': 'never',

@@ -57,6 +57,7 @@ export const systemMethods = {
     text: bodyField.unlisted(),
     attachments: attachmentsField,
     secrets: is.anything<readonly string[] | null>().schema({ type: ['array', 'null'] }),
+    draftId: is.id.maybe(),
     /** The marks of what the caller takes for stored. With them, another device's draft is refused as a conflict. */
     before: is.texts(20, 40).maybe(),
   }),

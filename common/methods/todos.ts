@@ -25,6 +25,10 @@ export const todoMethods = {
       until: is.integer(0).maybe(),
     },
   ),
+  'todos.typed': method().takesOnly(
+    "Tells whether an answer to a to-do, named by id or by its block, is typed on the caller's device and not sent.",
+    { id: is.id.maybe(), messageId: is.id.maybe(), blockIndex: is.integer(0, 1000).maybe(), typed: is.boolean },
+  ),
   'todos.stopRepeating': method<TaskView>().takes('Ends a repeating timer to-do.', { id: is.id }),
   'todos.decline': method<TaskView>().takesOnly('Declines a to-do, and tells the agent that asked.', {
     id: is.id,

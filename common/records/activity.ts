@@ -27,6 +27,8 @@ export interface LiveActivity {
   temperatureSent?: boolean;
   /** The part of split work that this turn is. */
   split?: Pick<SplitPart, 'id' | 'groupId' | 'idx' | 'title' | 'of'> & Pick<SplitGroup, 'parentRunId'>;
+  /** The turn is over, and has left this running. */
+  background?: boolean;
   /** The linked PC it runs on; absent on this one. */
   deviceId?: string;
 }

@@ -175,8 +175,12 @@ export function isOwnersOwn(line: Pick<Message, 'authorId' | 'meta'>): boolean {
 }
 
 export interface Draft {
+  /** None where an older app has typed it. */
+  id?: string;
   text: string;
   attachments: Attachment[];
+  /** The secrets handed over with the line. */
+  secretIds: string[];
 }
 
 export function messageFromRow(row: Row): Message {

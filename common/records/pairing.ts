@@ -47,8 +47,13 @@ export interface OutgoingRequest {
   company?: string;
   person?: string;
   myName?: string;
+  /** The one that answered. */
   deviceId: string;
   name: string;
+  /** Whose device that is, as far as it says so. */
+  owner?: string;
+  /** The device at which somebody accepted: it showed the same code. */
+  acceptedAt?: string;
   fingerprint: string;
   code: string;
   status: OutgoingStatus;

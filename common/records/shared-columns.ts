@@ -65,6 +65,7 @@ const taskLedger = {
   team: read,
   askedIn: read,
   askedFor: read,
+  typedOn: single,
   facts: read,
   doneCount: read,
   ringedAt: read,

@@ -17,6 +17,8 @@ export interface TaskLedger {
   /** Where an ask was made, and for which task. */
   askedIn?: string;
   askedFor?: string;
+  /** The devices on which the person has typed into this ask and not sent it: their next words don't answer it. */
+  typedOn?: string[];
   /** Newest last. */
   facts?: string[];
   /** How often a repeating to-do was done. */

@@ -1,4 +1,6 @@
 import { humanId } from '../../common/ids.ts';
+import type { Clock } from '../../common/time/clock.ts';
+import type { Timers } from '../../common/time/timers.ts';
 import type { DesktopServices } from '../platform/services.ts';
 import type { Shell } from '../platform/shell.ts';
 import type { OperationParts } from '../runtime/host/host-operations.ts';
@@ -11,18 +13,20 @@ import { WorkspaceBrowser } from '../tabs/workspace-browser.ts';
 import type { WindowChannel } from '../window/channels/window-channel.ts';
 
 interface Parts {
-  shell: Shell;
-  services: DesktopServices;
+  shell: Pick<Shell, 'webTabs' | 'platform'>;
+  services: Pick<DesktopServices, 'opener'>;
   /** The company's data folder. */
   data: string;
-  link: RuntimeLink;
-  settings: SettingsMirror;
-  channel: WindowChannel;
+  link: Pick<RuntimeLink, 'rpc' | 'tell'>;
+  settings: Pick<SettingsMirror, 'current'>;
+  channel: Pick<WindowChannel, 'send'>;
   /** Out of sight, where the person has closed it. */
   openWindow(): Promise<void>;
   /** The person does something in one of them, before this PC. */
   personUses(): void;
   log(line: string): void;
+  clock?: Clock;
+  timers?: Timers;
 }
 
 export interface Websites {
@@ -35,11 +39,11 @@ export interface Websites {
 
 /** The websites in the window, for the person, and for the agents and devices that see them too. */
 export function joinWebsites(parts: Parts): Websites | undefined {
-  const { shell, services, data, link, settings, channel, openWindow, personUses, log } = parts;
+  const { shell, services, data, link, settings, channel, openWindow, personUses, log, clock, timers } = parts;
   const openTabs = shell.webTabs?.bind(shell);
   if (!openTabs) return undefined;
   const browser = new WorkspaceBrowser({
-    ...{ data, openTabs, log, rpc: link.rpc, platform: shell.platform },
+    ...{ data, openTabs, log, clock, timers, rpc: link.rpc, platform: shell.platform },
     send: (name, value) => channel.send(name, value),
     reveal: (path) => services.opener.path(path, true),
     workers: () => workers,
@@ -58,6 +62,7 @@ export function joinWebsites(parts: Parts): Websites | undefined {
     personUsed: (id) => side.personUsed(id),
     usedAt: (id) => side.usedAt(id),
     writtenAt: (id) => side.writtenAt(id),
+    isOnlyCopy: (id) => side.isOnlyCopy(id),
     holdsUnsent: (id) => side.holdsUnsent(id),
     pick: (id, on) => side.pick(id, on),
     watched: (id) => cast.watched(id),

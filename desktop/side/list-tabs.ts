@@ -53,5 +53,5 @@ export async function closeTab(request: SideRequest, work: SideWork): Promise<vo
 /** Without asking the page, which may hang or not be loaded. */
 function lookAt({ id, url }: PersonTab, request: SideRequest, { tabs, memory }: SideWork) {
   const { cdp, hidden = new HiddenBySite() } = tabs.all.find((tab) => tab.id === id) ?? {};
-  return { view: memory.viewOf(request, { id, hidden }), page: [url, ...(cdp?.pathOf(cdp.mainFrame) ?? [])] };
+  return { view: memory.viewOf(request, { hidden }), page: [url, ...(cdp?.pathOf(cdp.mainFrame) ?? [])] };
 }

@@ -5,6 +5,7 @@ import { errorText } from '../../common/errors.ts';
 import { asText } from '../../common/json.ts';
 import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
 import { webUrl } from '../../common/web-address.ts';
+import { urlHost } from '../../common/web-hosts.ts';
 import type { WebTab } from '../platform/web-tabs.ts';
 import { personText } from './acting/hand.ts';
 import { ClosedSiteError, OpenTab } from './guard/open-tab.ts';
@@ -21,15 +22,17 @@ const loadMs = 15_000;
 const stillLoading = told`The page is still loading.`;
 
 /** Opens an address for an agent, in a tab of its own, in its preview, or in the tab where it is. */
-export async function openPage(request: SideRequest, work: SideWork): Promise<SideAnswer> {
-  const url = addressOf(request.url);
+export async function openPage(asked: SideRequest, work: SideWork): Promise<SideAnswer> {
+  const url = addressOf(asked.url);
+  const { web } = asked;
+  // The agent was let through to this address.
+  const request = web ? { ...asked, web: { ...web, hosts: [...(web.hosts ?? []), urlHost(url)] } } : asked;
   const passes: (() => void)[] = [];
   const prepare = async (tab: SideTab) => {
     await tab.cdp.ready();
     await guardTab(tab, request, work);
     passes.push(work.guard.pass(tab, url));
     work.guard.takeHeld(tab);
-    work.memory.letIn(request, tab, url);
     tab.usedAt = Date.now();
     tab.domReady = false;
   };
@@ -53,7 +56,7 @@ export async function openPage(request: SideRequest, work: SideWork): Promise<Si
 
 /** Keeps the tab on the sites that are open to the agent, where the request names them. */
 export async function guardTab(tab: SideTab, { web }: SideRequest, { guard }: SideWork): Promise<void> {
-  await guard.set(tab, web?.sites).catch(() => {
+  await guard.set(tab, web).catch(() => {
     throw new SideError('Secure mode could not watch where this tab goes, so nothing ran there – try again.');
   });
 }

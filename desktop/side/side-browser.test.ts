@@ -138,10 +138,11 @@ test('a tab shows an agent no site that is closed to it, however it came there',
 
   const opened = await ask({ action: 'open', url: at('4'), newTab: true, web });
   expect(opened).toMatchObject({ ok: true, text: expect.stringContaining('Mail of 127.0.0.4') });
-  expect(await ask({ action: 'snapshot', tab: opened.tab, web })).toMatchObject({ ok: true });
+  const sameTurn = { ...web, hosts: ['127.0.0.4'] };
+  expect(await ask({ action: 'snapshot', tab: opened.tab, web: sameTurn })).toMatchObject({ ok: true });
   const ref = await refOf('away', opened.tab);
   const steps = [{ action: 'click', ref } as const];
-  const held = await ask({ action: 'act', tab: opened.tab, web, steps });
+  const held = await ask({ action: 'act', tab: opened.tab, web: sameTurn, steps });
   expect(held).toMatchObject({ ok: true, changes: expect.stringContaining('held back the move to 127.0.0.3') });
 
   // The page comes back from the browser's memory, and nothing is asked for.
@@ -173,9 +174,7 @@ test('a tab shows an agent no site that is closed to it, however it came there',
   const own = await ask({ action: 'open', url: at('1', '/own'), newTab: true, web });
   expect(own).toMatchObject({ ok: false, error: expect.stringContaining('shows Tamsel itself') });
 
-  // Another agent may have its id by now.
-  expect(await ask({ action: 'snapshot', tab: opened.tab, web })).toMatchObject({ ok: true });
-  side.forgetAgents();
+  // What was open to one turn is not open to the next.
   expect(await ask({ action: 'snapshot', tab: opened.tab, web })).toMatchObject({ closedSite: '127.0.0.4' });
   side.dispose();
 }, 60_000);

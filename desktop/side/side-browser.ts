@@ -104,6 +104,10 @@ export class SideBrowser {
     return this.#work.tabs.all.find((one) => one.id === id)?.writtenAt ?? 0;
   }
 
+  isOnlyCopy(id: string): boolean {
+    return this.#work.tabs.all.find((one) => one.id === id)?.isOnlyCopy ?? true;
+  }
+
   async holdsUnsent(id: string): Promise<boolean> {
     const tab = this.#work.tabs.all.find((one) => one.id === id);
     return tab !== undefined && holdsUnsent(tab);

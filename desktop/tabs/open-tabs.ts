@@ -69,7 +69,7 @@ export class OpenTabs {
       follower: { onChange, onMove: (page) => this.#moved(page), onClosed: (page) => this.#closedItself(page) },
       onPage: (id, tab) => workers()?.tab(id, tab),
       isNeeded: (id) => downloads.isSaving(id) || workers()?.watched(id) === true,
-      writtenAt: (id) => workers()?.writtenAt(id) ?? 0,
+      isOnlyCopy: (id) => workers()?.isOnlyCopy(id) ?? true,
       holdsUnsent: async (id) => workers()?.holdsUnsent(id) ?? false,
     });
   }

@@ -61,6 +61,8 @@ export interface TabWorkers {
   usedAt(id: string): number;
   /** When the person last typed into the page that it shows; 0 for never. */
   writtenAt(id: string): number;
+  /** Loading its address would not bring back what is in its page, as far as anybody knows. */
+  isOnlyCopy(id: string): boolean;
   /** Its site would ask before the person leaves it. Never takes long. */
   holdsUnsent(id: string): Promise<boolean>;
   /** Whether the page took it. */

@@ -23,11 +23,11 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
   const timers = new ManualTimers(clock);
   const sent: { channel: string; value: unknown }[] = [];
   const revealed: string[] = [];
-  const written = new Map<string, number>();
+  const written = new Set<string>();
   const unsent = new Set<string>();
   const workers: TabWorkers = {
-    ...{ tab() {}, personUsed() {}, usedAt: () => 0, pick: async () => true, watched: () => false },
-    writtenAt: (id) => written.get(id) ?? 0,
+    ...{ tab() {}, personUsed() {}, usedAt: () => 0, writtenAt: () => 0, pick: async () => true, watched: () => false },
+    isOnlyCopy: (id) => written.has(id),
     holdsUnsent: async (id) => unsent.has(id),
   };
 
@@ -311,9 +311,10 @@ test('what the person writes on a website is not lost with memory or an update w
   for (const id of ['web-a', 'web-b', 'web-c']) await tell({ action: 'show', id, bounds: at });
   const mayUpdate = () => browser.mayGo('update by itself');
   expect(await mayUpdate()).toBe(true);
-  written.set('web-a', clock.now());
+  written.add('web-a');
+  clock.advance(24 * 3_600_000);
   expect([await mayUpdate(), await browser.relieve()]).toEqual([false, 1]);
-  clock.advance(3 * 3_600_000);
+  written.clear();
   unsent.add('web-a');
   expect([await mayUpdate(), await browser.relieve()]).toEqual([false, 0]);
   unsent.clear();
@@ -322,12 +323,13 @@ test('what the person writes on a website is not lost with memory or an update w
 });
 
 test('the person decides whether unsent words go with the app, and no agent closes their tab', async () => {
-  const { tell, browser, runtime, unsent, written, clock } = await openWindow();
+  const { tell, browser, runtime, unsent, written } = await openWindow();
   await tell({ action: 'show', id: news.id, bounds: at });
-  written.set(news.id, clock.now());
+  written.add(news.id);
   const ask = vi.fn(async () => false);
-  // Nobody is asked about a word in a search field.
+  // Who quits is not asked about a word in a search field; who restarts expects their websites to be there again.
   expect([await browser.mayGo('quit', ask), await browser.mayGo('window closed')]).toEqual([true, false]);
+  expect([await browser.mayGo('update', ask), ask.mock.calls.splice(0)]).toEqual([false, [[['example.com']]]]);
   unsent.add(news.id);
   expect(await browser.mayGo('quit', ask)).toBe(false);
   expect(ask.mock.calls).toEqual([[['example.com']]]);
@@ -339,9 +341,9 @@ test('the person decides whether unsent words go with the app, and no agent clos
 });
 
 test('websites that somebody uses outlive a window that crashes', async () => {
-  const { tell, browser, played, websites, written, clock } = await openWindow();
+  const { tell, browser, played, websites, written } = await openWindow();
   await tell({ action: 'show', id: news.id, bounds: at });
-  written.set(news.id, clock.now());
+  written.add(news.id);
   played.window.destroy();
   expect([websites.isClosed, websites.tabs[0]?.parked]).toEqual([false, { paints: false }]);
   browser.attach(playedWindow().window);

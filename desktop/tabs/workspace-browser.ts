@@ -184,7 +184,7 @@ export class WorkspaceBrowser {
   async mayGo(way: WayOut, ask?: (sites: string[]) => Promise<boolean>): Promise<boolean> {
     const held = await this.#tabs.pages.held(way);
     if (held.length === 0) return true;
-    if (waysOut[way] !== 'asks' || !ask) return false;
+    if (!waysOut[way].startsWith('asks') || !ask) return false;
     if (await ask([...new Set(held.map(({ tab }) => hostOf(tab.state.url)))])) return true;
     // They stay to go on writing.
     const [first] = held.map(({ id }) => this.#tabs.kept.get(id));

@@ -86,7 +86,7 @@ const [browserNames, ownNames] = [lowerCase(browserEntries), lowerCase(ownEntrie
 
 /** Whether no backup holds this entry of the data folder, so that no restore takes it from one either. */
 export function isLeftOut(name: string): boolean {
-  const isSetAside = /^(?:before-re(?:store|pair)-|runtime\.key\.)/i.test(name);
+  const isSetAside = /^(?:before-(?:restore|repair|joining)-|runtime\.key\.)/i.test(name);
   return ownNames.has(name.toLowerCase()) || isSetAside || isBrowserCacheName(name) || isPassing(name);
 }
 

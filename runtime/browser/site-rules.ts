@@ -1,5 +1,4 @@
 import { attempt } from '../../common/attempt.ts';
-import { domainAllowed } from '../../common/web-hosts.ts';
 import type { Services } from '../services.ts';
 import type { SiteRules } from './sessions/site-guard.ts';
 import { agentOfBrowser, browserOfTurn, isApart } from './sessions/whose-browser.ts';
@@ -25,7 +24,7 @@ export function siteRulesOf(services: Pick<Services, 'security' | 'turns' | 'run
       return runs.some(
         (runId) =>
           security.check({ agentId, runId, capability: 'web', site }) === 'open' ||
-          domainAllowed(security.sitesOfTurn(runId), site),
+          security.sitesOfTurn(runId).includes(site),
       );
     },
   };

@@ -9,6 +9,7 @@ import { ComputerUse } from './computer-use.ts';
 import { ScriptedHelper } from './scripted-helper.test-support.ts';
 import { whyNotFree } from './sharing/not-free.ts';
 import { showToPeer } from './show-to-peer.ts';
+import { everything } from './sight/sight.ts';
 
 const cody = { key: '1.1.5', id: '1.1.5', name: 'Cody' };
 const vera = { key: '1.1.6', id: '1.1.6', name: 'Vera' };
@@ -34,7 +35,7 @@ test('Stop from the phone ends what runs, looks too, and holds over a restart un
   services.bus.on('computer.activity', (state) => told.push(state));
   delete helper.answers.type;
   delete helper.answers.tree;
-  const look = computer.activity.run(doing, (signal) => computer.uiTree({ caller: cody, signal }));
+  const look = computer.activity.run(doing, (signal) => computer.uiTree({ caller: cody, sight: everything, signal }));
   const typing = computer.activity.run(doing, (signal) => computer.input.type('Grüße', { caller: cody, signal }));
   await vi.waitFor(() => expect(helper.ops).toContain('type'));
 
@@ -124,7 +125,7 @@ test('a point of the last picture becomes a point of the screen', async () => {
   const click = () => computer.input.click({ x: 100, y: 50, coords: 'screenshot', motion: 'instant', caller: cody });
   await computer.preview({});
   await expect(click()).rejects.toThrow('No screenshot yet');
-  await computer.screenshot({ caller: cody });
+  await computer.screenshot({ caller: cody, sight: everything });
   expect(await click()).toMatchObject({ x: 2160, y: 120 });
   expect(helper.calls.at(-1)).toMatchObject({ op: 'click', args: { x: 2160, y: 120, button: 'left', count: 1 } });
 });
@@ -134,12 +135,12 @@ test('while the person records a private input no agent looks, but they do', asy
   const { services, computer } = await desktop({ screenshot: picture });
   computer.recording = true;
   const looks = [
-    computer.screenshot({ caller: cody }),
-    computer.uiTree({ caller: cody }),
-    computer.find({ name: 'OK', caller: cody }),
+    computer.screenshot({ caller: cody, sight: everything }),
+    computer.uiTree({ caller: cody, sight: everything }),
+    computer.find({ name: 'OK', caller: cody, sight: everything }),
   ];
   for (const look of looks) await expect(look).rejects.toThrow('The person is recording a private input');
-  expect(await computer.focused({ caller: cody })).toBeUndefined();
+  expect(await computer.focused({ caller: cody, sight: everything })).toBeUndefined();
   expect(await callMethod(services, 'computer.preview')).toMatchObject({ dataUrl: 'data:image/jpeg;base64,AA==' });
 });
 

@@ -1,4 +1,5 @@
-import type { Box, WindowRecord } from '../../common/desktop/hands.ts';
+import type { Sight } from '../../common/desktop/closed-places.ts';
+import type { HandsResults, WindowRecord } from '../../common/desktop/hands.ts';
 import type { UiNode } from '../../common/desktop/ui-node.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
 import type { ScreenPicture } from '../../common/records/computer-state.ts';
@@ -18,13 +19,15 @@ import { HelperRoute, openAppNames } from './helper/helper-route.ts';
 import { type Asking, InputDriver } from './input/input-driver.ts';
 import { LastShots } from './input/last-shots.ts';
 import { letGo } from './let-go.ts';
-import { hideSecrets } from './pictures/hide-secrets.ts';
+import { coverForAgent } from './pictures/cover-for-agent.ts';
 import { readPicture } from './pictures/read-picture.ts';
 import type { Screenshot } from './pictures/screenshot.ts';
 import { type ShotOptions, takeScreenshot } from './pictures/take-screenshot.ts';
 import { InputLease } from './sharing/input-lease.ts';
 import { ScreenPointers } from './sharing/screen-pointers.ts';
 import { WindowMemory } from './sharing/window-memory.ts';
+import { readInSight } from './sight/read-in-sight.ts';
+import { settledSight } from './sight/sight.ts';
 import { systemName } from './system-name.ts';
 import { DesktopBroker } from './windows/broker/desktop-broker.ts';
 import { SignInAfterRestart } from './windows/sign-in/sign-in-after-restart.ts';
@@ -37,6 +40,19 @@ export interface ElementLines {
   text: string;
   count: number;
   truncated: boolean;
+}
+
+/** A look at the screen for an agent. */
+interface Looking extends Asking {
+  sight: Sight;
+}
+
+interface Wanted {
+  window?: number;
+  name?: string;
+  automationId?: string;
+  role?: string;
+  max?: number;
 }
 
 interface ComputerOptions {
@@ -130,22 +146,25 @@ export class ComputerUse {
     }
   }
 
-  /** With a caller, `coords: 'screenshot'` of their next input means this picture. Only the person sees all of it. */
+  /** With a caller, `coords: 'screenshot'` of their next input means this picture. Without sight, the person sees all of it. */
   async screenshot({
     caller,
-    forPerson = false,
+    sight,
     ...options
-  }: ShotOptions & Asking & { forPerson?: boolean } = {}): Promise<Screenshot> {
+  }: ShotOptions & (Looking | { sight: 'person'; caller?: undefined })): Promise<Screenshot> {
     if (caller) this.#checkPrivate('screenshots');
     this.checkControl('Taking screenshots');
     const { services, helper, platform, receivers } = this;
     const camera = { services, helper, platform, isSecure: () => this.usesSecureWindowsHelper() };
-    const take = (cover?: Box[]) => takeScreenshot(camera, { ...options, seen: !forPerson, cover });
+    const take = (hiding?: Pick<ShotOptions, 'cover' | 'open'>) =>
+      takeScreenshot(camera, { ...options, seen: sight !== 'person', ...hiding });
     const mask = (text: string) => maskText(services, text);
     // On Linux the picture of a window has what its program shows over it, too.
     const window = platform === 'linux' ? undefined : options.window;
-    const reading = { mask, receivers, window, signal: options.signal };
-    const shot = forPerson ? await take() : await hideSecrets(take, helper, reading);
+    const shot =
+      sight === 'person'
+        ? await take()
+        : await coverForAgent(take, helper, { mask, receivers, sight, window, signal: options.signal });
     if (caller) this.#shots.remember(caller, shot);
     return shot;
   }
@@ -163,13 +182,16 @@ export class ComputerUse {
     depth = 12,
     maxNodes = 400,
     caller,
+    sight,
     signal,
-  }: Asking & { window?: number; depth?: number; maxNodes?: number }): Promise<
+  }: Looking & { window?: number; depth?: number; maxNodes?: number }): Promise<
     ElementLines & { window: { hwnd: number; title: string }; shared?: string }
   > {
     this.checkControl('The UI Automation tree');
     this.#checkPrivate('reading windows (computer.ui_tree)');
-    const tree = await this.helper.call('tree', { hwnd: window, depth, maxNodes }, { signal });
+    const tree = await this.#inSight({ window, sight, signal }, (hwnd) =>
+      this.helper.call('tree', { hwnd, depth, maxNodes }, { signal }),
+    );
     const { hwnd = window ?? 0, title, nodes, truncated } = tree;
     this.windowMemory.noteTitle(hwnd, title);
     const shared = this.windowMemory.others(caller, hwnd);
@@ -177,35 +199,37 @@ export class ComputerUse {
     return { ...lines, truncated, window: { hwnd, title }, ...(shared && { shared }) };
   }
 
-  async find({
-    window,
-    name,
-    automationId,
-    role,
-    max = 20,
-    caller,
-    signal,
-  }: Asking & {
-    window?: number;
-    name?: string;
-    automationId?: string;
-    role?: string;
-    max?: number;
-  }): Promise<ElementLines> {
+  async find({ caller, max = 20, ...wanted }: Looking & Wanted): Promise<ElementLines> {
     this.checkControl('Finding elements');
     this.#checkPrivate('computer.find');
+    const { name, automationId, role, window } = wanted;
     if (!name && !automationId && !role) throwBadRequest('Give a name, automationId or role to search for.');
-    const wanted = { hwnd: window, name, aid: automationId, role: role?.toLowerCase(), max: Math.min(100, max) };
-    const { hwnd = window ?? 0, nodes, truncated } = await this.helper.call('find', wanted, { signal });
+    const { hwnd = window ?? 0, nodes, truncated } = await this.search({ ...wanted, max: Math.min(100, max) });
     const longest = Math.floor(longestFound / Math.max(1, nodes.length));
     const lines = nodes.map((node) => this.lineOf(node, hwnd, caller, longest));
     return { text: lines.join('\n'), count: lines.length, truncated };
   }
 
+  search({
+    window,
+    sight,
+    signal,
+    name,
+    automationId: aid,
+    role,
+    max,
+  }: Looking & Wanted): Promise<HandsResults['find']> {
+    const wanted = { name, aid, role: role?.toLowerCase(), max };
+    return this.#inSight({ window, sight, signal }, (hwnd) =>
+      this.helper.call('find', { hwnd, ...wanted }, { signal }),
+    );
+  }
+
   /** The element that takes the keys. */
-  async focused({ caller, signal }: Asking): Promise<{ text: string; hwnd: number; node: UiNode } | undefined> {
+  async focused({ caller, sight, signal }: Looking): Promise<{ text: string; hwnd: number; node: UiNode } | undefined> {
     if (!this.canControl() || this.recording) return undefined;
-    const found = await this.helper.call('focused', {}, { signal }).catch(() => undefined);
+    const focused = () => this.helper.call('focused', {}, { signal });
+    const found = await this.#inSight({ sight, signal }, focused).catch(() => undefined);
     const { hwnd = 0, nodes: [node] = [] } = found ?? {};
     return node && { text: this.lineOf(node, hwnd, caller), hwnd, node };
   }
@@ -264,7 +288,7 @@ export class ComputerUse {
       display,
       maxEdge: 1280,
       quality: 60,
-      forPerson: !forAgent,
+      sight: forAgent ? settledSight(this.services) : 'person',
     });
     return { dataUrl: `data:${mime};base64,${data.toString('base64')}`, width, height, at };
   }
@@ -278,6 +302,13 @@ export class ComputerUse {
     this.activity.close();
     this.signIn?.stop();
     await this.helper.dispose();
+  }
+
+  #inSight<Found extends { nodes: UiNode[] }>(
+    { window, sight, signal }: Looking & { window?: number },
+    read: (window: number | undefined) => Promise<Found>,
+  ): Promise<Found> {
+    return readInSight({ window, sight, windows: () => this.windows({ signal }) }, read);
   }
 
   #checkPrivate(what: string): void {

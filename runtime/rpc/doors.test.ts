@@ -27,6 +27,8 @@ yes    https  -       -       yes    -         -       press  press   -
 yes    yes    -       -       -      -         -       press  press   -
     calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume models.letOther security.answer
     security.takeBack ui.saveDraft work.resume
+yes    yes    yes     yes     yes    -         -       press  press   -
+    todos.typed
 yes    yes    -       -       -      -         -       yes    press   -
     calendar.remove splits.stop
 yes    https  yes     https   yes    -         -       press  press   -

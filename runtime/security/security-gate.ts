@@ -37,7 +37,7 @@ import {
 import { askPerson } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
-import { siteOfSeries } from './requests/request-place.ts';
+import { placeOfSeries } from './requests/request-place.ts';
 import { lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
@@ -79,9 +79,14 @@ export class SecurityGate {
     return this.#judge(step).verdict;
   }
 
-  /** What the person has opened to this turn alone. */
+  /** The hosts that the person has opened to this turn alone, each without what lies under it. */
   sitesOfTurn(runId: string | undefined): string[] {
-    return this.#turns.allowed(runId ?? '').flatMap((series) => siteOfSeries(series) ?? []);
+    return this.#turns.allowed(runId ?? '').flatMap((series) => placeOfSeries('web', series) ?? []);
+  }
+
+  /** The same for programs of this PC. */
+  programsOfTurn(runId: string | undefined): string[] {
+    return this.#turns.allowed(runId ?? '').flatMap((series) => placeOfSeries('computer', series) ?? []);
   }
 
   /** For a guest's run: what the PC where its step began holds back, this one holds back too. */

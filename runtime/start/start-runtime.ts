@@ -20,6 +20,7 @@ import { finishReplacement } from '../server/repair/data-copies.ts';
 import { rescueData } from '../server/repair/rescue-data.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
+import { beginAnewIfPrepared } from '../storage/data-file/begin-anew.ts';
 import { DamagedData, isDamage, isMarkedDamaged, markDamaged } from '../storage/data-file/damage.ts';
 import { isRescuable } from '../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
@@ -105,6 +106,7 @@ async function bringUp(
 ): Promise<RuntimeHandle> {
   const { host } = options;
   finishReplacement(paths.data);
+  beginAnewIfPrepared(paths.data, startedAt);
   await restoreIfStaged(paths, host, log);
   const wasDamaged = isMarkedDamaged(paths.data);
   if (wasDamaged) {

@@ -25,6 +25,11 @@ export class AgentActivity {
     return [...this.#entries.values()];
   }
 
+  /** What turns that are over have left running here. */
+  background(): LiveActivity[] {
+    return this.snapshot().filter(({ background }) => background);
+  }
+
   /** On the person's other PCs; each entry names its PC. */
   elsewhere(): LiveActivity[] {
     return [...this.#elsewhere.values()].flat();
@@ -89,10 +94,14 @@ export function activityWithChats(bus: EventBus, entries: readonly LiveActivity[
 
 /** The agents at work here or on the person's other PCs. */
 export function workingAgents({ bus, turns }: Pick<Services, 'bus' | 'turns'>): Set<string> {
-  return new Set([...turns.activity(), ...agentActivityOf(bus).elsewhere()].map(({ agentId }) => agentId));
+  const elsewhere = agentActivityOf(bus).elsewhere();
+  return new Set(
+    [...turns.activity(), ...elsewhere.filter(({ background }) => !background)].map(({ agentId }) => agentId),
+  );
 }
 
 /** All work that the person's pages show. */
 export function workEverywhere({ bus, turns }: Pick<Services, 'bus' | 'turns'>): LiveActivity[] {
-  return activityWithChats(bus, [...turns.activity(), ...agentActivityOf(bus).elsewhere()]);
+  const activity = agentActivityOf(bus);
+  return activityWithChats(bus, [...turns.activity(), ...activity.background(), ...activity.elsewhere()]);
 }

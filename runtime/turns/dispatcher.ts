@@ -49,12 +49,14 @@ export class Dispatcher {
       bus.on('run.item', (item) => turns.runner.find(({ runId }) => runId === item.runId)?.showStep(item)),
       bus.on('ids.moved', () => {
         turns.nextChat.clear();
+        turns.left.showAnew();
         queueMicrotask(() => this.takeUpAll());
       }),
       bus.on('account.upserted', retryHeld),
       bus.on('models.updated', retryHeld),
       bus.on('settings.updated', retryHeld),
     ];
+    guarded(this.services.log, 'lost background commands not told', () => turns.left.tellLost());
     this.takeUpAll();
   }
 

@@ -14,6 +14,7 @@ import { isOvertaken } from './dispatch/reminders-first.ts';
 import { TurnRunner } from './dispatch/turn-runner.ts';
 import { holdsUpOwner } from './input/speakers.ts';
 import { wordsOfChat } from './input/words-of.ts';
+import { LeftCommands } from './left-commands.ts';
 import type { TurnRoute } from './route/turn-route.ts';
 import type { ExecutorOptions } from './run/execute-turn.ts';
 import { switchInTurn } from './run/switch-in-turn.ts';
@@ -27,6 +28,7 @@ const maxContinues = 5;
 /** The turns that run now, and everybody's way to them. The dispatcher starts them. */
 export class RunningTurns {
   readonly runner: TurnRunner;
+  readonly left: LeftCommands;
   /** By agent: the chat that its next turn is for. */
   readonly nextChat = new Map<string, string>();
   /** By agent: how many turns in a row it has ended to go on in a new one. */
@@ -37,6 +39,7 @@ export class RunningTurns {
     options: Pick<ExecutorOptions, 'ramGate'>,
   ) {
     this.runner = new TurnRunner(services, options);
+    this.left = new LeftCommands(services);
     this.runner.onEnd(({ work: { agent, split }, stopKind }) => {
       if (stopKind === 'continue') this.#continues.set(agent.id, (this.#continues.get(agent.id) ?? 0) + 1);
       else if (!split) this.#continues.delete(agent.id);
@@ -206,8 +209,9 @@ export class RunningTurns {
     return live.length > 0;
   }
 
-  /** The person's stop of an agent's turn, if it works in that chat; false when no such turn runs. */
+  /** The person's stop of an agent's turn, if it works in that chat; false when no such turn runs. Without a chat, of all. */
   async interrupt(agentId: string, chatId?: string): Promise<boolean> {
+    if (!chatId) void this.left.stopOf(agentId);
     const turn = this.mainTurn(agentId);
     if (!turn) return false;
     const inChat = !chatId || agentActivityOf(this.services.bus).withChats(turn.activity).chats?.includes(chatId);
@@ -216,7 +220,7 @@ export class RunningTurns {
 
   async cancelRun(runId: string, why = stoppedText): Promise<boolean> {
     const turn = this.runner.find((live) => live.runId === runId);
-    if (!turn) return false;
+    if (!turn) return this.left.stop(runId);
     const stopSplits = () => turn.work.split || this.services.splits.afterParentTurn(runId, 'stopped');
     turn.stopForGood(writeStop(this.services, runId, why, stopSplits));
     await waitAtMost(stopWaitMs, Promise.resolve(this.runner.live.get(turn)));

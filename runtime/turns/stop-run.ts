@@ -15,6 +15,7 @@ export async function stopRun(
   const live =
     run?.status === 'running' ||
     run?.status === 'queued' ||
+    turns.left.has(runId) ||
     turns.activity().some((entry) => entry.runId === runId && !entry.deviceId);
   if (!live) return run && (!held && !run.splitId && endBegunWork(services, { run }) ? 'stopped' : 'ended');
   return (await turns.cancelRun(runId)) ? 'stopped' : 'ended';

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { crashAndRestart, launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { ScriptedDevice } from './scripted-device.ts';
-import { sayYes, twoPcs } from './two-pcs.ts';
+import { joinAs, sayYes, twoPcs } from './two-pcs.ts';
 
 const otherPc = async (at: RuntimeProcess) => (await at.call('devices.list')).find(({ self }) => !self);
 
@@ -73,6 +73,7 @@ test('who loses their place in the company loses the links of their PCs, and nob
   expect(await home.call('people.list')).toContainEqual(expect.objectContaining({ id: personId, status: 'active' }));
   await expect(laptop.call('remote.newCompanyId')).rejects.toThrow('Only a device of a CEO');
 
+  await laptop.call('tasks.create', { title: 'Of her own' });
   await home.call('people.revoke', { id: personId });
   await expect.poll(async () => (await otherPc(laptop))?.status).toBe('offline');
 
@@ -95,7 +96,8 @@ test('through a member’s PC nobody comes in as a CEO or for another person, th
   await sayYes(laptop);
   await expect.poll(async () => (await otherPc(laptop))?.status, { timeout: 15_000 }).toBe('online');
 
-  const [self] = await laptop.call('devices.list');
+  const [self, boss] = await laptop.call('devices.list');
+  await home.call('devices.rename', { id: boss?.id, name: 'Home' });
   const newcomer = new ScriptedDevice(self?.addresses[0] ?? '');
   const asked = await newcomer.ask(companyId);
   await expect.poll(waiting).toMatchObject({ code: asked.code, via: { deviceId: self?.id } });
@@ -103,7 +105,8 @@ test('through a member’s PC nobody comes in as a CEO or for another person, th
   const request = { id: (await waiting())?.id, accept: true };
   await expect(home.call('remote.decide', { ...request, user: 1 })).rejects.toThrow('Only a device of that person');
   await home.call('remote.decide', { ...request, newPerson: { name: 'Eve', role: 'ceo' } });
-  expect(await newcomer.collect(asked)).toMatchObject({ status: 'accepted' });
+  // The person there has compared the digits with those at home.
+  expect(await newcomer.collect(asked)).toMatchObject({ status: 'accepted', grant: { acceptedAt: 'Home' } });
   expect(await laptop.call('people.list')).toContainEqual(expect.objectContaining({ name: 'Eve', role: 'member' }));
 });
 
@@ -146,4 +149,27 @@ test('a company’s PC that goes down before the new one’s person says yes kno
   await sayYes(laptop);
   for (const each of [again, laptop])
     await expect.poll(async () => (await otherPc(each))?.status, { timeout: 15_000 }).toBe('online');
+});
+
+test('the owner’s PC that came in as a colleague’s becomes the owner’s, as long as nothing of its own lies there', async () => {
+  const [home, laptop] = await twoPcs();
+  await joinAs('member', home, laptop, 'Dana');
+  await expect.poll(() => otherPc(laptop), { timeout: 15_000 }).toMatchObject({ status: 'online' });
+  const { id } = await laptop.call('tasks.create', { title: 'Of a colleague' });
+  const { myId = '' } = (await home.call('remote.state')).self;
+  await expect(laptop.call('remote.connect', { code: myId })).rejects.toThrow('in a company already');
+  await laptop.call('tasks.delete', { id });
+
+  await joinAs('owner', home, laptop);
+  await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).toBe('accepted');
+  await laptop.stop();
+  const anew = await launchRuntime({ data: laptop.data, env: laptop.env, peer: 'lan' });
+  for (const pc of [home, anew])
+    await expect.poll(() => otherPc(pc), { timeout: 30_000 }).toMatchObject({ status: 'online', userName: 'Dana' });
+  expect((await otherPc(anew))?.joinedAs).toBeUndefined();
+  const { id: chatId } = await home.call('chats.create', { title: 'Private', agentIds: [] });
+  await expect.poll(async () => (await anew.call('chats.list')).map((chat) => chat.id)).toContain(chatId);
+  expect((await home.call('people.list')).filter(({ status }) => status !== 'revoked')).toMatchObject([
+    { owner: true },
+  ]);
 });

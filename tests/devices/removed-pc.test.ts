@@ -5,7 +5,7 @@ import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { company, join } from './danas-company.ts';
 import { bytes, ScriptedDevice } from './scripted-device.ts';
-import { joinAs, ownPcs, twoPcs } from './two-pcs.ts';
+import { joinAs, ownPcs, pcsOfOneNetwork, twoPcs } from './two-pcs.ts';
 
 async function removeOther(home: RuntimeProcess): Promise<void> {
   const other = (await home.call('devices.list')).find(({ self }) => !self);
@@ -132,6 +132,28 @@ test('a PC that was removed joins its company again in place, and nothing that i
   expect((await home.call('agents.list')).filter(({ name }) => name === 'Mara')).toMatchObject([{ id: agentId }]);
   const pcs = await home.call('devices.list');
   expect(pcs.filter(({ self }) => !self)).toMatchObject([{ status: 'online' }]);
+});
+
+test('the PC that let in the one that removed it links with all of the company’s once it is back', async () => {
+  const [home, study, laptop] = (await pcsOfOneNetwork(['Dana', 'Study', 'Laptop'])) as [
+    RuntimeProcess,
+    RuntimeProcess,
+    RuntimeProcess,
+  ];
+  const expectLinked = async (...pcs: RuntimeProcess[]) => {
+    const linked = async (pc: RuntimeProcess) =>
+      (await pc.call('devices.list')).filter(({ self, status }) => !self && status === 'online').length;
+    for (const pc of pcs) await expect.poll(() => linked(pc), { timeout: 30_000 }).toBe(pcs.length - 1);
+  };
+  await joinAs('owner', home, study);
+  await expectLinked(home, study);
+  await removeOther(study);
+  await expect.poll(() => home.call('work.state')).toMatchObject({ removed: true });
+  await joinAs('owner', study, laptop);
+  await expectLinked(study, laptop);
+  await joinAs('owner', study, home);
+  await home.stop();
+  await expectLinked(await again(home), study, laptop);
 });
 
 test('a PC goes on though others say it was removed who may not, or may no longer', async () => {

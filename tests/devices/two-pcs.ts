@@ -60,8 +60,10 @@ export async function allOwnPcs(names: string[], options: Partial<RuntimeOptions
 export async function joinAs(who: 'owner' | 'member', home: RuntimeProcess, other: RuntimeProcess, name = '') {
   const { myId, companyId } = (await home.call('remote.state')).self;
   await other.call('remote.connect', { code: who === 'owner' ? myId : companyId, name });
-  const [request] = (await home.call('remote.state')).incoming;
-  await home.call('remote.decide', { id: request?.id, accept: true, name });
+  // It may wait on another of the company's PCs, which tells this one.
+  const asked = async () => (await home.call('remote.state')).incoming[0]?.id;
+  await expect.poll(asked).toBeDefined();
+  await home.call('remote.decide', { id: await asked(), accept: true, name });
   await sayYes(other);
 }
 

@@ -1,3 +1,4 @@
+import { isLineOfDraft } from '../../common/chats/draft-line.ts';
 import { draftMark } from '../../common/chats/draft-mark.ts';
 import { maxAttachments } from '../../common/chats/line-limits.ts';
 import { asText } from '../../common/json.ts';
@@ -24,6 +25,7 @@ export function secondsIn(wav: Uint8Array): number[] {
 }
 
 interface Draft {
+  id?: string;
   text: string;
   attachments: Attachment[];
 }
@@ -59,6 +61,7 @@ export class StandInRuntime {
       return {
         drafts: Object.fromEntries(drafts.map(([id, { text }]) => [id, text])),
         draftFiles: Object.fromEntries(drafts.map(([id, { attachments }]) => [id, attachments])),
+        draftIds: Object.fromEntries(drafts.map(([chat, { id }]) => [chat, id])),
       };
     }
     if (method === 'session.info') return { kind: 'device', allowedMethods };
@@ -111,6 +114,11 @@ export class StandInRuntime {
     const line = { id, conversationId, text, attachments: files, seq: this.lines.size + 1, createdAt: this.world.now };
     this.lines.set(id, line);
     this.tell('message.created', messageOf(line));
+    const draft = this.#drafts.get(conversationId);
+    if (draft?.id && isLineOfDraft(id, draft.id) && text.startsWith(draft.text.trim()) && files.length === 0) {
+      this.#drafts.delete(conversationId);
+      this.tell('draft.replaced', { conversationId });
+    }
     return messageOf(line);
   }
 
@@ -118,9 +126,13 @@ export class StandInRuntime {
     return [...this.lines.values()].filter(({ conversationId }) => conversationId === chatId).map(messageOf);
   }
 
-  #saveDraft({ conversationId, text: typed, attachments, before }: Sent<'ui.saveDraft'>) {
+  #saveDraft({ conversationId, text: typed, attachments, before, draftId }: Sent<'ui.saveDraft'>) {
     const text = asText(typed);
-    const draft = { text, attachments: ((attachments ?? []) as Attachment[]).slice(0, maxAttachments) };
+    const draft = {
+      id: draftId ?? undefined,
+      text,
+      attachments: ((attachments ?? []) as Attachment[]).slice(0, maxAttachments),
+    };
     const stored = this.#drafts.get(conversationId);
     if (stored && before && !before.includes(draftMark(stored))) throw { code: 'conflict', message: 'Another line.' };
     if (text || draft.attachments.length > 0) this.#drafts.set(conversationId, draft);

@@ -80,6 +80,35 @@ test('what one device sends leaves the other, which keeps only what was added th
   }
 });
 
+test('a draft that both devices send is one line, unless its words were changed or are said again', async () => {
+  for (const [added, lines] of [
+    ['', ['Milk']],
+    [' and bread', ['Milk and bread', 'Milk']],
+  ] as const) {
+    // What is on its way when the link breaks is lost.
+    const { world, desk, phone, sent } = await twoDevices(() => 0.1);
+    phone.type('Milk');
+    await world.run(2000);
+    desk.focus();
+    await world.run(1000);
+    phone.setOnline(false);
+    await phone.send();
+    await world.run(1000);
+    if (added) desk.type(added);
+    await desk.send();
+    await world.run(2000);
+    phone.setOnline(true);
+    await world.run(10_000);
+    expect([sent(), desk.text, phone.text]).toEqual([lines, '', '']);
+    for (const device of [desk, phone]) {
+      device.type('Milk');
+      await device.send();
+      await world.run(2000);
+    }
+    expect(sent()).toEqual([...lines, 'Milk', 'Milk']);
+  }
+});
+
 test('of more files than a line carries, none comes back once the others are sent', async () => {
   const { world, runtime, desk } = await twoDevices();
   const files = Array.from(

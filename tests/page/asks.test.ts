@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { gate } from '../../fakes/model-server/steps.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { seriousProblems } from './accessibility.ts';
-import { newProfile, openPage, signInAddress } from './browser.ts';
+import { newProfile, openPage, phoneScreen, signInAddress } from './browser.ts';
+import { ChatPage } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { fence, openScriptedChat, uiFences } from './scripted-chat.ts';
 
@@ -168,4 +169,41 @@ test('picks, notes and dropped files are sent; an ask that is put again folds, a
   await expect.poll(() => chat.field.inputValue()).toBe('Dock');
   await chat.field.press('Enter');
   await expect.poll(() => page.locator('.ask-receipt').last().textContent()).toBe('Dock');
+});
+
+test('words in the chat leave a half-filled form as it is, from whatever device and over a new link', async () => {
+  const { runtime, chatId, agentId, chat, agentWrites } = await openScriptedChat();
+  const profile = await newProfile(phoneScreen);
+  const line = await FaultyLink.into(profile);
+  const phone = new ChatPage(await openPage(runtime, { route: `/chat/${chatId}`, profile }));
+  await phone.loaded();
+  const form = (label: string) => ({ type: 'form', title: `The ${label}`, fields: [{ label }], todo: true });
+  const open = async () => (await runtime.call('todos.list')).map(({ title }) => title);
+
+  await agentWrites(uiFences(form('Seats')));
+  await phone.page.getByRole('textbox', { name: 'Seats' }).fill('14');
+  await expect.poll(() => line.answered).toContain('todos.typed');
+  await chat.send('One moment, I ask Anna');
+  await expect.poll(() => chat.settled()).toContain('One moment, I ask Anna');
+  expect(await open()).toEqual(['The Seats']);
+
+  await agentWrites(uiFences(form('Day')));
+  await phone.page.getByRole('textbox', { name: 'Day' }).waitFor();
+  await line.cut();
+  await phone.page.getByRole('textbox', { name: 'Day' }).fill('Monday');
+  await phone.field.fill('Ben knows the day');
+  await phone.page.getByTitle('Send', { exact: true }).tap();
+  await expect.poll(() => phone.texts('.waiting')).toEqual(['Ben knows the day']);
+  await phone.page.reload();
+  line.mend();
+  await expect.poll(() => chat.settled()).toContain('Ben knows the day');
+  expect(new Set(await open())).toEqual(new Set(['The Seats', 'The Day']));
+  expect(await phone.page.getByRole('textbox', { name: 'Seats' }).inputValue()).toBe('14');
+  expect(await phone.page.getByRole('textbox', { name: 'Day' }).inputValue()).toBe('Monday');
+
+  await phone.page.getByRole('region', { name: 'The Day' }).getByRole('button', { name: 'Send' }).tap();
+  await expect.poll(open).toEqual(['The Seats']);
+  const [asked] = (await runtime.call('todos.list')).map(({ messageId }) => messageId);
+  await runtime.call('messages.send', { conversationId: chatId, body: '15', replyTo: asked, mentions: [agentId] });
+  await expect.poll(open).toEqual([]);
 });

@@ -34,11 +34,22 @@ test('two people compare four digits, and a PC joins the company as a new person
   const digits = at.getByRole('img', { name: /^Code \d/ });
   await digits.waitFor();
   expect(await there.getByRole('img', { name: /^Code \d/ }).textContent()).toBe(await digits.textContent());
+  await there.getByText('Accept on a device of the company when it shows the same code · Dana’s device').waitFor();
   await at.getByRole('button', { name: 'Accept…' }).click();
-  expect(await at.getByRole('textbox', { name: 'Name', exact: true }).inputValue()).toBe('Ann');
+  const name = at.getByRole('textbox', { name: 'Name', exact: true });
+  const accept = at.getByRole('button', { name: 'Accept', exact: true });
+  expect(await name.inputValue()).toBe('Ann');
+  // The field there is never left.
+  const typed = there.getByLabel('Your name');
+  await typed.fill('');
+  await typed.pressSequentially('dana');
+  await at.getByText('Is it your own device, or that of another Dana?').waitFor();
+  expect([await name.inputValue(), await accept.isDisabled()]).toEqual(['dana', true]);
+  expect(await seriousProblems(at)).toEqual([]);
+  await typed.fill('Ann');
+  await expect.poll(() => name.inputValue()).toBe('Ann');
   for (const page of [at, there]) expect(await seriousProblems(page)).toEqual([]);
   expect(await smallTouchTargets(there)).toEqual([]);
-  const accept = at.getByRole('button', { name: 'Accept', exact: true });
   await at.getByText('An existing person').click();
   await expect.poll(() => accept.isDisabled()).toBe(true);
   await at.getByText('A new person').click();
@@ -171,7 +182,7 @@ test('whoever removes a device or a person sees what they had let in, and takes 
 
   await page.getByRole('button', { name: 'More for Lost laptop' }).click();
   await page.getByRole('menuitem', { name: 'Remove' }).click();
-  expect(await page.getByRole('checkbox').count()).toBe(2);
+  expect(await page.getByRole('checkbox').count()).toBe(3);
   await page.getByRole('checkbox', { name: 'Unknown PC' }).check();
   expect(await seriousProblems(page)).toEqual([]);
   await page.getByRole('button', { name: 'Remove', exact: true }).click();
@@ -181,8 +192,13 @@ test('whoever removes a device or a person sees what they had let in, and takes 
   await page.locator('.title-menu button').click();
   await page.getByRole('menuitem', { name: 'Remove access' }).click();
   await page.getByRole('checkbox', { name: 'Anns other PC' }).check();
+  // Else their PC could go on answering for the company.
+  const companyId = async () => (await runtime.call('remote.state')).self.companyId;
+  const earlierId = await companyId();
+  await page.getByRole('checkbox', { name: 'Make a new Company ID' }).check();
   await page.getByRole('button', { name: 'Remove access' }).click();
   await expect.poll(shown).toEqual(['Kitchen PC']);
+  await expect.poll(companyId).not.toBe(earlierId);
 });
 
 test('the phone’s app wakes a PC when no other PC can, and forgets the company', async () => {
@@ -256,7 +272,7 @@ test('a new PC joins through the meeting server from its first screen', async ()
   const address = at.getByRole('textbox', { name: 'Meeting server' });
   await address.fill(server.url);
   await address.press('Enter');
-  await at.getByText('A new device enters it to join the company · meeting server connected').waitFor();
+  await at.getByText('Colleagues enter it on their devices to join the company · meeting server connected').waitFor();
 
   const window = await (await newProfile()).newPage();
   await window.addInitScript(desktopProcess, fresh.token);

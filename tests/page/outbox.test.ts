@@ -4,6 +4,7 @@ import { newId } from '../../common/ids.ts';
 import { maxRequestBytes } from '../../common/rpc.ts';
 import { newProfile, openPage, phoneScreen } from './browser.ts';
 import { ChatPage, openFirstChat, storedBodies } from './chat-page.ts';
+import { FaultyLink } from './faulty-link.ts';
 
 test('a line whose answer was lost is sent again and stored once', async () => {
   const { runtime, chatId, link, chat } = await openFirstChat({ paused: true });
@@ -167,6 +168,38 @@ test("a letter outlasts what another device sends, and once sent there, it leave
     await expect.poll(() => chat.field.inputValue()).toBe('');
     await chat.field.fill('Another one');
     await expect.poll(stored).toBe('Another one');
+  }
+});
+
+test('words that the phone sent as its line broke are not sent again by the PC; changed ones are, and so is a second "Yes"', async () => {
+  const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
+  const profile = await newProfile(phoneScreen);
+  const line = await FaultyLink.into(profile);
+  const phone = new ChatPage(await openPage(runtime, { route: `/chat/${chatId}`, profile }));
+  await phone.loaded();
+  const expected: string[] = [];
+  for (const { added, stored } of [
+    { added: '', stored: ['Yes'] },
+    { added: '', stored: ['Yes'] },
+    { added: ', both', stored: ['Yes, both', 'Yes'] },
+  ]) {
+    await phone.field.fill('Yes');
+    await expect.poll(async () => (await runtime.call('ui.state')).drafts[chatId]).toBe('Yes');
+    await line.cut();
+    await phone.page.getByRole('button', { name: 'Send', exact: true }).tap();
+    await expect.poll(() => phone.texts('.waiting')).toEqual(['Yes']);
+    await page.reload();
+    await expect.poll(() => chat.field.inputValue()).toBe('Yes');
+    await chat.field.press('End');
+    await chat.field.pressSequentially(added);
+    await chat.field.press('Enter');
+    await expect.poll(() => chat.settled()).toEqual([...expected, stored[0]]);
+    line.mend();
+    expected.push(...stored);
+    await expect.poll(() => phone.settled()).toEqual(expected);
+    await expect.poll(() => chat.settled()).toEqual(expected);
+    expect(await storedBodies(runtime, chatId)).toEqual(expected);
+    expect([await chat.field.inputValue(), await phone.field.inputValue()]).toEqual(['', '']);
   }
 });
 

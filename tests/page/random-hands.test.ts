@@ -74,10 +74,12 @@ test.each(Array.from({ length: count }, (_, run) => first + run))(
       await link.cut();
       link.mend();
     }
+    // What both have sent of one draft is one line.
+    const lines = [...new Set(sent)].toSorted();
     const shown = () => Promise.all(Object.values(devices).map(({ chat }) => chat.settled()));
     await expect
-      .poll(async () => (await shown()).map((lines) => lines.toSorted()), { message: trouble() })
-      .toEqual([sent.toSorted(), sent.toSorted()]);
+      .poll(async () => (await shown()).map((texts) => texts.toSorted()), { message: trouble() })
+      .toEqual([lines, lines]);
     const [onDesk, onPhone] = await shown();
     expect(onDesk, trouble()).toEqual(onPhone);
     const inComposers = () => Promise.all(Object.values(devices).map(({ chat }) => chat.field.inputValue()));

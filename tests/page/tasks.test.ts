@@ -403,16 +403,16 @@ test.each([mouse, finger])(
     await view.standsIn('Order boxes');
 
     await hand.hold(view.row('Count the stock'));
-    await expect
-      .poll(() => page.locator('.menu-item').allTextContents())
-      .toEqual(['Important', 'Rename…', 'Undo last change']);
+    await expect.poll(() => page.locator('.menu-item').allTextContents()).toEqual(['Important', 'Rename…']);
     await pressKeys(page, 'Escape');
     await hand.hold(view.button('Send the slips'));
     await hand.press(view.menuItem("Can't do…"));
     await page.getByRole('textbox', { name: "Why you can't do this" }).fill('I am away');
     await view.looksRight();
     await pressKeys(page, 'Enter');
-    await expect.poll(async () => (await runtime.call('tasks.get', { id })).status).toBe('dropped');
+    // It is with its giver again.
+    await expect.poll(async () => (await runtime.call('tasks.get', { id })).assigneeId).toBeUndefined();
+    expect(await runtime.call('tasks.get', { id })).toMatchObject({ status: 'open', notes: 'From Max: I am away' });
     expect([await page.getByText('See the doctor').count(), link.refusedByRuntime]).toEqual([0, []]);
   },
 );

@@ -27,8 +27,10 @@ export const archivedAgents = computed(() =>
 export const peopleList = signal<Person[]>([]);
 export const peopleById = computed(() => byId(peopleList.value));
 
+/** The turns that run now, and what others have left running. */
+export const liveActivity = signal<LiveActivity[]>([]);
 /** The turns that run now. */
-export const liveRuns = signal<LiveActivity[]>([]);
+export const liveRuns = computed(() => liveActivity.value.filter(({ background }) => !background));
 /** What the agents that are not working still have to do. */
 export const agentOpenWork = signal<OpenWorkEntry[]>([]);
 export const openWorkByAgent = computed(() => new Map(agentOpenWork.value.map((work) => [work.agentId, work])));
@@ -59,6 +61,12 @@ export function openWorkOf(agentId: string): OpenWorkEntry | undefined {
 /** The oldest first. */
 export function runsInChat(chatId: string): readonly LiveActivity[] {
   return chatRuns.get(chatId) ?? noRuns;
+}
+
+/** What agents have left running there, such as a server. */
+export function leftInChat(chatId: string): readonly LiveActivity[] {
+  const left = liveActivity.value.filter(({ background }) => background);
+  return left.length > 0 ? activitiesInChat(left, chatId) : noRuns;
 }
 
 export function chatRunAgents(chatId: string): string[] {

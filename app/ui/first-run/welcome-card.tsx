@@ -42,7 +42,7 @@ export function WelcomeCard({ onConnect }: { onConnect(): void }) {
       </Way>
       {isPcWindow && canCall('remote.connect') && (
         <Way icon="monitor" title="Connect to an existing company" disabled={busy} onClick={onConnect}>
-          Enter its Company ID – or your My ID to add this device to your devices.
+          Enter My ID to make this PC one of your own – or the Company ID to join as a colleague.
         </Way>
       )}
       {feedbackAvailable() && (

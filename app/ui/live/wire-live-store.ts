@@ -8,7 +8,7 @@ import { holdLines, putLine, removeLine } from '../data/lines/lines-store.ts';
 import { loadAll, outlastLoad } from '../data/load/load-all.ts';
 import { updateState } from '../data/load/store-state.ts';
 import { accountList, clearSignInFailure, modelList, signInFailures, usageList } from '../data/models.ts';
-import { agentList, agentOpenWork, liveRuns, peopleList } from '../data/organisation.ts';
+import { agentList, agentOpenWork, liveActivity, peopleList } from '../data/organisation.ts';
 import { removeFromList, upsertInList } from '../data/record-lists.ts';
 import { takeSettings } from '../data/settings.ts';
 import { putTask, removeTask } from '../data/tasks/task-store.ts';
@@ -59,7 +59,7 @@ function followOrganisation(): void {
     if (agent) upsertInList(agentList, { ...agent, archivedAt: agent.archivedAt ?? Date.now() });
   });
   follow('agent.activity', ({ active, open = [] }) => {
-    liveRuns.value = active;
+    liveActivity.value = active;
     agentOpenWork.value = open;
   });
   rpc.onOpen(() => (agentOpenWork.value = []));

@@ -6,6 +6,7 @@ import { browserName } from '../foundation/browser-name.ts';
 import { writeLocal } from '../foundation/storage/local-store.ts';
 import { MatchCode } from '../settings/devices/pairing/match-code.tsx';
 import { outgoingTexts } from '../settings/devices/pairing/outgoing-texts.ts';
+import { ProposedName } from '../settings/devices/pairing/proposed-name.tsx';
 import { Joining, type JoinView } from './joining.ts';
 
 /** The four digits, and what becomes of this browser's request. */
@@ -71,13 +72,7 @@ function Request({ code }: { code: string }) {
       </Row>
       {isShown && view.kind === 'company' && (
         <Row label="Your name" hint="The device that accepts sees it and makes you a person of the company">
-          <input
-            class="input"
-            aria-label="Your name"
-            autocomplete="name"
-            maxLength={80}
-            onChange={(event) => void joining.rename(event.currentTarget.value.trim()).catch(() => {})}
-          />
+          <ProposedName send={(name) => joining.rename(name).catch(() => {})} />
         </Row>
       )}
     </>

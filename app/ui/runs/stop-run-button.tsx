@@ -8,9 +8,13 @@ import { canCall } from '../foundation/link/session.ts';
 /** How long a stopped run may take to leave the bar. */
 const settleMs = 5000;
 
-export function StopRunButton({ variant = 'ghost', ...run }: ShownRun & { variant?: 'ghost' | 'secondary' }) {
+export function StopRunButton({
+  variant = 'ghost',
+  background,
+  ...run
+}: ShownRun & { variant?: 'ghost' | 'secondary'; background?: boolean }) {
   const [stopping, setStopping] = useState(false);
-  const name = authorName(run.agentId);
+  const name = background ? `what ${authorName(run.agentId)} left running` : authorName(run.agentId);
 
   async function stop(): Promise<void> {
     setStopping(true);
@@ -22,7 +26,7 @@ export function StopRunButton({ variant = 'ghost', ...run }: ShownRun & { varian
     <Button
       variant={variant}
       icon="stop-circle"
-      title={`Stop ${name} now – others keep working`}
+      title={background ? `Stop ${name}` : `Stop ${name} now – others keep working`}
       aria-label={`${stopping ? 'Stopping' : 'Stop'} ${name}`}
       disabled={stopping}
       onClick={stop}

@@ -47,8 +47,7 @@ const wholePage = {
   async send(chatId: string): Promise<void> {
     const chat = chatsById.peek(chatId);
     if (!chat) return;
-    const act = async (as?: undefined | 'normal' | 'important' | 'silent', id?: string) =>
-      void sendComposer(chat, { as, id });
+    const act = async (as?: undefined | 'normal' | 'important' | 'silent') => void sendComposer(chat, { as });
     if (speechInto(chatId)) await submitSpoken(chat, act);
     else if (hasContent(draftOf(chatId))) await act();
   },

@@ -1,25 +1,29 @@
-import type { Box, HandsArgs, HandsResults, SeenWindow, WindowRecord } from '../../../common/desktop/hands.ts';
+import { anyProgram, placesOfClosed, type Sight } from '../../../common/desktop/closed-places.ts';
+import type { Box, HandsArgs, HandsResults } from '../../../common/desktop/hands.ts';
 import { doOverlap, partsBeside, placesInSight } from '../../../common/desktop/in-sight.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import { encodeJpeg } from '../../../machine/jpeg/encode-jpeg.ts';
 import { coverPlaces } from '../../../machine/png/cover-places.ts';
+import type { Pixels } from '../../../machine/png/pixels.ts';
 import { encodePng } from '../../../machine/png/png-codec.ts';
 import type { Rectangle } from '../../platform/shell.ts';
+import { whileHeld } from '../hand/turn.ts';
 import { Refusal } from '../refusal.ts';
-import { layerOf } from '../screen/layer.ts';
+import { isAsBefore, liesStill, type Shown, shownNow } from '../screen/on-screen.ts';
 import type { WindowFacts } from '../screen/window-facts.ts';
 import type { WindowList } from '../screen/window-list.ts';
 import type { Accessibility } from './accessibility.ts';
 import { describedWindow } from './described-window.ts';
-import { readTree, settled } from './read-tree.ts';
+import { readTree } from './read-tree.ts';
 import { ScreenStrips } from './screen-strips.ts';
 
 const [usualEdge, usualQuality] = [1600, 70];
 
-interface ShownWindow extends SeenWindow {
-  pid: number;
-  /** With its frame. */
-  outline: Box;
+interface ShownWindow extends Shown {
+  /** What its program says of it; without, it says nothing. */
+  nodes?: UiNode[];
+  /** It moved after its program was asked, so nobody knows where in it anything stands. */
+  hasMoved?: true;
 }
 
 /** What lies on the screen there, without passwords. Of a window, without what other programs show over it. */
@@ -29,7 +33,7 @@ export async function takePicture(
   a11y: Accessibility | undefined,
   args: HandsArgs['screenshot'],
 ): Promise<HandsResults['screenshot']> {
-  const { screen = 0, hwnd, region, maxEdge = usualEdge, quality = usualQuality, secretLabel, cover = [] } = args;
+  const { screen = 0, hwnd, region, maxEdge = usualEdge, quality = usualQuality, secretLabel, cover = [], open } = args;
   const screens = await windows.screens();
   const whole = around(screens);
   const wanted = hwnd
@@ -37,12 +41,16 @@ export async function takePicture(
     : (region ?? (screen === 'all' ? whole : screens.find(({ index }) => index === screen)));
   const area = wanted && overlap(wanted, whole);
   if (!area) throw new Refusal('bad_request', `There is nothing to see there. This PC has ${screens.length} screens.`);
-  const shown = await shownWindows(facts, windows, a11y);
+  const desk = { facts, windows, a11y };
+  const { shown, picture } = await pictureWithWindows(desk, () => new ScreenStrips(facts.desk, area, maxEdge).take());
   const above = hwnd ? windowsOver(hwnd, area, shown) : { overlaid: false, others: [] };
-  const picture = await new ScreenStrips(facts.desk, area, maxEdge).take();
   const scale = area.width / picture.width;
-  const secrets = placesInSight(shown, (window) => secretPlaces(window, secretLabel));
-  coverPlaces(picture, [...secrets, ...above.others, ...cover], { x: area.x, y: area.y, scale });
+  // A menu's elements stand among those of its window.
+  const listed = shown.filter(({ isLoose }) => !isLoose);
+  const secrets = placesInSight(listed, (window) => secretPlaces(window, secretLabel));
+  const isOpen: Sight = ({ process, app }) => !app && !!open && [process, anyProgram].some((one) => open.includes(one));
+  const closed = open ? placesOfClosed(shown, isOpen) : [];
+  coverPlaces(picture, [...secrets, ...above.others, ...closed, ...cover], { x: area.x, y: area.y, scale });
   const { width, height } = picture;
   const isJpeg = args.format === 'jpeg';
   const data = isJpeg ? encodeJpeg(picture, quality) : await encodePng(picture);
@@ -56,7 +64,12 @@ export async function takePicture(
     srcWidth: area.width,
     ...(above.overlaid && { overlaid: true }),
     ...(cover.length > 0 && { isCovered: true }),
-    ...(args.seen && { seen: shown.map(({ pid, outline, ...seen }) => seen) }),
+    ...(args.seen && {
+      seen: shown.map(({ hwnd, process, app, isLoose, rect, outline, hides, nodes }) => {
+        const flags = { ...(app && { app }), ...(isLoose && { isLoose }) };
+        return { hwnd, process, ...flags, rect, outline, hides, ...(nodes && { nodes }) };
+      }),
+    }),
   };
 }
 
@@ -88,33 +101,57 @@ function overlap(one: Rectangle, other: Rectangle): Rectangle | undefined {
   return width > 0 && height > 0 ? { x, y, width, height } : undefined;
 }
 
+interface Looking {
+  facts: WindowFacts;
+  windows: WindowList;
+  a11y: Accessibility | undefined;
+}
+
+/** A window that moves shows in the picture where it was at neither look. */
+const mostTries = 2;
+
+/** The windows as they lay all the time that the picture took. */
+async function pictureWithWindows(
+  looking: Looking,
+  take: () => Promise<Pixels>,
+): Promise<{ shown: ShownWindow[]; picture: Pixels }> {
+  const { facts, windows } = looking;
+  for (let tries = 0; tries < mostTries; tries++) {
+    const shown = await describedNow(looking);
+    const picture = await take();
+    if (liesStill(shown, await shownNow(facts, windows))) return { shown, picture };
+  }
+  const before = await describedNow(looking);
+  return whileHeld(facts.desk, async () => {
+    const shown = (await shownNow(facts, windows)).map(
+      (window) => before.find((one) => isAsBefore(one, window)) ?? { ...window, hasMoved: true as const },
+    );
+    return { shown, picture: await take() };
+  });
+}
+
 const limits = { depth: 40, maxNodes: 1500 };
 
-/** The upper ones first. */
-async function shownWindows(
-  facts: WindowFacts,
-  windows: WindowList,
-  a11y: Accessibility | undefined,
-): Promise<ShownWindow[]> {
-  const listed = await windows.list();
-  const shown = await settled(listed, async ({ hwnd, pid, title, rect = [0, 0, 0, 0] }: WindowRecord) => {
-    const layer = await layerOf(facts, hwnd);
-    if (!layer) return [];
-    const described =
-      a11y && (await describedWindow(a11y, { pid, title, place: rect, ...layer }).catch(() => undefined));
-    const tree = described && (await readTree(a11y, described.roots, limits).catch(() => undefined));
-    const [dx, dy] = described?.offset ?? [0, 0];
-    const nodes = tree?.elements.map(({ node }): UiNode => {
-      const [x, y, width, height] = node.rect ?? [0, 0, 0, 0];
-      return node.rect ? { ...node, rect: [x + dx, y + dy, width, height] } : node;
-    });
-    return [{ hwnd, rect, pid, ...layer, ...(nodes && { nodes }) }];
-  });
-  return shown.flat();
+async function describedNow({ facts, windows, a11y }: Looking): Promise<ShownWindow[]> {
+  return Promise.all(
+    (await shownNow(facts, windows)).map(async (window) => {
+      const { pid, title, rect: place, outline } = window;
+      if (!a11y || window.isLoose) return window;
+      const described = await describedWindow(a11y, { pid, title, place, outline }).catch(() => undefined);
+      const tree = described && (await readTree(a11y, described.roots, limits).catch(() => undefined));
+      const [dx, dy] = described?.offset ?? [0, 0];
+      const nodes = tree?.elements.map(({ node }): UiNode => {
+        const [x, y, width, height] = node.rect ?? [0, 0, 0, 0];
+        return node.rect ? { ...node, rect: [x + dx, y + dy, width, height] } : node;
+      });
+      return { ...window, ...(nodes && { nodes }) };
+    }),
+  );
 }
 
 /** Fields that hold a password or the like. While a password is shown, only its label tells. */
-function secretPlaces({ nodes = [] }: SeenWindow, labels = '(?!)'): Box[] {
+function secretPlaces({ nodes = [], hasMoved, outline }: ShownWindow, labels = '(?!)'): Box[] {
+  if (hasMoved) return [outline];
   const isSecret = new RegExp(labels, 'iu');
   return nodes.flatMap(({ role, secret, name = '', aid = '', rect }) =>
     rect && (secret || (role === 'edit' && isSecret.test(`${name}\n${aid}`))) ? [rect] : [],

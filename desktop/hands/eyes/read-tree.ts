@@ -1,3 +1,4 @@
+import { showsOwnPage } from '../../../common/desktop/own-page.ts';
 import { Refusal } from '../refusal.ts';
 import type { Accessibility, Ref } from './accessibility.ts';
 import { type Basics, type Element, isEmptyCell, readBasics, readElement } from './read-element.ts';
@@ -113,12 +114,13 @@ async function childrenOf(
 
 function inOrder(top: Branch[]): Element[] {
   const elements: Element[] = [];
-  const add = ({ element, children }: Branch, d: number, p: number) => {
+  const add = ({ element, children }: Branch, d: number, p: number, isInOurs: boolean) => {
     const at = elements.length;
-    elements.push({ ...element, node: { ...element.node, d, p } });
-    for (const child of children) add(child, d + 1, at);
+    const isOurs = isInOurs || showsOwnPage(element.node.name ?? '');
+    elements.push({ ...element, node: { ...element.node, d, p, ...(isOurs && { ours: true }) } });
+    for (const child of children) add(child, d + 1, at, isOurs);
   };
-  for (const branch of top) add(branch, 0, -1);
+  for (const branch of top) add(branch, 0, -1, false);
   return elements;
 }
 

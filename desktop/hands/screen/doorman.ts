@@ -40,8 +40,13 @@ export class Doorman {
     this.#own.delete(0);
   }
 
-  isOwn(pid: number): boolean {
-    return this.#own.has(pid);
+  /** A window of this app, a browser's that shows our page, or a dialog that another program shows for one of them. */
+  async isOurs({ window, pid, title }: { window: number; pid: number; title: string }): Promise<boolean> {
+    if (this.#own.has(pid) || showsOwnPage(title)) return true;
+    const [above = 0] = await this.facts.numbers(window, 'WM_TRANSIENT_FOR');
+    if (!above) return false;
+    const [pidAbove, titleAbove] = await Promise.all([this.facts.pidOf(above), this.facts.titleOf(above)]);
+    return this.#own.has(pidAbove) || showsOwnPage(titleAbove);
   }
 
   /** Refuses a child of the root that is closed to agents, and says who would get an input there. */

@@ -1,5 +1,4 @@
 import type { ScreenRecord, WindowRecord } from '../../../common/desktop/hands.ts';
-import { showsOwnPage } from '../../../common/desktop/own-page.ts';
 import { X11Screens } from '../../platform/linux/services/screen/screens.ts';
 import type { Doorman } from './doorman.ts';
 import { programName, type WindowFacts } from './window-facts.ts';
@@ -31,7 +30,7 @@ export class WindowList {
       this.front(),
     ]);
     const windows = stacked.length > 0 ? stacked : listed;
-    return Promise.all(windows.reverse().map((window) => this.#record(window, window === front)));
+    return Promise.all(windows.reverse().map((window) => this.record(window, window === front)));
   }
 
   /** 0 when none is. */
@@ -78,7 +77,7 @@ export class WindowList {
     await desk.settled();
   }
 
-  async #record(hwnd: number, foreground: boolean): Promise<WindowRecord> {
+  async record(hwnd: number, foreground = false): Promise<WindowRecord> {
     const { facts } = this;
     const [title, pid, place, minimized] = await Promise.all([
       facts.titleOf(hwnd),
@@ -94,7 +93,7 @@ export class WindowList {
       ...(place && { rect: [place.x, place.y, place.width, place.height] }),
       ...(minimized && { minimized }),
       ...(foreground && { foreground }),
-      ...((this.doorman.isOwn(pid) || showsOwnPage(title)) && { app: true }),
+      ...((await this.doorman.isOurs({ window: hwnd, pid, title })) && { app: true }),
     };
   }
 

@@ -30,7 +30,7 @@ test('a page leads an agent to no closed site, whichever way it takes', async ()
   await cdp.send('Runtime.evaluate', { expression: register, awaitPromise: true });
 
   await web.load(at('1'));
-  await guard.set(tab, ['127.0.0.2']);
+  await guard.set(tab, { sites: ['127.0.0.2'] });
   const follow = async (id: string) => {
     hits.length = 0;
     const expression = `link = document.getElementById('${id}'); link?.click(); Boolean(link)`;

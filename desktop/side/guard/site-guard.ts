@@ -1,22 +1,25 @@
 import { siteOf } from '../../../common/browser/agent-view.ts';
 import { heldSiteText } from '../../../common/browser/held-site.ts';
+import { isOpenIn, type OpenWeb } from '../../../common/browser/open-web.ts';
 import { SitePasses } from '../../../common/browser/site-passes.ts';
 import { retold, type ToldText } from '../../../common/browser/told-text.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
-import { domainAllowed, urlHost } from '../../../common/web-hosts.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
 import type { AskedDocument, WebTabs } from '../../platform/web-tabs.ts';
 import type { SideTab } from '../session/side-tab.ts';
 
 const mostTabs = 1000;
+/** Some sign-ins lead over several hosts. */
+const mostWaysBack = 8;
 
 interface GuardedTab {
-  sites: readonly string[];
+  web: OpenWeb;
   /** Let through since its agent was, by a step that runs now. */
   passes: SitePasses;
   /** Missing for a tab that a page has opened and no agent works in yet. */
   tab?: SideTab;
-  /** The site it was last let through to. */
-  shown: string;
+  /** The hosts that it was let through to: a sign-in leads back to where it began. */
+  been: readonly string[];
   /** Whose page opened it: the agent there hears what is held back here. */
   opener?: GuardedTab;
   held?: string;
@@ -36,13 +39,13 @@ export class SiteGuard {
     return this.#tabs.has(tab.cdp.mainFrame);
   }
 
-  /** Without sites, the tab may go anywhere. */
-  async set(tab: SideTab, sites?: readonly string[]): Promise<void> {
-    if (!sites) return this.release(tab);
+  /** Without `web`, the tab may go anywhere. */
+  async set(tab: SideTab, web?: OpenWeb): Promise<void> {
+    if (!web) return this.release(tab);
     const { mainFrame, mainUrl } = tab.cdp;
-    const known = this.#tabs.get(mainFrame) ?? { passes: new SitePasses(), shown: siteOf(mainUrl) };
+    const known = this.#tabs.get(mainFrame) ?? { passes: new SitePasses(), been: [siteOf(mainUrl)] };
     this.#tabs.delete(mainFrame);
-    this.#tabs.set(mainFrame, Object.assign(known, { sites, tab }));
+    this.#tabs.set(mainFrame, Object.assign(known, { web, tab }));
     keepNewest(this.#tabs, mostTabs);
     try {
       // A worker would answer for its site without a request that could be held.
@@ -77,10 +80,10 @@ export class SiteGuard {
     const guarded = this.#tabs.get(frame) ?? this.#openedBy(opener, frame);
     const site = urlHost(url);
     if (!guarded || !site) return true;
-    const { sites, passes, tab, shown } = guarded;
-    const near = [...passes.sites(), tab ? siteOf(tab.cdp.mainUrl) : shown];
-    if (domainAllowed([...sites, ...near], site)) {
-      guarded.shown = site;
+    const { web, passes, tab, been } = guarded;
+    const near = [...passes.sites(), ...been, ...(tab ? [siteOf(tab.cdp.mainUrl)] : [])];
+    if (near.includes(site) || isOpenIn(web, site)) {
+      guarded.been = [...been.filter((one) => one !== site), site].slice(-mostWaysBack);
       return true;
     }
     for (let one: GuardedTab | undefined = guarded; one; one = one.opener) one.held = site;
@@ -91,9 +94,9 @@ export class SiteGuard {
   #openedBy(frame: string | undefined, opened: string): GuardedTab | undefined {
     const opener = frame === undefined ? undefined : this.#tabs.get(frame);
     if (!opener) return undefined;
-    const { sites, tab } = opener;
-    const shown = tab ? siteOf(tab.cdp.mainUrl) : opener.shown;
-    const guarded = { sites, passes: new SitePasses(), shown, opener };
+    const { web, tab } = opener;
+    const been = [...opener.been, ...(tab ? [siteOf(tab.cdp.mainUrl)] : [])];
+    const guarded = { web, passes: new SitePasses(), been, opener };
     this.#tabs.set(opened, guarded);
     keepNewest(this.#tabs, mostTabs);
     return guarded;

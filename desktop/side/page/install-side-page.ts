@@ -22,6 +22,7 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
   const cursors = parts.agentCursors();
   const picker = parts.elementPicker({ selectors, layer: cursors.layer, tell }, parts);
   parts.reportInput({ selectors, picker, tell }, parts);
+  parts.reportEntered(tell);
 
   const focused = () => {
     let element = parts.focusedElement();

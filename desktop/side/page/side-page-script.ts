@@ -15,6 +15,7 @@ import { elementSelectors } from './element-selectors.ts';
 import { fieldFacts } from './field-functions.ts';
 import { installSidePage } from './install-side-page.ts';
 import { reportChanges } from './report-changes.ts';
+import { reportEntered } from './report-entered.ts';
 import { reportInput } from './report-input.ts';
 import { secretPlaces } from './secret-places.ts';
 
@@ -33,6 +34,7 @@ const parts = {
   focusedElement,
   readSecretFields,
   reportChanges,
+  reportEntered,
   reportInput,
   secretFieldParts,
   secretKeeper,

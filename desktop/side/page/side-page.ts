@@ -77,6 +77,8 @@ export type PageReport =
       key?: string;
       target?: ReportedElement;
     }
+  /** Somebody has entered something in this document. */
+  | { k: 'entered' }
   /** The document changed. */
   | { k: 'mut' }
   | ReportedPick;

@@ -59,6 +59,8 @@ export class DevtoolsSession extends ScriptRunner {
   readonly #inner = new Map<string, DevtoolsSession>();
   #readying?: Promise<void>;
   #closed = false;
+  /** Our script hears what is done in each of its documents. */
+  isReady = false;
 
   constructor(tab: WebTab, timers: Timers = unrefTimers, inner?: { line: DevtoolsLine; outer: DevtoolsSession }) {
     super();
@@ -204,6 +206,7 @@ export class DevtoolsSession extends ScriptRunner {
     const source = { source: sidePageScript, worldName, runImmediately: true };
     await this.raw('Page.addScriptToEvaluateOnNewDocument', source);
     await this.raw('Target.setAutoAttach', frameTargets);
+    this.isReady = true;
   }
 
   #listen(event: string): void {

@@ -22,6 +22,8 @@ export class PageWorlds {
   readonly #worlds = new Map<number, string>();
   /** The same with the page's own, and who speaks there. */
   readonly #scripts = new Map<number, { frame: string; origin: string }>();
+  /** Our worlds in whose documents somebody has entered something. */
+  readonly #entered = new Set<unknown>();
 
   get frames(): string[] {
     return [...this.#frames.keys()];
@@ -58,6 +60,14 @@ export class PageWorlds {
     return [...this.#worlds].findLast(([, one]) => one === frame)?.[0];
   }
 
+  get isEntered(): boolean {
+    return this.#entered.size > 0;
+  }
+
+  entered(world: unknown): void {
+    this.#entered.add(world);
+  }
+
   add(world: number, frame: string): void {
     this.#worlds.set(world, frame);
   }
@@ -78,10 +88,12 @@ export class PageWorlds {
       }
       case 'Runtime.executionContextDestroyed':
         this.#worlds.delete(Number(params.executionContextId));
+        this.#entered.delete(params.executionContextId);
         this.#scripts.delete(Number(params.executionContextId));
         break;
       case 'Runtime.executionContextsCleared':
         this.#worlds.clear();
+        this.#entered.clear();
         this.#scripts.clear();
         break;
       case 'Page.frameNavigated':

@@ -80,6 +80,10 @@ export class SideTabSession implements SideTab {
     return this.#written.doc === this.doc ? this.#written.at : 0;
   }
 
+  get isOnlyCopy(): boolean {
+    return this.answersForm || this.cdp.all().some(({ isReady, worlds }) => !isReady || worlds.isEntered);
+  }
+
   personActive(withinMs = 2000): boolean {
     return Date.now() - this.personAt < withinMs;
   }
@@ -177,6 +181,7 @@ export class SideTabSession implements SideTab {
       for (const listener of [...this.#mutationListeners]) listener();
       this.#kick();
     }
+    if (report.k === 'entered') session.worlds.entered(world);
     if (report.k === 'pick' && isTop) this.#picked(report);
     if (report.k === 'in') this.#used(report, isTop);
   }

@@ -47,6 +47,11 @@ export interface SideTab {
   usedAt: number;
   /** When the person last typed into the document that it shows; 0 for never. */
   readonly writtenAt: number;
+  /**
+   * Its address would not bring back what is there: somebody has entered something, or it answers a form. So it is while
+   * nobody knows.
+   */
+  readonly isOnlyCopy: boolean;
   /** When the person last used it, here or on another device; 0 for never. */
   personAt: number;
   /** When somebody on another device last used it. */

@@ -20,8 +20,8 @@ interface Parts {
   onPage(id: string, tab: WebTab | undefined): void;
   /** Somebody on another device looks at it, or it still saves a file. */
   isNeeded(id: string): boolean;
-  /** When the person last typed into the page; 0 for never. */
-  writtenAt(id: string): number;
+  /** Loading its address would not bring back what is there. */
+  isOnlyCopy(id: string): boolean;
   /** The site would ask before the person leaves it. */
   holdsUnsent(id: string): Promise<boolean>;
   clock?: Clock;
@@ -91,6 +91,7 @@ export class LoadedPages {
     if (verdict === 'lost') return [];
     const isHeld = async (page: OpenPage) => {
       if (verdict === 'rests' && this.#isUsed(page)) return true;
+      if (verdict === 'asks of all' && this.#isOnlyCopy(page)) return true;
       const holds = page.isAlive && (await this.parts.holdsUnsent(page.id));
       if (holds) this.#heldAt.set(page, this.#clock.now());
       return holds;
@@ -304,13 +305,14 @@ export class LoadedPages {
     return this.parts.isNeeded(page.id) || (page.usedAt > 0 && this.#clock.now() - page.usedAt < agentMs);
   }
 
-  #isWritten(page: OpenPage): boolean {
-    const at = Math.max(this.parts.writtenAt(page.id), this.#heldAt.get(page) ?? 0);
-    return at > 0 && this.#clock.now() - at < hiddenMs;
+  #isOnlyCopy(page: OpenPage): boolean {
+    return page.isAlive && (page.isSelfMade || this.parts.isOnlyCopy(page.id));
   }
 
   #isUsed(page: OpenPage): boolean {
-    return this.#isAtWork(page) || this.#isWritten(page);
+    const heldAt = this.#heldAt.get(page);
+    const isHeld = heldAt !== undefined && this.#clock.now() - heldAt < hiddenMs;
+    return isHeld || this.#isAtWork(page) || this.#isOnlyCopy(page);
   }
 
   #isIdle(page: OpenPage): boolean {

@@ -74,6 +74,13 @@ export class OpenPage {
     return this.tab.state.gone === undefined;
   }
 
+  /** A site made it itself, as many do an invoice: its address leads nowhere else. */
+  get isSelfMade(): boolean {
+    const { url } = this.tab.state;
+    // An empty page has no opener that could have written it.
+    return !/^https?:/.test(url) && (url !== 'about:blank' || this.opener !== undefined);
+  }
+
   /** The person would miss it, though they don't see it. */
   get isBusy(): boolean {
     const { audible, developerTools } = this.tab.state;

@@ -1,11 +1,12 @@
 /**
  * What a way out does with a page that holds something the person has not sent yet.
  * - "lost": they have been asked, or there is no time for it.
- * - "rests": nobody wants the page gone, so it stays, also for what was merely typed a while ago.
- * - "refused": it stays, and whoever wanted it gone is told so.
- * - "asks": the person decides.
+ * - "rests": nobody wants the page gone, so it stays. That goes for all that its address would not bring back.
+ * - "refused": it stays where the site would ask, and whoever wanted it gone is told so.
+ * - "asks": the person decides where the site would ask them.
+ * - "asks of all": the same for whatever its address would not bring back, since they expect it to be there again.
  */
-type Verdict = 'lost' | 'rests' | 'refused' | 'asks';
+type Verdict = 'lost' | 'rests' | 'refused' | 'asks' | 'asks of all';
 
 /** Every way by which the app takes a page away. Where a page is led elsewhere instead, the browser itself asks. */
 export const waysOut = {
@@ -26,7 +27,7 @@ export const waysOut = {
   'update by itself': 'rests',
   'agent closes tab': 'refused',
   quit: 'asks',
-  update: 'asks',
+  update: 'asks of all',
 } as const satisfies Record<string, Verdict>;
 
 export type WayOut = keyof typeof waysOut;

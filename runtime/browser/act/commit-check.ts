@@ -1,6 +1,9 @@
 import type { Page } from 'playwright-core';
+import { siteOf } from '../../../common/browser/agent-view.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { isSiteOpen } from '../person/pass-site.ts';
+import { passOwnPage } from '../places/enter-own-tab.ts';
 import { readElement } from '../reading/read-element.ts';
 import { requireOpenFrame } from '../reading/require-open-frame.ts';
 import { browserOfTurn } from '../sessions/whose-browser.ts';
@@ -14,6 +17,9 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
   const browserId = browserOfTurn(services, context);
   return async (index: number, step: BrowserStep, page: Page, timeoutMs: number) => {
     const { session } = await services.browsers.tabOf(browserId);
+    // An earlier step may have led there.
+    const site = siteOf(page.url());
+    if (!isSiteOpen(context, site)) await passOwnPage(context, site);
     await requireOpenFrame(page, step, session.viewOf(page), timeoutMs);
     const target = async () => {
       const facts = await readElement(page, step, timeoutMs);

@@ -8,10 +8,10 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import { cameFromInside, leadsInside } from '../../net/outgoing/public-fetch.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
-import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { openSites } from './open-sites.ts';
+import { passSite } from './pass-site.ts';
 
 const notOpen = "The person's browser is not open here (it lives in the app window on this PC).";
 
@@ -36,7 +36,11 @@ export class WindowLine {
     if (closedSite === undefined || done !== undefined || this.#passed.includes(closedSite)) {
       return checked(answer, lenient);
     }
-    await passSite(this.context, closedSite, answer.closedFrame);
+    const shown = answer.closedFrame
+      ? `what ${closedSite} shows as a part of another page`
+      : `the tab in which you have ${closedSite} open`;
+    // The person opened this site, not the agent.
+    await passSite(this.context, closedSite, shown);
     this.#passed.push(closedSite);
     return checked(await this.#send(request), lenient);
   }
@@ -50,7 +54,7 @@ export class WindowLine {
     const from = {
       agent: { id: agent.id, name: agent.name },
       ...(chat && { chat }),
-      ...(web && { web: { ...web, sites: [...web.sites, ...this.#passed] } }),
+      ...(web && { web: { ...web, hosts: [...web.hosts, ...this.#passed] } }),
     };
     // A call that has ended still has to say so there.
     if (!request.wait?.cancel) signal.throwIfAborted();
@@ -77,14 +81,4 @@ function checked(answer: SideAnswer, lenient?: Lenient): SideAnswer {
   if (ok || (lenient === 'wait' && !personActive) || (lenient === 'steps' && done !== undefined)) return answer;
   const text = firstChars(error ?? '', 400) || "The person's browser could not do this.";
   throw new OstrelError(personActive ? 'conflict' : 'unavailable', text);
-}
-
-/** The person opened this site, not the agent. Where they are asked before each look at a tab, they have said yes to it. */
-async function passSite(context: ToolContext, site: string, isFrame = false): Promise<void> {
-  if (verdictFor(context, { capability: 'web', web: 'tab' }) !== 'open') return;
-  const what = isFrame ? `what ${site} shows as a part of another page` : `the tab in which you have ${site} open`;
-  const use = `use ${what}, with your sign-in there`;
-  const effect = { summary: `Read and ${use}`, wish: `read and ${use}` };
-  const step = { name: 'browser.tab', args: { site }, series: true, effect };
-  await passGate(step, [{ capability: 'web', site }], context);
 }

@@ -7,6 +7,7 @@ import { urlHost } from '../../../common/web-hosts.ts';
 import { type BrowserProgram, findBrowser } from '../../../machine/processes/find-browser.ts';
 import { computerActor } from '../../computer/computer-actor.ts';
 import { chromeFrameNote } from '../../computer/elements/render-tree.ts';
+import { everything, sightOf } from '../../computer/sight/sight.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { checkPageUrl } from '../steps/page-url.ts';
 import { untrusted } from '../tools/tab-report.ts';
@@ -43,7 +44,9 @@ export async function openInChrome(
       if (error instanceof OstrelError && error.code === 'conflict') return { focused: false };
       throw error;
     });
-    const tree = await computer.uiTree({ ...asking, window: hwnd });
+    // The yes was for this very page, whatever the browser's program is called.
+    const sight = sightOf(context) === everything ? everything : ({ app }: Pick<WindowRecord, 'app'>) => !app;
+    const tree = await computer.uiTree({ ...asking, window: hwnd, sight });
     const cut = tree.truncated ? ' (truncated – computer.ui_tree with maxNodes or a name reads more)' : '';
     const lines = [
       `Opened in the person's own ${program.name}, window ${hwnd} "${tree.window.title || title}" – their profile and logins. I go on there with computer.ui_tree / computer.act (a password as its secret:// handle).`,

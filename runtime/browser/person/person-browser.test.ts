@@ -132,7 +132,7 @@ test('"book it here" leads an agent that has not browsed yet to the tab that the
 
 test('in Secure mode the person is asked before the agent sees what they have open', async () => {
   const { services, mara, asked } = await companyWithWindow(({ web }) =>
-    web?.sites.includes('bank.test') ? { text: 'Balance' } : { ok: false, closedSite: 'bank.test', error: 'Closed.' },
+    web?.hosts?.includes('bank.test') ? { text: 'Balance' } : { ok: false, closedSite: 'bank.test', error: 'Closed.' },
   );
   services.settings.update({ security: { mode: 'secure', web: 'chosen', webDomains: ['shop.test'] } });
   for (const answer of ['decline', 'once'] as const) {

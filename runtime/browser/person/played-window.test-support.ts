@@ -28,7 +28,8 @@ export function playedWindow(services: Services) {
         return call('browser.snapshot', { tab });
       }
       const ref = typeof css === 'string' && { ref: await refOf(css, tab) };
-      const place = name === 'browser.open' ? { where: 'chat', newTab: true } : { motion: 'instant' };
+      const moves = ['browser.act', 'browser.batch'].includes(name) && { motion: 'instant' };
+      const place = name === 'browser.open' ? { where: 'chat', newTab: true } : moves;
       const result = await call(name, { ...args, ...place, ...ref }, callId);
       tab = asText(asObject(result.structured).tab) || tab;
       return result;

@@ -1,5 +1,6 @@
+import { siteOf } from '../../../common/browser/agent-view.ts';
 import { findLines } from '../../../common/browser/find-lines.ts';
-import { retold, told, toldLines } from '../../../common/browser/told-text.ts';
+import { retold, type ToldText, told, toldLines } from '../../../common/browser/told-text.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { surfaceName } from '../../../common/pointer/surface.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
@@ -8,13 +9,15 @@ import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { commitCheck } from '../act/commit-check.ts';
 import { type ToolStep, toBrowserStep } from '../act/step-fields.ts';
+import { isSiteOpen } from '../person/pass-site.ts';
 import { toldAddress } from '../reading/page-look.ts';
-import type { BatchResult, BrowserUse } from '../reading/page-state.ts';
+import type { BatchResult, BrowserUse, PageState } from '../reading/page-state.ts';
 import { holdsSecret } from '../reading/secret-fields.ts';
 import { type BrowserId, browserOfTurn, isApart } from '../sessions/whose-browser.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import { waitForPage } from '../waits/wait-for-page.ts';
 import type { BrowserPlace, LogWish, StepsCall, Wish } from './browser-place.ts';
+import { enterOwnTab, passOwnPage, useOf } from './enter-own-tab.ts';
 import { careOf } from './secret-care.ts';
 
 /** A search reads further than an agent is shown. */
@@ -35,18 +38,20 @@ export class OwnBrowser implements BrowserPlace {
   }
 
   async open(page: Wish<'open'>) {
-    const state = await this.#browsers.open(this.#id, { ...page, use: this.#use });
-    return { ...state, text: state.snapshot };
+    const state = await this.#arrived(await this.#browsers.open(this.#id, { ...page, use: this.#use }));
+    return { ...state, text: state.refused ?? state.snapshot };
   }
 
-  async snapshot(tab?: string) {
+  async snapshot(wanted?: string) {
+    const { tab } = await enterOwnTab(this.context, wanted);
     const state = await this.#browsers.snapshot(this.#id, { tab, use: this.#use });
     return { ...state, text: state.snapshot };
   }
 
   async screenshot(wish: Wish<'screenshot'>) {
     const mask = (text: string) => maskText(this.context.services, text);
-    const { data, ...picture } = await this.#browsers.screenshot(this.#id, { ...wish, use: this.#use, mask });
+    const { tab } = await enterOwnTab(this.context, wish.tab);
+    const { data, ...picture } = await this.#browsers.screenshot(this.#id, { ...wish, tab, use: this.#use, mask });
     return { ...picture, dataBase64: Buffer.from(data).toString('base64') };
   }
 
@@ -98,7 +103,12 @@ export class OwnBrowser implements BrowserPlace {
   }
 
   async tabs(wish: Wish<'tabs'>) {
-    const listed = await this.#browsers.tabs(this.#id, { ...wish, use: this.#use });
+    const { downloads: saved, ...open } = await this.#browsers.tabs(this.#id, { ...wish, use: this.#use });
+    const shown = open.tabs.map((one) => {
+      const site = siteOf(one.url);
+      return isSiteOpen(this.context, site) ? one : { ...one, url: site, title: '' };
+    });
+    const listed = { tabs: shown, downloads: saved };
     const tabs = listed.tabs.map(
       ({ tab, active, url, title }) => `- ${tab}${active ? ' (current)' : ''} · ${url} · "${title}"`,
     );
@@ -111,15 +121,18 @@ export class OwnBrowser implements BrowserPlace {
   }
 
   async wait(wish: Wish<'wait'>) {
-    const page = await waitForPage(this.#browsers, this.#id, { ...wish, use: this.#use });
-    return { ...page, text: page.changes.text };
+    const { tab } = await enterOwnTab(this.context, wish.tab);
+    const page = await this.#arrived(await waitForPage(this.#browsers, this.#id, { ...wish, tab, use: this.#use }));
+    return { ...page, text: page.refused ?? page.changes.text };
   }
 
   async steps({ steps, yes, ...call }: StepsCall) {
     const context = { ...this.context, yes };
     const { services, signal } = context;
-    const done = await this.#browsers.batch(this.#id, {
+    const { tab } = await enterOwnTab(this.context, call.tab);
+    const ran = await this.#browsers.batch(this.#id, {
       ...call,
+      tab,
       steps: steps.map(toBrowserStep),
       pace: services.settings.get().pointer?.pace,
       signal,
@@ -135,8 +148,9 @@ export class OwnBrowser implements BrowserPlace {
         steps.map(({ submit }) => submit),
       ),
     });
-    this.#announcePoints(steps, done);
-    return { ...done, text: done.changes.text, full: done.changes.full };
+    this.#announcePoints(steps, ran);
+    const done = await this.#arrived(ran);
+    return { ...done, text: done.refused ?? done.changes.text, full: done.changes.full };
   }
 
   checkHands(): void {
@@ -152,8 +166,21 @@ export class OwnBrowser implements BrowserPlace {
   }
 
   async #tab(wanted?: string) {
-    const found = await this.#browsers.tabOf(this.#id, wanted, this.#use);
+    const found = await enterOwnTab(this.context, wanted);
     return { ...found, snapshot: found.session.texts.get(found.page) };
+  }
+
+  /** A sign-in leads back to the site where it began, which may have been open to an earlier turn alone. */
+  async #arrived<Page extends PageState>(page: Page): Promise<Page & { refused?: ToldText }> {
+    const site = siteOf(page.url);
+    if (isSiteOpen(this.context, site)) return page;
+    try {
+      await passOwnPage(this.context, site);
+      return page;
+    } catch (error) {
+      const refused = retold(() => errorText(error));
+      return { ...page, url: retold(() => site), title: told``, snapshot: told``, refused };
+    }
   }
 
   async #logsOf(wanted?: string) {
@@ -185,8 +212,4 @@ export class OwnBrowser implements BrowserPlace {
 
 function asText(value: unknown): string {
   return typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value));
-}
-
-export function useOf({ conversationId, taskId, runId }: ToolContext): BrowserUse {
-  return { conversationId, taskId, runId };
 }

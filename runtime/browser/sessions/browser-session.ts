@@ -55,6 +55,8 @@ export interface BrowserView {
   shown: boolean;
   /** Secret fields of this page's sites have been filled, and a picture may show them. */
   hasSecrets(page: Page): boolean;
+  /** It is on a site that is open to no turn that the agent has now. */
+  isClosed(page: Page): boolean;
   questions: Pick<PageQuestions, 'forPerson' | 'answersUntil'>;
   /** The person turned to this page: the agent's next look at it is a whole one. */
   steer(page: Page): void;

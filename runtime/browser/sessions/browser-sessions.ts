@@ -8,7 +8,6 @@ import { retold, type ToldText, toldLines } from '../../../common/browser/told-t
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
-import { domainAllowed } from '../../../common/web-hosts.ts';
 import type { BrowserProgram } from '../../../machine/processes/find-browser.ts';
 import type { Services } from '../../services.ts';
 import { followFrames } from '../reading/frame-path.ts';
@@ -227,6 +226,11 @@ export class BrowserSessions {
       tabs: openPages(session).map((page) => ({ page, tab: this.idOf(session, page) })),
       shown: session.shown,
       hasSecrets: (page) => page.frames().some((frame) => session.hidden.hasAny(frame.url())),
+      isClosed: (page) => {
+        const { rules } = this.options;
+        const site = siteOf(page.url());
+        return site !== '' && rules.active(browserId) && !rules.open(browserId, site);
+      },
       questions: session.questions,
       steer: (page) => {
         session.texts.delete(page);
@@ -426,7 +430,7 @@ function newSession(browserId: string, context: BrowserContext, { personHas, rul
     logs: new WeakMap(),
     hidden,
     viewOf(page) {
-      const isOpen = (site: string) => domainAllowed([siteOf(page.url())], site) || rules.open(browserId, site);
+      const isOpen = (site: string) => site === siteOf(page.url()) || rules.open(browserId, site);
       return new AgentView(hidden, rules.active(browserId) ? isOpen : undefined);
     },
     passes: new SitePasses(),

@@ -1,11 +1,13 @@
 import type { BrowserContext, CDPSession, Response } from 'playwright-core';
 import { keepNewest } from '../../../common/keep-newest.ts';
-import { domainAllowed, urlHost } from '../../../common/web-hosts.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
 import { cameFromInside, leadsInside } from '../../net/outgoing/public-fetch.ts';
 import type { BrowserSession } from './browser-session.ts';
 import { forbidWorkers } from './forbid-workers.ts';
 
 const mostTabs = 1000;
+/** Some sign-ins lead over several hosts. */
+const mostWaysBack = 8;
 /** Older browsers have one permission for both. */
 const innerNetworks = ['local-network-access', 'local-network', 'loopback-network'];
 
@@ -25,10 +27,10 @@ export interface SiteRules {
  */
 export class SiteGuard {
   /**
-   * By tab, the site that it was last let through to. The address that the browser gives for a tab may already be the
-   * one to be judged.
+   * By tab, the hosts that it was let through to: a sign-in leads back to where it began. The address that the browser gives
+   * for a tab may already be the one to be judged.
    */
-  readonly #shown = new Map<string, string>();
+  readonly #been = new Map<string, readonly string[]>();
   readonly #arriving = new Set<Promise<void>>();
   #devtools?: CDPSession;
   #isKeptOutside = false;
@@ -114,22 +116,23 @@ export class SiteGuard {
     const tab = await tabOf(devtools, frame);
     if (!tab) return undefined;
     const { session, rules } = this;
-    const shown = this.#shown.get(frame);
-    const near = [...session.passes.sites(), shown ?? this.#shown.get(tab.opener) ?? ''];
-    if (!this.#guards() || domainAllowed(near, site) || rules.open(session.browserId, site)) {
+    const been = this.#been.get(frame);
+    const near = [...session.passes.sites(), ...(been ?? this.#been.get(tab.opener) ?? [])];
+    if (!this.#guards() || near.includes(site) || rules.open(session.browserId, site)) {
       this.#letThrough(frame, site);
       return undefined;
     }
     session.held = site;
     // An error page would take the place of what the agent has written here; a new tab without one would stay unseen.
-    return shown === undefined ? 'BlockedByClient' : 'Aborted';
+    return been === undefined ? 'BlockedByClient' : 'Aborted';
   }
 
   #letThrough(tab: string, site: string): void {
     if (!site) return;
-    this.#shown.delete(tab);
-    this.#shown.set(tab, site);
-    keepNewest(this.#shown, mostTabs);
+    const been = [...(this.#been.get(tab) ?? []).filter((one) => one !== site), site].slice(-mostWaysBack);
+    this.#been.delete(tab);
+    this.#been.set(tab, been);
+    keepNewest(this.#been, mostTabs);
   }
 
   #keepsOutside(): boolean {

@@ -270,11 +270,11 @@ test('a stopped turn takes no further step on the page', async () => {
 
 test('a stored link opens no site that the person did not choose', async () => {
   const { at, hits } = await webSites(() => 'Hello');
-  const { services, mara, call } = await browsingAgent();
+  const { services, mara } = await browsingAgent();
   services.settings.update({ security: { mode: 'secure', web: 'chosen', accounts: 'yes' } });
   const { id } = await services.secrets.save({ label: 'Link', kind: 'note', value: at('3'), createdBy: mara });
   for (const answer of ['decline', 'once'] as const) {
-    const opened = call('browser.open', { url: `secret://${id}` });
+    const opened = toolsOf(services, mara)('browser.open', { url: `secret://${id}` });
     await expect
       .poll(() => services.security.requests()[0]?.place, { timeout: 10_000 })
       .toMatchObject({ value: '127.0.0.3' });

@@ -83,6 +83,7 @@ function needsOfPlace(
 /** Before it ran, the gate saw a handle in place of the site. Where that alone was asked about, it is not asked again. */
 async function passFilledSite(context: ToolContext, given: string, site: string): Promise<void> {
   if (site === urlHost(given) || verdictFor(context, { capability: 'web', web: 'tab' }) !== 'open') return;
-  const step = { name: 'browser.open', args: { url: given, site }, effect: { summary: `Open ${given} on ${site}` } };
+  const effect = { summary: `Open ${given} on ${site}` };
+  const step = { name: 'browser.open', args: { url: given, site }, series: true, effect };
   await passGate(step, [{ capability: 'web', site }], context);
 }

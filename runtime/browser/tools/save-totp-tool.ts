@@ -7,7 +7,7 @@ import { otpauthUrl } from '../../security/secrets/totp/totp-key.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult, jsonResult } from '../../tools/tool-result.ts';
-import { useOf } from '../places/own-browser.ts';
+import { enterOwnTab, useOf } from '../places/enter-own-tab.ts';
 import { browserOfTurn } from '../sessions/whose-browser.ts';
 import { isOwnTab, notOpen, storing } from './secret-tools.ts';
 import { tabField } from './tool-parts.ts';
@@ -34,6 +34,7 @@ export const saveTotpTool = defineTool({
     const { secrets, browsers } = services;
     if (!isOwnTab(context, tab)) return errorResult(notOpen);
     status('saving a 2FA key');
+    await enterOwnTab(context, tab);
     const { host, keys } = await browsers.setupKeys(browserOfTurn(services, context), { tab, use: useOf(context) });
     const site = attempt(() => registrableDomain(host));
     if (!site) return errorResult("Open the site's 2FA setup page first.");

@@ -7,7 +7,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult, jsonResult } from '../../tools/tool-result.ts';
-import { useOf } from '../places/own-browser.ts';
+import { enterOwnTab, useOf } from '../places/enter-own-tab.ts';
 import { browserOfTurn } from '../sessions/whose-browser.ts';
 import { tabField } from './tool-parts.ts';
 
@@ -37,6 +37,7 @@ export const saveShownSecretTool = defineTool({
     const { services, agent, status } = context;
     if (!isOwnTab(context, tab)) return errorResult(notOpen);
     status('saving a secret');
+    await enterOwnTab(context, tab);
     const field = await services.browsers.fieldValue(browserOfTurn(services, context), {
       tab,
       ref,

@@ -72,11 +72,17 @@ export const resultReaders: { [Op in HandsOp]: (result: unknown) => HandsResults
   key: () => undefined,
 };
 
-function seenWindow({ hwnd, rect, nodes, hides }: JsonObject): SeenWindow[] {
+function seenWindow({ hwnd, process, rect, outline, nodes, hides, ...marks }: JsonObject): SeenWindow[] {
   const [number, box] = [asNumber(hwnd), readBox(rect)];
   if (number === undefined || !box) return [];
   const areas = Array.isArray(hides) ? hides.map(readBox).filter((area) => area !== undefined) : [];
-  return [{ hwnd: number, rect: box, hides: areas, ...(Array.isArray(nodes) && { nodes: readNodes(nodes) }) }];
+  return [
+    {
+      ...{ hwnd: number, process: asText(process), rect: box, outline: readBox(outline), hides: areas },
+      ...flags(marks, 'app', 'isLoose'),
+      ...(Array.isArray(nodes) && { nodes: readNodes(nodes) }),
+    },
+  ];
 }
 
 function found(result: unknown): HandsResults['find'] {

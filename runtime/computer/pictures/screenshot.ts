@@ -25,8 +25,10 @@ export interface Screenshot {
   seen?: SeenWindow[];
   /** The helper has made black what it was asked to. */
   isCovered?: true;
-  /** How many places are black, since a stored value stands there. */
-  hidden?: number;
+  /** Something is black, since a stored value stands there. */
+  hidden?: boolean;
+  /** The programs whose windows are black, since the agent may not see them. */
+  closed?: string[];
   ocr?: { text: string; rect: Box }[];
   /** Where this PC has several screens. */
   screens?: HostPicture['screens'];
@@ -44,12 +46,14 @@ interface HelperShot {
   seen?: boolean;
   /** Places of the screen that become black. */
   cover?: Box[];
+  /** The programs whose windows alone show, where the helper can do that. */
+  open?: string[];
   signal?: AbortSignal;
 }
 
 /** On Windows and Linux. The helper covers fields that hold secrets. */
 export async function helperScreenshot(helper: HelperClient, options: HelperShot, now: number): Promise<Screenshot> {
-  const { display, window, region, maxEdge, quality = 70, ocr, seen: wantsSeen, cover, signal } = options;
+  const { display, window, region, maxEdge, quality = 70, ocr, seen: wantsSeen, cover, open, signal } = options;
   const what: PictureOf = { screen: display, hwnd: window, region };
   const picture = await helper.call(
     'screenshot',
@@ -61,6 +65,7 @@ export async function helperScreenshot(helper: HelperClient, options: HelperShot
       secretLabel: secretFieldLabelPattern.source,
       seen: wantsSeen,
       cover,
+      open,
     },
     { signal },
   );

@@ -17,10 +17,10 @@ const readMs = 5000;
 export async function readWindows(helper: HelperClient, signal?: AbortSignal): Promise<SeenWindow[]> {
   const windows = await helper.call('windows', {}, { signal });
   const limit = AbortSignal.any([AbortSignal.timeout(readMs), ...(signal ? [signal] : [])]);
-  const shown = windows.map(async ({ hwnd, rect, minimized }) => {
+  const shown = windows.map(async ({ hwnd, process, app, rect, minimized }) => {
     if (minimized || !rect) return [];
     const tree = await helper.call('tree', { hwnd, ...whole }, { signal: limit }).catch(() => undefined);
-    return { hwnd, rect, nodes: tree?.nodes };
+    return { hwnd, process, app, rect, nodes: tree?.nodes };
   });
   return (await Promise.all(shown)).flat();
 }

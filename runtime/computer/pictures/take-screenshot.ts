@@ -17,6 +17,8 @@ export interface ShotOptions {
   seen?: boolean;
   /** Places of the screen that become black, where the helper can do that. */
   cover?: Box[];
+  /** The programs whose windows alone show, where the helper can do that. */
+  open?: string[];
   signal?: AbortSignal;
 }
 

@@ -1,8 +1,5 @@
-import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
-import { appKey } from '../../../common/security/security-settings.ts';
 import { callKey } from '../../tools/pipeline/call-journal.ts';
-import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { computerActor } from '../computer-actor.ts';
 
@@ -10,6 +7,8 @@ import { computerActor } from '../computer-actor.ts';
 interface AskedWindows {
   /** The programs in whose windows it works. */
   apps: string[];
+  /** The programs that were on the screen, where the question was about all of it. */
+  onScreen?: string[];
   /** The window that gets its keys: the one in front then, or which the call itself has brought there. */
   front?: number;
   at: number;
@@ -37,18 +36,4 @@ export async function bringForward(context: ToolContext, window: number) {
   const asked = askedOf(context);
   if (asked && result.focused) noteAsked(context, { ...asked, front: window });
   return result;
-}
-
-/**
- * Whether the agent may read this window: its program is open to it, or the person was asked about it. Which window a
- * step will find in front, or under a title, nobody knows before.
- */
-export function mayRead(context: ToolContext, { process }: Pick<WindowRecord, 'process'>): boolean {
-  const verdict = verdictFor(context, { capability: 'computer', app: process });
-  if (verdict !== 'ask') return verdict === 'open';
-  const { apps = [] } = askedOf(context) ?? {};
-  if (apps.length > 0) return apps.includes(process);
-  // The question named no program, as each step is asked about; else the programs themselves are chosen.
-  const isEachAsked = verdictFor(context, { capability: 'computer' }) === 'ask';
-  return isEachAsked || context.services.security.openApps().includes(appKey(process));
 }

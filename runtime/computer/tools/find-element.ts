@@ -3,6 +3,7 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { computerActor } from '../computer-actor.ts';
 import type { SeenElement } from '../elements/element-refs.ts';
+import { sightOf } from '../sight/sight.ts';
 import { seenElement } from './element-point.ts';
 
 export interface WantedElement {
@@ -28,9 +29,8 @@ export async function findElement(context: ToolContext, wanted: WantedElement): 
     );
   }
   const { computer } = context.services;
-  const { signal } = context;
-  const args = { hwnd: window, name, aid: automationId, role: role?.toLowerCase(), max: 100 };
-  const { hwnd = window ?? 0, nodes } = await computer.helper.call('find', args, { signal });
+  const looking = { window, sight: sightOf(context), signal: context.signal };
+  const { hwnd = window ?? 0, nodes } = await computer.search({ ...looking, name, automationId, role, max: 100 });
   const called = ({ name: its = '' }: UiNode) => its.trim().toLowerCase() === name?.trim().toLowerCase();
   const exact = name ? nodes.filter(called) : [];
   const found = exact.length > 0 ? exact : nodes;

@@ -8,6 +8,7 @@ import { computerActor } from '../computer-actor.ts';
 import { approveScreenStep } from '../consent/approve-screen-step.ts';
 import { hidesValue } from '../elements/render-tree.ts';
 import { isForDesktop } from '../input/key-codes.ts';
+import { sightOf } from '../sight/sight.ts';
 import { actOnElement } from './act-on-element.ts';
 import { askedOf, bringForward } from './asked-windows.ts';
 import { windowInFront } from './back-to-work.ts';
@@ -46,7 +47,7 @@ export const typeTool = screenTool({
     const typed = secrets.fill(text);
     await computer.input.type(typed, { ...asking, target });
     const head = `Typed ${[...typed].length} characters.`;
-    const focused = await computer.focused(asking).catch(() => undefined);
+    const focused = await computer.focused({ ...asking, sight: sightOf(context) }).catch(() => undefined);
     if (!focused) return `${head} I check the field before the next step.`;
     const line = focused.text.replace(/^- /, '');
     const moved = ref && !line.includes(`[ref=${ref}]`) ? `\nThe focus is no longer on ${ref}.` : '';

@@ -28,6 +28,15 @@ export function knownWindow({ computer }: Pick<Services, 'computer'>, hwnd?: num
   return windows.find(({ foreground }) => foreground) ?? windows[0];
 }
 
+/** Those that a picture of the whole screen can show, without this app. */
+export function windowsOnScreen({ computer }: Pick<Services, 'computer'>): WindowRecord[] {
+  return (known.get(computer) ?? []).filter(({ app, minimized }) => !app && !minimized);
+}
+
+export function programsOnScreen(services: Pick<Services, 'computer'>): string[] {
+  return [...new Set(windowsOnScreen(services).map(({ process }) => process))].sort();
+}
+
 export function knownWindowTitled({ computer }: Pick<Services, 'computer'>, part: string): WindowRecord | undefined {
   return known.get(computer)?.find((window) => isTitled(window, part));
 }

@@ -5,6 +5,7 @@ import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
 import type { ComputerUse } from '../computer-use.ts';
 import type { Screenshot } from '../pictures/screenshot.ts';
+import { sightOf } from '../sight/sight.ts';
 import { secureDesktopText } from '../windows/broker/secure-desktop-text.ts';
 import { listWindows } from './known-windows.ts';
 import { screenTool } from './screen-tool.ts';
@@ -30,12 +31,18 @@ export const screenshotTool = screenTool({
     maxEdge: is.integer(320, 2400).maybe().about('Longest image edge.'),
   },
   windows: ({ window }) => (window === undefined ? [] : [window]),
+  showsAll: ({ window }) => window === undefined,
   summary: ({ window }) => (window === undefined ? 'Screenshot of the screen' : 'Screenshot of a window'),
   reversible: true,
   async run(options, context): Promise<ToolCallResult> {
     const { services, signal, status } = context;
     status('looking at the screen');
-    const shot = await services.computer.screenshot({ ...options, caller: computerActor(context), signal });
+    const shot = await services.computer.screenshot({
+      ...options,
+      caller: computerActor(context),
+      sight: sightOf(context),
+      signal,
+    });
     const { width, height, origin, scale, screens, ocr } = shot;
     return {
       content: [
@@ -91,6 +98,7 @@ function pictureLines({
   covered,
   overlaid,
   hidden,
+  closed = [],
 }: Screenshot): string[] {
   const places = screens?.map(
     (screen) =>
@@ -105,6 +113,9 @@ function pictureLines({
     'To click something seen here, pass its image pixel with coords:"screenshot", or use the screen coordinates from computer.ui_tree.',
     places ? `Screens (display number, top-left in screen coordinates, size): ${places.join(' · ')}. ${which}` : '',
     hidden ? 'Black: a stored value stands there, which computer.ui_tree shows as its handle.' : '',
+    closed.length > 0
+      ? `Black: what is not open to me (${closed.join(', ')}). A picture of its window asks the person, but for Tamsel's own.`
+      : '',
     overlaid
       ? 'Another window lies over a part of this one (black where it is another program’s), and a click by coordinates lands on it there – I bring this one forward first with computer.act focus_window.'
       : '',

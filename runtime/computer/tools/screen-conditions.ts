@@ -3,7 +3,8 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { WaitCondition } from '../../tools/waits/wait-condition.ts';
 import { computerActor } from '../computer-actor.ts';
-import { askedOf, mayRead } from './asked-windows.ts';
+import { mayRead, sightOf } from '../sight/sight.ts';
+import { askedOf } from './asked-windows.ts';
 import { isNotFound } from './find-element.ts';
 import { isTitled, listWindows, throwNoWindow } from './known-windows.ts';
 
@@ -77,7 +78,7 @@ async function search(context: ToolContext, name: string, wanted: number | undef
   const { services, signal } = context;
   const window = (await windowToRead(context, wanted))?.hwnd;
   if (window === undefined) return undefined;
-  return services.computer.find({ window, name, caller: computerActor(context), signal });
+  return services.computer.find({ window, name, caller: computerActor(context), sight: sightOf(context), signal });
 }
 
 /** Whatever came to the front meanwhile is looked into only when its program is open to the agent. */

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { attempt } from '../../../common/attempt.ts';
+import { anyProgram } from '../../../common/desktop/closed-places.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { Fields, ReadOf } from '../../../common/fields/fields.ts';
 import type { JsonObject } from '../../../common/json.ts';
@@ -14,12 +15,14 @@ import { computerActor } from '../computer-actor.ts';
 import { startsPrograms } from '../consent/programs.ts';
 import { askedOf, noteAsked } from './asked-windows.ts';
 import { backToWork } from './back-to-work.ts';
-import { knownWindow, namesOf, throwNoWindow, windowName } from './known-windows.ts';
+import { knownWindow, namesOf, programsOnScreen, throwNoWindow, windowName } from './known-windows.ts';
 import { lookThere, placeOf, programsOf } from './touched-programs.ts';
 
 interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema' | 'category' | 'needs' | 'describe'> {
   /** The windows it works in; by default the one in front, which an absent number means, too. */
   windows?(args: Args, context: ToolContext): (number | undefined)[];
+  /** It shows all that is on the screen. */
+  showsAll?(args: Args): boolean;
   /** What it will do, in words for people. */
   summary(args: Args, context: ToolContext): string;
   /** All else that a person has to read before they say yes; by default every argument that the summary leaves out. */
@@ -34,6 +37,7 @@ interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema'
 export interface ScreenTool extends ToolDefinition {
   windows(args: JsonObject, context: ToolContext): (number | undefined)[];
   isSeries(args: JsonObject): boolean;
+  showsAll(args: JsonObject): boolean;
 }
 
 /** A tool that looks at or operates the screen: on the PC where that is, and asked for by the programs it touches. */
@@ -42,6 +46,7 @@ export function screenTool<F extends Fields>({
   summary,
   given,
   isSeries = () => true,
+  showsAll = () => false,
   reversible = false,
   lists,
   ...tool
@@ -73,7 +78,12 @@ export function screenTool<F extends Fields>({
       };
     },
   });
-  return { ...defined, windows: windows as ScreenTool['windows'], isSeries: isSeries as ScreenTool['isSeries'] };
+  return {
+    ...defined,
+    windows: windows as ScreenTool['windows'],
+    isSeries: isSeries as ScreenTool['isSeries'],
+    showsAll: showsAll as ScreenTool['showsAll'],
+  };
 }
 
 /** One yes opens a program until the turn ends, so the question names its window and not the first look at it. */
@@ -97,7 +107,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       why: (name) => tool.worksWhen?.why?.(name) ?? 'This PC has no screen that I can use.',
     },
     async lookUp(args, context) {
-      const isOpen = verdictFor(context, { capability: 'computer', app: anyApp }) === 'open';
+      const isOpen = verdictFor(context, { capability: 'computer', app: anyProgram }) === 'open';
       if (context.deviceId) return isOpen ? {} : lookThere(tool.name, args, context);
       const { apps: named } = context;
       if (isOpen && !named) return {};
@@ -106,10 +116,13 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       // By another number, such as that of its frame, a window would belong to no program.
       const lost = tool.windows(args, context).find((hwnd) => hwnd && !knownWindow(context.services, hwnd));
       if (lost) throwNoWindow(lost);
-      noteAsked(context, { apps, front: knownWindow(context.services)?.hwnd, at: performance.now() });
+      const isAsked = verdictFor(context, { capability: 'computer' }) === 'ask';
+      const shows = isAsked && tool.showsAll(args) ? programsOnScreen(context.services) : undefined;
+      const front = knownWindow(context.services)?.hwnd;
+      noteAsked(context, { apps, onScreen: shows, front, at: performance.now() });
       const { wish, summary } = tool.describe(args, context);
       const given = [wish && `First step: ${summary}`, placeOf(tool, args, context)].filter(Boolean).join('\n');
-      if (secretHandleIds(JSON.stringify(args)).length === 0) return { given };
+      if (secretHandleIds(JSON.stringify(args)).length === 0) return { given, names: { shows } };
       const { names, into } = placeOfSecret(tool.windows(args, context), context);
       return { given: [given, into].filter(Boolean).join('\n'), names };
     },
@@ -143,9 +156,6 @@ function placeOfSecret(windows: readonly (number | undefined)[], { services }: T
   if (another) throwBadRequest('I enter a stored value by a step of its own, so that the question names its window.');
   return { names: namesOf(window), into: `The stored value goes into: ${windowName(window)}` };
 }
-
-/** No program is called so: the gate is open for it only when it is for all. */
-const anyApp = '*';
 
 function otherWindowError(): OstrelError {
   return new OstrelError(

@@ -3,7 +3,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { noteAsked } from './asked-windows.ts';
-import { knownWindow, listWindows, windowName } from './known-windows.ts';
+import { knownWindow, listWindows, windowName, windowsOnScreen } from './known-windows.ts';
 import type { ScreenTool } from './screen-tool.ts';
 
 /** The programs in whose windows a step works, as they are now. */
@@ -14,7 +14,9 @@ export async function programsOf(tool: ScreenTool, args: JsonObject, context: To
 
 /** Those windows, for the person who is asked. */
 export function placeOf(tool: ScreenTool, args: JsonObject, { services, ...context }: ToolContext): string {
-  const touched = tool.windows(args, { services, ...context }).flatMap((hwnd) => knownWindow(services, hwnd) ?? []);
+  const touched = tool.showsAll(args)
+    ? windowsOnScreen(services)
+    : tool.windows(args, { services, ...context }).flatMap((hwnd) => knownWindow(services, hwnd) ?? []);
   return touched.length > 0 ? `In: ${[...new Set(touched.map(windowName))].join(', ')}` : '';
 }
 

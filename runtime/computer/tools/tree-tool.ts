@@ -3,6 +3,7 @@ import { countOf } from '../../../common/text/cut-text.ts';
 import { textResult, withLine } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
 import { chromeFrameNote } from '../elements/render-tree.ts';
+import { sightOf } from '../sight/sight.ts';
 import { knownWindow, listWindows } from './known-windows.ts';
 import { screenTool } from './screen-tool.ts';
 
@@ -27,11 +28,11 @@ export const uiTreeTool = screenTool({
   async run({ window, depth, maxNodes, ...wanted }, context) {
     const { services, signal, status } = context;
     const { computer } = services;
-    const caller = computerActor(context);
+    const asking = { caller: computerActor(context), sight: sightOf(context), signal };
     status('reading the window');
     if (isSearch(wanted)) {
       const max = Math.min(mostFound, maxNodes ?? 20);
-      const { text, count, truncated } = await computer.find({ window, ...wanted, max, caller, signal });
+      const { text, count, truncated } = await computer.find({ window, ...wanted, max, ...asking });
       if (count === 0) return 'No matching element. Read the whole tree or check the window.';
       const more =
         count < mostFound
@@ -40,7 +41,7 @@ export const uiTreeTool = screenTool({
       const cut = truncated ? ` (search stopped at ${count} – ${more})` : '';
       return `${countOf(count, 'match', 'matches')}${cut}:\n${text}`;
     }
-    const tree = await computer.uiTree({ window, depth, maxNodes, caller, signal });
+    const tree = await computer.uiTree({ window, depth, maxNodes, ...asking });
     const { hwnd, title } = tree.window;
     if (!knownWindow(services, hwnd)) await listWindows(context);
     const cut = tree.truncated ? ' (truncated – raise maxNodes or search by name/role)' : '';

@@ -31,7 +31,7 @@ import { companyIdOf, myIdOf } from './nine-digit-code.ts';
 import { settleDeviceRelations } from './relations.ts';
 import { certText, type DeviceCert, deviceRowOf, rowText, type SignedDeviceRow, userRowOf } from './signed-formats.ts';
 import { SignedRows } from './signed-rows.ts';
-import { forgetEarlierVouchers } from './vouchers.ts';
+import { forgetEarlierVouchers, restOnNobodyGone } from './vouchers.ts';
 
 const maxListed = 256;
 /** As long as a device that was accepted has to fetch its answer and link. */
@@ -78,6 +78,7 @@ export class CompanyIsland {
       admit: (rows, key, deviceId) => this.admit(rows, { publicKey: toBase64Url(key), deviceId, kind: 'pc' }),
     };
     forgetEarlierVouchers(services);
+    restOnNobodyGone(services.numbers);
   }
 
   get #mesh(): DeviceMesh {

@@ -8,6 +8,7 @@ import { ceoDevice, isGone, isIn, restsOn } from './company-rights.ts';
 import { DisputedRemovals, knockMs } from './disputed-removals.ts';
 import { type DeviceRemoval, keptText, removalText } from './signed-formats.ts';
 import type { SignedRows } from './signed-rows.ts';
+import { restOnNobodyGone } from './vouchers.ts';
 
 type Needs = Pick<
   Services,
@@ -50,6 +51,7 @@ export class DeviceRemovals {
     // First: without a voucher, they would lose their links for a moment.
     numbers.setAddedBy(numbersOf(kept), numbers.self()?.device);
     await Promise.all(devices.map(({ id }) => this.#end(id)));
+    restOnNobodyGone(numbers);
   }
 
   /** A CEO's PC goes of itself: the others take no unsigned word for that. */

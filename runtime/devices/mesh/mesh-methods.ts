@@ -4,7 +4,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import { awayRecord } from '../../../common/records/device.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { isLeftNotice } from '../../storage/devices/goodbye.ts';
+import { hasMoved, isLeftNotice } from '../../storage/devices/goodbye.ts';
 import { afterLeaving } from '../company/has-left.ts';
 import { tellWhomItLeaves } from '../company/tell-of-new-device.ts';
 import { passOnVouching } from '../company/vouchers.ts';
@@ -39,7 +39,7 @@ export function registerMeshMethods(services: Services, mesh: DeviceMesh): void 
     'device.bye'(params, caller) {
       // Its answer goes out first.
       const leave = () => {
-        const endLeft = afterLeaving(services, caller);
+        const endLeft = afterLeaving(services, caller, hasMoved(params));
         tellWhomItLeaves(services, caller);
         mesh.hooks.company?.leaves?.(pcs.store.get(caller)?.publicKey ?? '');
         passOnVouching(numbers, caller, numbers.deviceByRef(caller)?.addedBy);

@@ -44,6 +44,8 @@ export interface Exchange {
   meaning: Meaning;
   company: string;
   person: string;
+  /** Whose device it is. Older ones don't say. */
+  owner: string;
   key: Uint8Array;
   t: Uint8Array;
   commit: string;
@@ -105,6 +107,7 @@ export async function askTarget(
       companyKey: found.proof.company,
       company: asText(answer.company),
       person: asText(answer.person),
+      owner: asText(answer.owner),
     };
   }
   log.info('pairing request: no address answered', { deviceId: found.deviceId });

@@ -34,6 +34,8 @@ export interface CompanyAnswer {
   devices: (DeviceRow & { addresses?: string[] })[];
   removed: DeviceRemoval[];
   phone?: { deviceId: string };
+  /** The name of the device at which somebody said yes: this one's request may have waited on another. */
+  acceptedAt?: string;
 }
 
 /** A browser is signed in, and gets neither the company's key nor its lists. */

@@ -16,6 +16,10 @@ export interface JoinOffer {
   company: string;
   /** Whose device this one becomes. */
   person: string;
+  /** Whose device took this one in. */
+  owner: string;
+  /** At which somebody said yes. Older companies don't say. */
+  acceptedAt: string;
   /** Gives what the person still has to do. */
   take(): Promise<string | undefined>;
 }
@@ -34,7 +38,18 @@ interface Parts {
   joinedCompany(companyName: string, personName?: string): void;
 }
 
-const place = ['pairing', 'joining'] as const;
+/** Where a joining waits that the next start finishes. */
+export const joiningPlace = ['pairing', 'joining'] as const;
+
+/** For the company's key is in it. */
+export async function sealJoining(host: Services['host'], joining: Joining): Promise<string> {
+  return Buffer.from(await host.encrypt(JSON.stringify(joining))).toString('base64');
+}
+
+/** What the person reads before their yes. */
+export function shownOf({ company, person, owner, acceptedAt }: ReadAnswer): Omit<JoinOffer, 'take'> {
+  return { company: company.name, person, owner, acceptedAt };
+}
 
 /** Makes this PC one of a company's: as a whole, even if the runtime ends on the way. */
 export class CompanyJoining {
@@ -43,8 +58,7 @@ export class CompanyJoining {
   offer(joining: Joining): JoinOffer {
     const read = this.#read(joining);
     return {
-      company: read.company.name,
-      person: read.person,
+      ...shownOf(read),
       take: async () => {
         await this.#note(joining);
         await this.#toTheEnd(() => this.#take(read, joining));
@@ -56,7 +70,7 @@ export class CompanyJoining {
   /** Goes on where the last runtime was cut off. */
   async resume(): Promise<void> {
     const { kv, host } = this.parts.services;
-    const noted = kv.get(...place);
+    const noted = kv.get(...joiningPlace);
     if (typeof noted !== 'string') return;
     const { answer, from: told, personName } = asObject(tryParseJson(await host.decrypt(Buffer.from(noted, 'base64'))));
     const from = readDeviceInfo(told);
@@ -69,7 +83,7 @@ export class CompanyJoining {
     try {
       await take();
     } finally {
-      this.parts.services.kv.delete(...place);
+      this.parts.services.kv.delete(...joiningPlace);
     }
   }
 
@@ -78,12 +92,10 @@ export class CompanyJoining {
     return readCompanyAnswer(answer, from, { key: island.selfKey, id: services.pcs.self()?.id });
   }
 
-  /** Sealed, for the company's key is in it. */
   async #note(joining: Joining): Promise<void> {
     const { kv, host, clock, log } = this.parts.services;
     await guardedAsync(log, 'joining not noted: it must not be cut off', async () => {
-      const sealed = await host.encrypt(JSON.stringify(joining));
-      kv.set(...place, Buffer.from(sealed).toString('base64'), clock.now());
+      kv.set(...joiningPlace, await sealJoining(host, joining), clock.now());
     });
   }
 

@@ -60,7 +60,8 @@ export async function linkAcceptedDevice(
     return { owner, deviceId, answer, isNew };
   });
   if (!isNew) tellOfNewDevice(services, deviceId);
-  if (info.kind !== 'browser') return isPc ? answer : { ...answer, phone: { deviceId } };
+  if (isPc) return { ...answer, acceptedAt: numbers.device(by ?? self.device)?.name };
+  if (info.kind !== 'browser') return { ...answer, phone: { deviceId } };
   const person = owner.n === self.user ? undefined : owner.ref;
   const token = services.pwa.tokenFor({ id: deviceId, name: info.name }, person);
   return { v: 1, me: answer.me, company: { name: answer.company.name }, phone: { deviceId, token } };

@@ -178,13 +178,14 @@ export class PairingJoiner {
     throw refusal;
   }
 
-  #viewOf({ meaning, info, company, person }: Exchange, typed: string, myName: string): OutgoingRequest {
+  #viewOf({ meaning, info, company, person, owner }: Exchange, typed: string, myName: string): OutgoingRequest {
     return dropUndefined({
       ...{ id: `ro_${randomBytes(8).toString('hex')}`, typed, kind: meaning.kind, deviceId: info.id, code: '' },
       company: cleanDeviceName(company, maxNameChars) || undefined,
       person: (meaning.kind === 'personal' && cleanDeviceName(person, maxNameChars)) || undefined,
       myName: (meaning.kind === 'company' && myName) || undefined,
       name: cleanDeviceName(info.name) || 'Device',
+      owner: cleanDeviceName(owner, maxNameChars) || undefined,
       fingerprint: sha256Hex(fromBase64Url(info.pub)),
       status: 'waiting' as const,
       expiresAt: this.parts.clock.now() + requestMs,
@@ -228,6 +229,8 @@ export class PairingJoiner {
     current.offer = offer;
     view.company = cleanDeviceName(offer.company, maxNameChars) || undefined;
     view.person = cleanDeviceName(offer.person, maxNameChars) || undefined;
+    view.owner = cleanDeviceName(offer.owner, maxNameChars) || undefined;
+    view.acceptedAt = cleanDeviceName(offer.acceptedAt) || undefined;
     this.#awaitYes(current, 'compare', requestMs);
   }
 

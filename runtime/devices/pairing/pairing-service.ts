@@ -5,11 +5,14 @@ import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { joinTag } from '../../../common/notices.ts';
+import type { Device } from '../../../common/records/device.ts';
 import type { Decision, IncomingRequest, NewPerson, PairingState } from '../../../common/records/pairing.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { leftCompanyOf } from '../../companies/left-companies.ts';
 import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import type { Services } from '../../services.ts';
+import { isMembersPc } from '../../sync/members/companys-part.ts';
+import { holdsOwnThings } from '../../sync/members/own-things.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { ceoDevice, mayAddDeviceAt, mayShowRequest, roleWithinRights } from '../company/company-rights.ts';
 import { myIdOf } from '../company/nine-digit-code.ts';
@@ -75,12 +78,13 @@ export class PairingService implements PairingEndpoint {
     });
     this.#joining = new CompanyJoining(parts);
     const back = new CompanyReturn(parts);
-    const isRemoved = () => services.workStop.isRemoved;
+    // What lies on those belongs to somebody in that company already.
+    const isKnownThere = () => services.workStop.isRemoved || (isMembersPc(services.db) && this.#isInCompany());
     const asItself = async () => ({ self: this.#self(), sign: (data: Uint8Array) => identity.sign(data) });
     this.joiner = new PairingJoiner({
       ...shared,
-      asker: () => (isRemoved() ? back.asker() : asItself()),
-      check: (exchange) => (isRemoved() ? back.check(exchange) : refuseBesideLeft(services, exchange.companyKey)),
+      asker: () => (isKnownThere() ? back.asker() : asItself()),
+      check: (exchange) => (isKnownThere() ? back.check(exchange) : refuseBesideLeft(services, exchange.companyKey)),
       refusal: () => this.#joinRefusal(),
       holdListener: parts.holdListener,
       post: parts.post,
@@ -88,7 +92,8 @@ export class PairingService implements PairingEndpoint {
         const lan = () => searchLan(identity.deviceId, parts.discoveryTargets);
         return findByCode(code, { lan, meeting: parts.meeting }, isRefused);
       },
-      offered: (answer, from, personName) => (isRemoved() ? back : this.#joining).offer({ answer, from, personName }),
+      offered: (answer, from, personName) =>
+        (isKnownThere() ? back : this.#joining).offer({ answer, from, personName }),
     });
     this.#relay = new RequestRelay({
       services,
@@ -230,14 +235,17 @@ export class PairingService implements PairingEndpoint {
     });
   }
 
+  #isInCompany(): boolean {
+    // The browsers in which the person signed in go with this PC.
+    const isOther = ({ self, kind, status }: Device) => !self && kind !== 'browser' && status !== 'revoked';
+    return this.parts.services.pcs.store.list().some(isOther);
+  }
+
   #joinRefusal(): string | undefined {
     const { services, island } = this.parts;
-    // The browsers in which the person signed in go with this PC.
-    const others = services.pcs.store
-      .list()
-      .filter(({ self, kind, status }) => !self && kind !== 'browser' && status !== 'revoked');
     const companyId = island.keys.companyId ?? island.keys.storedCompanyId;
-    if (others.length === 0 || !companyId || services.workStop.isRemoved) return undefined;
+    if (!this.#isInCompany() || !companyId || services.workStop.isRemoved) return undefined;
+    if (isMembersPc(services.db) && !holdsOwnThings(services)) return undefined;
     return `This device is in a company already (Company ID ${companyId}). To join another one, add a company in the menu at your picture.`;
   }
 

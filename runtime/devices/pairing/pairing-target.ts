@@ -247,6 +247,7 @@ export class PairingTarget {
       user,
       company: cleanDeviceName(companyName(), maxNameChars) || undefined,
       person: (user !== undefined && cleanDeviceName(personName(user), maxNameChars)) || undefined,
+      owner: cleanDeviceName(personName(own.user), maxNameChars) || undefined,
     });
   }
 

@@ -58,7 +58,7 @@ function meeting(
   const joiner = new PairingJoiner({
     ...{ ...shared, refusal: () => undefined, check: ignore, holdListener: async () => () => {} },
     asker: async () => ({ self: infoOf(laptop, 'Laptop'), sign: laptop.sign }),
-    offered: () => ({ company: 'Acme', person: 'Ann', take: joined }),
+    offered: () => ({ company: 'Acme', person: 'Ann', owner: 'Dana', acceptedAt: 'Home', take: joined }),
     find: async () => pcs.map((pc) => pc.found),
     post: async (address, message) => between(await targetAt(address).handle(between(message, message), {}), message),
   });

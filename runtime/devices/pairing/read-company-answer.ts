@@ -22,6 +22,9 @@ export interface ReadAnswer {
   me: OwnNumbers;
   /** The person whose device this one becomes. */
   person: string;
+  /** Whose device accepted it, and at which one somebody said so. */
+  owner: string;
+  acceptedAt: string;
   company: { name: string; key: unknown; isSecure: boolean };
   row: SignedDeviceRow;
   users: UserRow[];
@@ -52,13 +55,16 @@ export function readCompanyAnswer(value: unknown, from: DeviceInfo, self: { key:
       const device = readDeviceRow(each);
       return device ? { device, addresses: peerAddresses(each.addresses) } : [];
     });
-  if (!devices.some(({ device }) => device.key === from.pub)) refuse('the device that accepted is not in its own list');
+  const accepting = devices.find(({ device }) => device.key === from.pub)?.device;
+  if (!accepting) refuse('the device that accepted is not in its own list');
   if (readGrant(company.key)?.pub !== companyKey) refuse('the company key does not open');
-  const person = users.find(({ n }) => n === me.user)?.name ?? '';
+  const nameOf = (user: number) => users.find(({ n }) => n === user)?.name ?? '';
   const name = firstChars(asText(company.name).trim(), maxNameChars);
   return {
     me,
-    person,
+    person: nameOf(me.user),
+    owner: nameOf(accepting.user),
+    acceptedAt: asText(answer.acceptedAt),
     company: { name, key: company.key, isSecure: company.security === 'secure' },
     row,
     users,

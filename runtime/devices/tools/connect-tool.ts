@@ -32,7 +32,7 @@ export function connectTool(joiner: Pick<PairingJoiner, 'connect'>): ToolDefinit
   });
 }
 
-function nextStep({ kind, name, company = 'that company', person = 'that person' }: OutgoingRequest): string {
+function nextStep({ kind, company = 'that company', person = 'that person' }: OutgoingRequest): string {
   const who = kind === 'personal' ? `one of ${person}'s devices` : 'a device of a person of that company';
-  return `This device would join ${company} as ${who}. The person here says yes in Settings › Devices (or cancels); then ${name} and this device show the same code, a person there accepts, and the person here says yes once more.`;
+  return `This device would join ${company} as ${who}. The person here says yes in Settings › Devices (or cancels); then a device there and this one show the same code, a person there accepts, and the person here says yes once more.`;
 }

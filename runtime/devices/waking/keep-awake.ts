@@ -1,4 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
+import type { LiveActivity } from '../../../common/records/activity.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { longestTimerMs, type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
@@ -39,11 +40,11 @@ export class KeepAwake {
 
   start(): void {
     const { bus, host, wakes } = this.services;
-    this.#turns = agentActivityOf(bus).snapshot().length;
+    this.#turns = agentActivityOf(bus).snapshot().filter(isTurnHere).length;
     this.#stops = [
       wakes.onChange(() => this.#checkSoon()),
       bus.on('agent.activity', ({ active }) => {
-        this.#turns = active.filter(({ deviceId }) => !deviceId).length;
+        this.#turns = active.filter(isTurnHere).length;
         this.#checkSoon();
       }),
       bus.on('settings.updated', () => this.#check()),
@@ -138,4 +139,8 @@ export class KeepAwake {
       ...until,
     });
   }
+}
+
+function isTurnHere({ deviceId, background }: LiveActivity): boolean {
+  return !deviceId && !background;
 }

@@ -81,7 +81,8 @@ export class ClaudeEngine implements Engine {
     }
     kept.closeAll(account.id);
     const purge = sessions
-      .allClosed()
+      .stopLeft()
+      .then(() => sessions.allClosed())
       .then(() => purgeClaudeHistories(this.options, account))
       .finally(() => {
         purging.delete(account.id);
@@ -127,9 +128,14 @@ export class ClaudeEngine implements Engine {
     return this.#state.sessions.delete(account, ref);
   }
 
+  stopBackground(): Promise<number> {
+    return this.#state.sessions.stopLeft();
+  }
+
   async dispose(): Promise<void> {
     const { kept, turns, sessions } = this.#state;
     kept.closeAll();
+    await waitAtMost(secondMs, sessions.stopLeft());
     await turns.releaseAll();
     await waitAtMost(secondMs, sessions.allClosed());
   }

@@ -47,8 +47,9 @@ export type EngineEvent =
   | { type: 'reasoning_end'; id?: string; text?: string; signature?: string }
   // Text that is no part of the answer: the streamed one starts over. The turn runner finds out by itself what was
   // written beside a tool call, and says whether it stays.
-  | { type: 'commentary'; text: string; stays?: 'always' | 'last' }
-  // The text so far is a whole answer. The model writes on only when a line was steered in.
+  // `answered`: it was a whole answer, and the model has gone on.
+  | { type: 'commentary'; text: string; stays?: 'always' | 'last'; answered?: boolean }
+  // The text so far is a whole answer, which nothing takes back. The model writes on only when a line was steered in.
   | { type: 'answered' }
   // The text so far reached the runtime only as the model service's summary.
   | { type: 'narration' }

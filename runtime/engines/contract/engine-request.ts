@@ -91,6 +91,8 @@ export interface EngineRequest {
   /** Asks for the engine's own image generation, with all its other tools off. */
   nativeTools?: 'image';
   onEvent(event: EngineEvent): void;
+  /** Whether commands may run on after the turn. Else it lasts until they have ended. */
+  mayLeaveCommands?: boolean;
   /** Such an engine hands over each whole answer of the model, before its calls run. */
   onStep?(text: string, kept?: Keepsake): void;
   /** When a turn is stopped, the reason is a `cancelled` error with `stopKind` in its details. */
@@ -99,6 +101,16 @@ export interface EngineRequest {
   mask?: Masker;
   /** Called right before the prompt goes to the model; throws when that would be forbidden paid use. */
   beforeDispatch?(): void;
+}
+
+/** Commands that run on after their turn, in the program that it ran on. */
+export interface LeftCommands {
+  /** What runs, in the agent's own words. */
+  readonly names: readonly string[];
+  /** Calls whenever some have ended by themselves, with what there is to say of that. */
+  follow(onEnd: (news: string) => void): void;
+  /** Nothing is said of the commands that this ends. */
+  stop(): Promise<void>;
 }
 
 export interface EngineResult {
@@ -115,6 +127,7 @@ export interface EngineResult {
   contextWindow?: number;
   files?: { name: string; mime: string; dataBase64: string }[];
   compacted?: boolean;
+  left?: LeftCommands;
   /** The turn came to nothing, and the session does not hold its input. */
   unread?: boolean;
   /** The trace went into the input as text; a string says why. */

@@ -62,7 +62,7 @@ test.each(
     'a block': ({ say, room }, id) => say(room, `\`\`\`ui\n{"type":"file","fileId":"${id}"}\n\`\`\``),
     'made media in its block': ({ say, room }, fileId) => say(room, mediaBlock({ fileId, kind: 'image' })),
     'a mention': ({ say, room }, id) => say(room, `See /files/${id}.`),
-    'a draft': ({ services, room, file }) => services.chats.saveDraft(room, '', [attachmentOf(file)]),
+    'a draft': ({ services, room, file }) => services.chats.saveDraft(room, '', { attachments: [attachmentOf(file)] }),
     "a task's files": row('tasks', (fileId) => ({ files: [{ fileId }] })),
     "a task's widget": row('tasks', (fileId) => ({ widget: { fileId } })),
     "a task's result": row('tasks', (fileId) => ({ result: { fileId } })),
@@ -179,7 +179,7 @@ test('what was added to the library stays, though a draft and a chat with the sa
   const { services, file, room, chat, ida, say, survives } = await withFile();
   const { chats, media } = services;
   await callMethod(services, 'media.keep', { fileId: file.id });
-  chats.saveDraft(room, '', [attachmentOf(file)]);
+  chats.saveDraft(room, '', { attachments: [attachmentOf(file)] });
   chats.saveDraft(room, '');
   expect(await survives(dayMs)).toEqual([true, true]);
   media.start();

@@ -65,7 +65,7 @@ async function playFiles(seed: number): Promise<void> {
     },
     async draft() {
       const [id, file] = [room(), await anyFile()];
-      chats.saveDraft(id, '', [attachmentOf(file)]);
+      chats.saveDraft(id, '', { attachments: [attachmentOf(file)] });
       places.set(`draft ${id}`, [file.id]);
     },
     dropDraft() {

@@ -38,11 +38,10 @@ export function identifyUsers<User extends NumberedRef>(
   standsFor: NumberedRef[] = [],
 ): Identified<User>[] {
   const refs = new Map([...other.users, ...own.users, ...standsFor].map(({ n, ref }) => [n, ref]));
-  const devices = new Map(
-    [...identifyDevices(other.devices, own.devices), ...identifyDevices(own.devices, other.devices)].map(
-      ({ n, id }) => [n, id],
-    ),
-  );
+  const listed = identifyDevices(own.devices, other.devices);
+  // One that these lists have under another number is not whom they mean by that one.
+  const others = identifyDevices(other.devices, own.devices).filter(({ id }) => !listed.some((one) => one.id === id));
+  const devices = new Map([...others, ...listed].map(({ n, id }) => [n, id]));
 
   const identityOf = (ref: string, met: string[]): string => {
     const stamp = parseStamp(ref);

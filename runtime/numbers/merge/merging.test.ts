@@ -110,6 +110,15 @@ test('a PC that joins a company becomes its person’s, with its records and cou
   expect(anns.numbers.device(2)).toMatchObject({ addedBy: 1, addedAt: 30 });
 });
 
+test('a PC joins a company that no longer lists the PC on which it began', async () => {
+  const [company, laptop] = [numberedPc('company', 1), numberedPc('laptop', 2)];
+  expect([company.hire('Mia', 10), laptop.hire('Tom', 5)]).toEqual(['1.1.1', '1.1.1']);
+  for (const name of ['study', 'laptop']) company.devices.upsert(testDevice(name, { pairedAt: 20 }));
+  const { users, devices } = company.numbers.lists();
+  await laptop.numbers.join({ users, devices: devices.filter(({ n }) => n > 1) }, { user: 1, device: 3 });
+  expect(roster(laptop).users).toEqual(['1 human', '2 1.1.1 Mia', '3 1.3.1 Tom']);
+});
+
 test('a synced entry changes nobody’s number: it waits until the PCs have exchanged their lists', () => {
   const { numbers, hire, announced, devices } = numberedPc('home');
   hire('Mia', 1);

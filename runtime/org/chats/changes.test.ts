@@ -104,7 +104,7 @@ test('a deleted chat gives up its files and frees its sub-chats and its tasks', 
   const { spaceId } = services.chats.require(room);
   const sub = chat([ben], { settings: { parentId: room } });
   const { id } = say(room, fileBlock(2), { attachments: [attachment(3), attachment(6)] });
-  services.chats.saveDraft(room, '', [attachment(4)]);
+  services.chats.saveDraft(room, '', { attachments: [attachment(4)] });
   services.kv.set('app_files', `${id}:0`, { ids: [fileId(5)], bytes: 1 }, 1);
   services.kv.set('files.reclaim', fileId(6), {}, 1);
   const media = { name: 'a.png', mime: 'image/png' };

@@ -5,7 +5,7 @@ import { withBlockWords } from '../../../common/chats/preview-text.ts';
 import { throwNotFound } from '../../../common/errors.ts';
 import { companyRoomId, humanId, isOtherHuman, systemId } from '../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';
-import type { Attachment, Draft, Message, StatusLine } from '../../../common/records/message.ts';
+import type { Draft, Message, StatusLine } from '../../../common/records/message.ts';
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -227,11 +227,11 @@ export class ChatService {
     return this.conversationStore.draft(chatId);
   }
 
-  saveDraft(chatId: string, text: string, attachments: Attachment[] = [], secretIds: string[] = []): void {
+  saveDraft(chatId: string, text: string, { attachments = [], secretIds = [], id }: Partial<Draft> = {}): void {
     const ids = attachmentFileIds(attachments);
     const before = attachmentFileIds(this.draft(chatId)?.attachments ?? []);
     const now = this.services.clock.now();
-    this.conversationStore.saveDraft(this.require(chatId).id, text, attachments, now, secretIds);
+    this.conversationStore.saveDraft(this.require(chatId).id, { id, text, attachments, secretIds }, now);
     // The line that they were sent with may still be on its way.
     const dropped = before.filter((id) => !ids.includes(id));
     if (dropped.length > 0) this.services.files.reclaim(dropped, now + dayMs);

@@ -53,6 +53,8 @@ test.each([
   ['carl', 'tasks.finish', 'oles', {}, notFinished],
   ['carl', 'tasks.finish', 'oles', drop, { status: 'dropped' }],
   ['pia', 'todos.decline', 'own', {}, 'Only your own to-dos can be declined.'],
+  ['pia', 'todos.typed', 'own', { typed: true }, { ok: true }],
+  ['pia', 'todos.typed', 'oles', { typed: true }, 'Only your own to-dos can be answered.'],
   ['carl', 'tasks.get', 'hidden', {}, 'Task not found.'],
 ] as const)('%s calls %s on the task "%s" with %j', async (who, method, task, params, outcome) => {
   const { tasks, call } = await company();

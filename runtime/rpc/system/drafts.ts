@@ -1,13 +1,15 @@
+import { isLineOfDraft } from '../../../common/chats/draft-line.ts';
 import { draftMark } from '../../../common/chats/draft-mark.ts';
 import { maxAttachments } from '../../../common/chats/line-limits.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { isParamId } from '../../../common/fields/params.ts';
 import { isPlainObject } from '../../../common/json.ts';
-import type { Attachment, Draft } from '../../../common/records/message.ts';
+import type { Attachment, Draft, Message } from '../../../common/records/message.ts';
 import type { UiState } from '../../../common/records/ui-state.ts';
 import { isAgentOrScript, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { attachmentFileIds } from '../../org/chats/files/line-files.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
 import { sealDraft, unsealDraft } from '../../security/secrets/capture/sealed-drafts.ts';
 import type { Services } from '../../services.ts';
@@ -25,11 +27,12 @@ export const getUiState: Handler<'ui.state'> = async (_, context) => {
   const seesKeys = secure && isOwnWindowOrDevice(scope);
   const state: UiState = { drafts: {} };
   const drafts = isAgentOrScript(scope) ? [] : new ConversationStore(db).openDrafts(maxDrafts);
-  for (const { chatId, text, secretIds, attachments } of drafts) {
+  for (const { chatId, id, text, secretIds, attachments } of drafts) {
     const files = cleanDraftAttachments(attachments);
     if (text) state.drafts[chatId] = seesKeys ? await unsealDraft(services, chatId, text) : text;
     if (secretIds.length > 0) state.secretDrafts = { ...state.secretDrafts, [chatId]: secretIds };
     if (files.length > 0) state.draftFiles = { ...state.draftFiles, [chatId]: files };
+    if (id) state.draftIds = { ...state.draftIds, [chatId]: id };
   }
   const lastChat = chats.get(lastChatId(kv) ?? '');
   return lastChat && lastChat.archivedAt === undefined ? { ...state, lastConversationId: lastChat.id } : state;
@@ -46,7 +49,7 @@ export const saveDraft: Handler<'ui.saveDraft'> = async (params, context) => {
     throw new OstrelError('conflict', 'Another device keeps an unsent line in this chat.');
   rememberLastChat(context, chatId);
   const save = (kept: string) => {
-    services.chats.saveDraft(chatId, kept, attachments, secretIds);
+    services.chats.saveDraft(chatId, kept, { id: params.draftId ?? stored?.id, attachments, secretIds });
     // While a text only grows, no other device needs to hear of it.
     if (stored && (kept === '' || !kept.startsWith(stored.text)))
       services.bus.emit('draft.replaced', { conversationId: chatId });
@@ -54,6 +57,21 @@ export const saveDraft: Handler<'ui.saveDraft'> = async (params, context) => {
   await sealDraft(services, chatId, text, save);
   return { ok: true };
 };
+
+/**
+ * The device that has sent the line may be gone before it has emptied the draft, which would stand in all others. What was
+ * added there meanwhile stays.
+ */
+export function emptySentDraft({ chats, bus }: Services, line: Message): void {
+  const { conversationId } = line;
+  const draft = chats.draft(conversationId);
+  if (!draft?.id || !isLineOfDraft(line.id, draft.id) || !line.body.startsWith(draft.text.trim())) return;
+  const fileIds = attachmentFileIds(line.attachments);
+  if (!draft.attachments.every(({ fileId }) => fileIds.includes(fileId))) return;
+  if (!draft.secretIds.every((id) => line.meta.secrets?.includes(id))) return;
+  chats.saveDraft(conversationId, '');
+  bus.emit('draft.replaced', { conversationId });
+}
 
 /** A device that may not see a key knows the draft only as it is masked. */
 async function isKnown(services: Services, chatId: string, stored: Draft, marks: readonly string[]): Promise<boolean> {

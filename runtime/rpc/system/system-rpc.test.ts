@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
+import { draftLineId } from '../../../common/chats/draft-line.ts';
 import type { Device } from '../../../common/records/device.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
@@ -112,6 +113,25 @@ test('drafts come back with their files and secrets, and the last chat is the pe
   services.chats.archive(first);
   expect(await callMethod(services, 'ui.state')).toEqual({ drafts });
 });
+
+test.each([
+  ['Order tyres', 'Order tyres', {}],
+  ['Order ty', 'Order tyres', {}],
+  ['Order tyres and wipers', 'Order tyres', { draftId: 'msg_phone0000' }],
+])(
+  'the draft "%s" after a device has sent "%s" of it and gone',
+  async (text, body, { draftId }: { draftId?: string }) => {
+    const { services, mara, chat } = await testCompany();
+    const conversationId = chat([mara]);
+    const id = 'msg_phone0000';
+    await callMethod(services, 'ui.saveDraft', { conversationId, text, draftId: id });
+    const clientId = draftLineId(id, { text: body, attachments: [] });
+    for (let time = 0; time < 2; time++)
+      await callMethod(services, 'messages.send', { conversationId, body, clientId });
+    const { drafts, draftIds } = await callMethod(services, 'ui.state');
+    expect([drafts[conversationId], draftIds?.[conversationId]]).toEqual([draftId && text, draftId]);
+  },
+);
 
 test("a colleague learns nothing of the owner's PC, settings or drafts", async () => {
   const { services, mara, chat } = await testCompany();

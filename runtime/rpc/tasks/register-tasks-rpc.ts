@@ -25,7 +25,16 @@ import {
   undoTask,
   updateTask,
 } from './tasks.ts';
-import { changeTodoWidget, declineTodo, listTodos, removeTodo, snoozeTodo, stopRepeatingTodo } from './todos.ts';
+import {
+  changeTodoWidget,
+  declineTodo,
+  listTodos,
+  notePersonTyped,
+  noteTyped,
+  removeTodo,
+  snoozeTodo,
+  stopRepeatingTodo,
+} from './todos.ts';
 
 /** Colleagues call the owner's task methods by the same names, act under their own id and see only their part. */
 export const registerTasksRpc = registrar(taskMethods, {
@@ -53,6 +62,7 @@ export const registerTodosRpc = registrar(todoMethods, {
   'todos.list': { agent: 'open', script: true, run: listTodos, forPerson: listPersonTodos },
   'todos.changeWidget': { agent: 'open', run: changeTodoWidget },
   'todos.snooze': { agent: 'open', run: snoozeTodo },
+  'todos.typed': { agent: 'person', run: noteTyped, forPerson: notePersonTyped },
   'todos.stopRepeating': { agent: 'open', run: stopRepeatingTodo },
   'todos.decline': { agent: 'open', words: ['reason'], run: declineTodo, forPerson: declinePersonTodo },
   'todos.remove': { agent: 'open', run: removeTodo },

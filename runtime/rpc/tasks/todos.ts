@@ -2,7 +2,11 @@ import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import type { BlockRef } from '../../tasks/asks/block-todo.ts';
 import { removeOwnTodo } from '../../tasks/asks/remove-own-todo.ts';
+import { noteTypedOn } from '../../tasks/asks/typed-answer.ts';
+import { forbidOn, personTask } from '../../visibility/person-tasks.ts';
+import { requirePerson } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listTodos: Handler<'todos.list'> = ({ limit }, { services }) => services.tasks.todos(limit);
@@ -13,14 +17,32 @@ export const changeTodoWidget: Handler<'todos.changeWidget'> = (params, { servic
 export const snoozeTodo: Handler<'todos.snooze'> = (params, { services: { tasks, clock } }) => {
   const { minutes, until } = params;
   if ((minutes === undefined) === (until === undefined)) rejectParam('minutes', 'either minutes or until');
-  const todo = params.id
-    ? tasks.require(params.id).id
-    : {
-        messageId: params.messageId ?? rejectParam('messageId', 'an id'),
-        blockIndex: params.blockIndex ?? rejectParam('blockIndex', 'a number'),
-      };
+  const todo = params.id ? tasks.require(params.id).id : readBlock(params);
   const now = clock.now();
   return tasks.snooze(todo, until ?? now + (minutes ?? 0) * minuteMs, now);
+};
+
+function readBlock({ messageId, blockIndex }: Partial<BlockRef>): BlockRef {
+  return {
+    messageId: messageId ?? rejectParam('messageId', 'an id'),
+    blockIndex: blockIndex ?? rejectParam('blockIndex', 'a number'),
+  };
+}
+
+/** An ask that is no to-do is closed by no words. */
+export const noteTyped: Handler<'todos.typed'> = (params, { services, scope }) => {
+  const device = scope.kind === 'device' ? scope.deviceId : (services.pcs.self()?.id ?? 'pc');
+  noteTypedOn(services, params.id ?? readBlock(params), device, params.typed);
+  return { ok: true };
+};
+
+export const notePersonTyped: Handler<'todos.typed'> = (params, context) => {
+  const { services, scope } = context;
+  const person = requirePerson(context);
+  const task = personTask(services, person, params.id ?? rejectParam('id', 'an id'));
+  if (task.assigneeId !== person.id) forbidOn(task, 'Only your own to-dos can be answered.');
+  noteTypedOn(services, task.id, scope.kind === 'person' ? scope.deviceId : person.id, params.typed);
+  return { ok: true };
 };
 
 export const stopRepeatingTodo: Handler<'todos.stopRepeating'> = ({ id }, { services: { tasks } }) =>

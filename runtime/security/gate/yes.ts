@@ -16,6 +16,8 @@ export interface NamedFacts extends AgreedFacts {
   app?: string;
   /** The programs in whose windows a step on another PC works. That PC refuses others. */
   apps?: readonly string[];
+  /** The programs that a picture of the screen shows. */
+  shows?: readonly string[];
   /** The site that gets it, without subdomains. */
   site?: string;
   /** The files and folders that it names, with the state of those that it hands over or runs. */

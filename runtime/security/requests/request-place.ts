@@ -42,10 +42,10 @@ function seriesKey(capability: GateCapability, place: string, extent = '', elsew
   return [capability, place, extent, elsewhere].join('\0');
 }
 
-/** The site that a series is about. */
-export function siteOfSeries(key: string): string | undefined {
-  const [capability, site] = key.split('\0');
-  return capability === 'web' ? site : undefined;
+/** The site or the program of this PC that a series is about. */
+export function placeOfSeries(wanted: 'web' | 'computer', key: string): string | undefined {
+  const [capability, place, extent, elsewhere] = key.split('\0');
+  return capability === wanted && !extent && !elsewhere ? place : undefined;
 }
 
 /**

@@ -18,3 +18,8 @@ export async function sendBye(links: Iterable<OpenLink>, reason: AwayReason | 'l
 export function isLeftNotice(params: unknown): boolean {
   return isPlainObject(params) && params.reason === 'left';
 }
+
+/** Whether it comes back at once as the device of somebody else. */
+export function hasMoved(params: unknown): boolean {
+  return isLeftNotice(params) && isPlainObject(params) && params.moved === true;
+}

@@ -9,7 +9,11 @@ import {
 
 /** Gives the person's other PCs the bytes of files. */
 export function serveFiles(services: Services): () => void {
-  services.devices.register('sync.file', (request, caller) => serveFilePiece(services, asObject(request), caller));
+  services.devices.register('sync.file', async (request, caller) => {
+    const piece = await serveFilePiece(services, asObject(request), caller);
+    services.sync.links.gavePiece(caller);
+    return piece;
+  });
   const stops = [
     registerPieceServer(services, 'blob', storedFileServer(services)),
     registerPieceServer(services, 'words', transcriptServer(services)),

@@ -127,3 +127,8 @@ export interface OutsideKind extends KindBasics {
 }
 
 export type SyncKind = RecordKind | OutsideKind;
+
+/** Its records name files, which may be large: the device fetches them before it answers. */
+export function namesFiles(kind: SyncKind | undefined): boolean {
+  return kind?.isOutside === true && kind.together === true;
+}

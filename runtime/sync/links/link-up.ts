@@ -2,6 +2,7 @@ import { asObject } from '../../../common/json.ts';
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import { restsOn } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
+import { namesFiles } from '../kinds/sync-kind.ts';
 import { bothKeepCompany } from '../records/claims.ts';
 import { deviceNumberOf, readVector, vectorHolds } from '../records/read-wire.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -22,6 +23,8 @@ export interface LinkingUp extends Sending {
   numbers: NumbersExchange;
   gossip: SeenGossip;
   retry: LinkRetry;
+  /** The device has all records, and only files are still to go. */
+  opened(link: SyncLink): void;
   /** The device has nothing that this one lacks. */
   toldAll(link: SyncLink): void;
   /** What that device may be told that this one has sent. */
@@ -80,6 +83,7 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
   const isHistory = ({ v, at }: SyncUnit) => isFresh && at <= pairedAt && (at === 0 || vectorHolds(held, v));
   for (const kind of isFresh ? readsFirst(records.kinds) : records.kinds.map(({ name }) => name)) {
     link.step = `units ${kind}`;
+    if (namesFiles(records.kind(kind))) up.opened(link);
     const nth = records.units.lacking(kind, link.theirs, undefined, fewUnits + 1)[fewUnits];
     const send = (lacking: Lacking) => sendLacking(up, link, lacking, isHistory);
     if (nth?.at === 0 && bothKeepCompany(services, records.self(), link.peer))
@@ -124,6 +128,7 @@ async function sendLacking(
   const { db } = services;
   const { records } = services.sync;
   const areAlike = bothKeepCompany(services, records.self(), link.peer);
+  const inTurn = namesFiles(records.kind(kind)) ? link.inFileTurn : link.inTurn;
   let after: SyncUnit | undefined;
   const read = () => {
     records.settle();
@@ -132,7 +137,7 @@ async function sendLacking(
   };
   let next: (ReturnType<typeof read> & { ready: Batch }) | undefined;
   do {
-    await link.inTurn(async () => {
+    await inTurn.call(link, async () => {
       // A record that has changed since follows by itself, but others may be hidden from a member by now.
       const { page, units, ...how } = next && (areAlike || next.readAt === db.writes) ? next : read();
       next = undefined;

@@ -219,6 +219,7 @@ export class LinkedPc {
     return {
       name: 'files-here',
       isOutside: true,
+      together: true,
       keys: async () => [...files.keys()],
       has: async (key) => files.has(key),
       async read(key) {

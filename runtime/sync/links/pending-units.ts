@@ -29,6 +29,12 @@ export class PendingUnits {
     return kinds.flatMap((kind) => [...(this.#byKind.get(kind)?.values() ?? [])]);
   }
 
+  take(kinds: readonly string[]): SyncUnit[] {
+    const taken = this.of(kinds);
+    for (const kind of kinds) this.#byKind.delete(kind);
+    return taken;
+  }
+
   clear(): void {
     this.#byKind.clear();
   }

@@ -3,6 +3,7 @@ import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/reco
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
+import { namesFiles } from '../kinds/sync-kind.ts';
 import type { LongPaths } from './long-paths.ts';
 import { ReadAhead } from './read-ahead.ts';
 import { type SyncLink, unitTag } from './sync-link.ts';
@@ -52,6 +53,7 @@ export async function sendUnits(
     at += batch.passed;
     const seen = at >= units.length ? claim && claimable(sending, link, claim) : undefined;
     if (batch.wires.length === 0 && !seen) continue;
+    const given = link.piecesGiven;
     let answer: unknown;
     try {
       const asked = batch.answer ?? post(sending, link, batch, seen);
@@ -60,7 +62,10 @@ export async function sendUnits(
       meanwhile = undefined;
     } catch (error) {
       const hasAnswered = error instanceof OstrelError && error.code !== 'unavailable' && error.code !== 'timeout';
-      isolation.broke(link.peer.id, batch.units, hasAnswered);
+      // It was at work on them, and goes on from there.
+      if (link.piecesGiven === given || !haveFiles(services, batch)) {
+        isolation.broke(link.peer.id, batch.units, hasAnswered);
+      }
       throw error;
     }
     isolation.took(link.peer.id, batch.units);
@@ -73,12 +78,17 @@ export async function sendUnits(
 }
 
 /** Says what the device answers. */
-export function post({ services }: Sending, link: SyncLink, { wires }: Batch, seen?: VersionVector): Promise<unknown> {
+export function post({ services }: Sending, link: SyncLink, batch: Batch, seen?: VersionVector): Promise<unknown> {
   services.sync.records.toDisk();
-  const answer = link.call('sync.units', { units: wires, ...(seen && { seen }) });
+  const all = { units: batch.wires, ...(seen && { seen }) };
+  const answer = haveFiles(services, batch) ? link.callWithFiles('sync.units', all) : link.call('sync.units', all);
   // Whoever waits for it hears of a failure.
   answer.catch(() => {});
   return answer;
+}
+
+function haveFiles({ sync }: Sending['services'], { units: [first] }: Batch): boolean {
+  return first !== undefined && namesFiles(sync.records.kind(first.kind));
 }
 
 export interface Batch {

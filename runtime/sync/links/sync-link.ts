@@ -1,11 +1,16 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { PeerMethod } from '../../devices/company/company-rights.ts';
 import type { PeerCallOptions } from '../../devices/link/peer-rpc.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { PendingUnits } from './pending-units.ts';
+
+/** Longer than a device takes to fetch a piece of a file, or to look through a whole one. */
+const idleMs = 2 * minuteMs;
 
 export function unitTag({ kind, key }: Pick<SyncUnit, 'kind' | 'key'>): string {
   return `${kind}/${key}`;
@@ -14,6 +19,8 @@ export function unitTag({ kind, key }: Pick<SyncUnit, 'kind' | 'key'>): string {
 /** One time that a device was reached. A link that breaks is not used again. */
 export class SyncLink {
   isAlive = true;
+  /** The device has all records that this one had when the link came up. Files may still be on their way to it. */
+  isOpen = false;
   /** The device has all that this one had when the link came up. Whether this one has all of the device's, `heard` tells. */
   isSteady = false;
   /** What the device said it holds. */
@@ -24,6 +31,10 @@ export class SyncLink {
   readonly unread = new Map<string, SyncUnit>();
   /** What waits will go out with a step that has not begun yet. */
   flushing?: Promise<boolean>;
+  /** Files that have changed since are on their way. */
+  sendingFiles?: Promise<unknown>;
+  /** So many pieces of files the device has fetched here. */
+  piecesGiven = 0;
   /** The last claim that went out, as JSON. */
   claimed = '';
   /** The device asked for our lists while the link came up. */
@@ -34,13 +45,17 @@ export class SyncLink {
   step = 'start';
   /** Ends the calls that are under way. */
   readonly ended = new AbortController();
+  /** Whether it became open before it ended. */
+  readonly opened: Promise<boolean>;
   /** Whether it became steady before it ended. */
   readonly ready: Promise<boolean>;
   /** Whether this device got all that the other had when the link came up. Each gives in its own time. */
   readonly heard: Promise<boolean>;
+  #open: (isOpen: boolean) => void = () => {};
   #settle: (isSteady: boolean) => void = () => {};
   #hear: (hasAll: boolean) => void = () => {};
   readonly #turns = new SerialQueue();
+  readonly #fileTurns = new SerialQueue();
 
   #epoch: number;
 
@@ -50,6 +65,9 @@ export class SyncLink {
     private readonly onBroken: (link: SyncLink, error: unknown) => void,
   ) {
     this.#epoch = services.sync.records.epoch;
+    this.opened = new Promise((resolve) => {
+      this.#open = resolve;
+    });
     this.ready = new Promise((resolve) => {
       this.#settle = resolve;
     });
@@ -60,7 +78,16 @@ export class SyncLink {
 
   /** One step at a time: what it sends it also reads, so that nothing older overtakes it. A failure breaks the link. */
   inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
-    return this.#turns.run(async () => {
+    return this.#run(this.#turns, step);
+  }
+
+  /** The same for files: a large one may take an hour, and no record waits for it. */
+  inFileTurn<Result>(step: () => Promise<Result>): Promise<Result> {
+    return this.#run(this.#fileTurns, step);
+  }
+
+  #run<Result>(turns: SerialQueue, step: () => Promise<Result>): Promise<Result> {
+    return turns.run(async () => {
       try {
         this.#check();
         return await step();
@@ -69,6 +96,19 @@ export class SyncLink {
         throw error;
       }
     });
+  }
+
+  /** Calls with files. As long as the device fetches them here, it is at work, however slow the line may be. */
+  async callWithFiles(method: PeerMethod, params: unknown): Promise<unknown> {
+    const givenUp = new AbortController();
+    const answer = this.call(method, params, { timeoutMs: dayMs, signal: givenUp.signal });
+    const isOver = answer.catch(() => {});
+    for (let given = -1; given !== this.piecesGiven; ) {
+      given = this.piecesGiven;
+      if (await waitAtMost(idleMs, isOver)) return answer;
+    }
+    givenUp.abort();
+    throw new OstrelError('timeout', 'The linked device did not fetch the files.');
   }
 
   /** Only within a turn. */
@@ -93,7 +133,13 @@ export class SyncLink {
     return true;
   }
 
+  becameOpen(): void {
+    this.isOpen = true;
+    this.#open(true);
+  }
+
   becameSteady(): void {
+    this.becameOpen();
     this.isSteady = true;
     this.#settle(true);
   }
@@ -112,6 +158,7 @@ export class SyncLink {
     this.isAlive = false;
     this.pending.clear();
     this.ended.abort();
+    this.#open(false);
     this.#settle(false);
     this.#hear(false);
   }

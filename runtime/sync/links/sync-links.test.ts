@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
+import { asObjects, type JsonObject } from '../../../common/json.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { type LinkedPc, LinkedPcs } from './linked-pcs.test-support.ts';
@@ -107,6 +108,49 @@ test('a record that breaks each call stays behind alone; one that was under way 
   await world.settle(60_000);
   expect(laptop.spaces.d).toBe('d');
 });
+
+test('no words wait for a large file, whether the link stands or comes up', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  let arrive = () => {};
+  world.onCall = (call) => hasFiles(call) && new Promise<void>((resolve) => (arrive = resolve));
+  for (const film of ['first', 'second']) {
+    if (film === 'second') world.part(home, laptop);
+    home.writeFile(film, 'pictures');
+    world.meet(home, laptop);
+    await world.settle();
+    home.write('a', `While the ${film} film is on its way`);
+    await world.settle(500);
+    expect([laptop.spaces.a, laptop.files.get(film)]).toEqual([home.spaces.a, undefined]);
+    // Cut off now, the device would still say that it lacks the film.
+    expect(claimsAll(laptop, home)).toBe(false);
+    arrive();
+    await world.settle();
+    expect([laptop.files.get(film), claimsAll(laptop, home)]).toEqual(['pictures', true]);
+  }
+});
+
+test('a large file that comes nearer with each try arrives in the end', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  let tries = 0;
+  world.onCall = (call) => {
+    if (!hasFiles(call) || ++tries > 12) return;
+    home.links.gavePiece('laptop');
+    throw new OstrelError('unavailable', 'The link dropped while the call ran.');
+  };
+  home.writeFile('film', 'pictures');
+  for (let minutes = 0; minutes < 60 && !laptop.files.has('film'); minutes++) await world.settle(60_000);
+  expect([tries, laptop.files.get('film')]).toEqual([13, 'pictures']);
+});
+
+function hasFiles({ method, params }: { method: string; params: JsonObject }): boolean {
+  return method === 'sync.units' && asObjects(params.units).some(({ k }) => k === 'files-here');
+}
+
+/** Whether `pc` says that it has all that the other has written. */
+function claimsAll(pc: LinkedPc, other: LinkedPc): boolean {
+  const [held, written] = [pc, other].map(({ services }) => services.sync.records.vector());
+  return Object.entries(written ?? {}).every(([source, counter]) => (held?.[source] ?? 0) >= counter);
+}
 
 test('a device that has not exchanged the lists of numbers, or belongs to nobody here, is not listened to', async () => {
   const { home, laptop } = await linkedPcs('laptop');

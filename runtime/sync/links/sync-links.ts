@@ -4,9 +4,11 @@ import { asObject, asObjects, asText } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { PeerMethod } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
+import { namesFiles } from '../kinds/sync-kind.ts';
 import { claimFilter } from '../records/claims.ts';
 import { filterSources, readVector } from '../records/read-wire.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -22,6 +24,8 @@ import { UnitIsolation } from './unit-isolation.ts';
 const lookMs = 300;
 const slowMs = 20 * secondMs;
 const mostResends = 5;
+/** To change a few files takes no longer. */
+const fewFilesMs = secondMs;
 
 type Named = Pick<SyncUnit, 'kind' | 'key'>;
 
@@ -30,6 +34,8 @@ interface Resends {
   units: Map<string, Named>;
   /** How often the record's version did. */
   tries: Map<string, { v?: string; count: number }>;
+  /** How many pieces of files the device had fetched by then. */
+  given: number;
 }
 
 type Needs = Pick<
@@ -85,6 +91,7 @@ export class SyncLinks {
       gossip: this.gossip,
       retry: this.retry,
       claimFor: (peer) => this.#claimFor(peer),
+      opened: (link) => this.#opened(link),
       heard: (link, answer) => this.#heard(link, answer),
       toldAll: (link) => this.#toldAll(link),
       sendAgain: (link) => this.#sendAgain(link),
@@ -180,10 +187,10 @@ export class SyncLinks {
     }
   }
 
-  /** Sends what waits, and resolves once it has gone out. */
+  /** Sends what waits, and resolves once it has gone out, files too. */
   async flush(): Promise<void> {
     await this.services.sync.records.settleMany();
-    await Promise.all([...this.#links.values()].map((link) => this.#flush(link)));
+    await Promise.all([...this.#links.values()].map((link) => this.#flushAll(link)));
   }
 
   /** At once, beside what is pending: the records as they are then. Whether they arrived. */
@@ -194,12 +201,14 @@ export class SyncLinks {
     return this.#succeeds(link.inTurn(() => sendUnits(this.#linkingUp, link, this.#current(records))));
   }
 
-  /** Calls another method once that device has all that changed here before. Whether it answered. */
+  /** Calls another method once that device has all records that changed here before. Whether it answered. */
   async after(deviceId: string, method: PeerMethod, params: unknown): Promise<boolean> {
     if (!this.linked(deviceId) && this.services.devices.isOnline(deviceId)) this.online(deviceId);
     const link = this.#links.get(deviceId);
-    if (!link || !(await link.ready)) return false;
+    if (!link || !(await link.opened)) return false;
     await this.#flush(link);
+    // Whom it wakes there may need what was just saved here, but waits for no large file.
+    await waitAtMost(fewFilesMs, link.isSteady ? this.#flushAll(link) : link.ready);
     return this.#succeeds(link.inTurn(() => link.call(method, params)));
   }
 
@@ -290,17 +299,53 @@ export class SyncLinks {
     });
     if (!isSettled) return Promise.resolve(false);
     const isNews = (claim: VersionVector) => JSON.stringify(claim) !== link.claimed;
-    if (!link.isSteady || (link.pending.size === 0 && !isNews(this.#claimFor(link.peer)))) return Promise.resolve(true);
+    if (!link.isOpen || (link.pending.size === 0 && !isNews(this.#claimFor(link.peer)))) return Promise.resolve(true);
     const step = async () => {
       link.flushing = undefined;
       records.settle();
-      const units = link.pending.of(records.kinds.map(({ name }) => name));
-      link.pending.clear();
-      const claim = this.#claimFor(link.peer);
-      if (units.length > 0 || isNews(claim)) await sendUnits(this.#linkingUp, link, units, { claim });
+      const units = link.pending.take(this.#kinds(false));
+      const files = link.isSteady ? link.pending.take(this.#kinds(true)) : [];
+      // What is still on its way would be claimed with the rest.
+      const isAll = link.isSteady && files.length === 0 && !link.sendingFiles;
+      const claim = isAll ? this.#claimFor(link.peer) : undefined;
+      if (units.length > 0 || (claim && isNews(claim))) await sendUnits(this.#linkingUp, link, units, { claim });
+      if (files.length > 0) this.#sendFiles(link, files);
     };
     link.flushing ??= this.#succeeds(link.inTurn(step));
     return link.flushing;
+  }
+
+  async #flushAll(link: SyncLink): Promise<void> {
+    await this.#flush(link);
+    await link.sendingFiles;
+  }
+
+  /** Once the device has the records that they belong to, such as their agent. */
+  #sendFiles(link: SyncLink, files: readonly SyncUnit[]): void {
+    const sending = this.#succeeds(link.inFileTurn(() => sendUnits(this.#linkingUp, link, files)));
+    link.sendingFiles = sending;
+    void sending.then(() => {
+      if (link.sendingFiles !== sending) return;
+      link.sendingFiles = undefined;
+      void this.#flush(link);
+    });
+  }
+
+  /** By name, in the order in which they go out. */
+  #kinds(ofFiles: boolean): string[] {
+    return this.services.sync.records.kinds.flatMap((kind) => (namesFiles(kind) === ofFiles ? kind.name : []));
+  }
+
+  #opened(link: SyncLink): void {
+    if (link.isOpen) return;
+    link.becameOpen();
+    void this.#flush(link);
+  }
+
+  /** The device has fetched a piece of a file here. */
+  gavePiece(deviceId: string): void {
+    const link = this.#links.get(deviceId);
+    if (link) link.piecesGiven++;
   }
 
   #claimFor(peer: SyncPeer): VersionVector {
@@ -336,14 +381,18 @@ export class SyncLinks {
   /** A version that failed there, or could not be read here, goes out a few times more; after that the next link-up has it. */
   #sendAgain(link: SyncLink, failures: readonly Named[] = []): void {
     const { units } = this.services.sync.records;
-    const again = this.#resends.get(link) ?? { units: new Map(), tries: new Map() };
+    const again = this.#resends.get(link) ?? { units: new Map(), tries: new Map(), given: 0 };
     this.#resends.set(link, again);
     const isArmed = again.units.size > 0;
+    // A file that came nearer did not fail: it goes on from there.
+    const isNearer = link.piecesGiven > again.given;
+    again.given = link.piecesGiven;
     let most = 0;
     for (const unit of [...failures, ...link.unread.values()]) {
       const [tag, v] = [unitTag(unit), units.get(unit.kind, unit.key)?.v];
       const tried = again.tries.get(tag);
-      const tries = tried?.v === v ? (tried?.count ?? 0) : 0;
+      const isCounted = tried?.v === v && !(isNearer && namesFiles(this.services.sync.records.kind(unit.kind)));
+      const tries = isCounted ? (tried?.count ?? 0) : 0;
       if (again.units.has(tag) || tries >= mostResends) continue;
       again.units.set(tag, unit);
       again.tries.set(tag, { v, count: tries + 1 });

@@ -351,7 +351,7 @@ export class SyncRecords {
       this.toDisk();
       return answer;
     };
-    // A large file may take an hour to come, and nothing is sent ahead of it.
+    // A large file may take an hour to come, and records go on meanwhile.
     const hasFiles = asObjects(asObject(params).units).some(({ k }) => this.kind(asText(k))?.isOutside);
     return hasFiles ? take() : turns.run(take);
   }

@@ -51,7 +51,8 @@ function asksOfLine({ tasks }: Services, messageId: string, personId: string): T
 
 /**
  * The ask that a line without a reply mark answers: the person's next words in its chat, or in its task's room. A
- * question back leaves it open, and so does a line to somebody else.
+ * question back leaves it open, and so does a line to somebody else. An answer that they are still typing into it stands
+ * for itself, unless they say one of those that it offers.
  */
 function askBefore({ chats, tasks }: Services, line: Message, text: string): Task | undefined {
   const { conversationId, seq, authorId, mentions, meta, silent } = line;
@@ -62,7 +63,8 @@ function askBefore({ chats, tasks }: Services, line: Message, text: string): Tas
     .filter(({ createdBy }) => chats.isMember(conversationId, createdBy))
     .filter(({ createdBy }) => mentions.length === 0 || mentions.includes(createdBy));
   const ask = meantBy(text, asks);
-  return ask && (isQuestion(ask) || offers(ask, text)) ? ask : undefined;
+  if (!ask || offers(ask, text)) return ask;
+  return isQuestion(ask) && !ask.ledger.typedOn?.length ? ask : undefined;
 }
 
 /** Words alone can answer it. The others want something done, a file or a secret. */

@@ -14,6 +14,13 @@ export interface BlockRef {
   blockIndex: number;
 }
 
+/** A to-do by its id, or by the block that shows it. */
+export type TodoRef = string | BlockRef;
+
+export function findTodo(services: Services, ref: TodoRef): Task | undefined {
+  return typeof ref === 'string' ? services.tasks.repo.get(ref) : blockTodo(services, ref.messageId, ref.blockIndex);
+}
+
 export function blockClientId(messageId: string, index: number): string {
   return `blk:${messageId}:${index}`;
 }

@@ -8,10 +8,12 @@ import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import { runAsCaller } from '../../security/caller.ts';
 import { postAskLine } from './post-ask-line.ts';
 import { removeOwnTodo } from './remove-own-todo.ts';
+import { noteTypedOn } from './typed-answer.ts';
 
 const confirm = { type: 'confirm', instructions: 'Sign the lease today', confirmLabel: 'Signed', todo: true };
 const secret = { type: 'form', title: 'The login for the shop', fields: [{ name: 'key', kind: 'secret' }] };
 const size = { id: 'size', question: 'Which size for the flyers?', options: ['A4', 'A5'] };
+const seats = { type: 'form', title: 'The hall', fields: [{ name: 'seats' }], todo: true };
 const water = { type: 'timer', label: 'Water the plants', at: 'in 1 hour', repeat: 'daily' };
 
 test.each([
@@ -182,6 +184,26 @@ test.each([
   }
   expect(services.tasks.list({ status: ['done'] })).toMatchObject(closed.map((type) => ({ widget: { type } })));
 });
+
+test.each([
+  ['+phone', 'One moment, I ask Anna', []],
+  ['+phone +pc -pc', 'One moment', []],
+  ['+phone -phone', 'Four seats', ['form']],
+  ['+phone', 'Blue', ['choice'], [seats, colour]],
+  ['+phone', 'Blue', ['choice'], [colour]],
+])(
+  'while an answer is typed (%s), the words "%s" close %j',
+  async (typed, words, closed, blocks: object[] = [seats]) => {
+    const { services, ask, say, chatId } = await askingCompany();
+    const { id: messageId } = ask(blocks);
+    for (const [sign, ...device] of typed.split(' '))
+      noteTypedOn(services, { messageId, blockIndex: 0 }, device.join(''), sign === '+');
+    say(chatId, words);
+    expect(services.tasks.list({ status: ['done'] })).toMatchObject(closed.map((type) => ({ widget: { type } })));
+    say(chatId, 'Four seats', { replyTo: messageId });
+    expect(services.tasks.todos()).toEqual([]);
+  },
+);
 
 test("an ask made without a line is shown and answered in its task's room", async () => {
   const { services, ben, woken } = await askingCompany();

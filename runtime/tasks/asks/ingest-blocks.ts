@@ -60,6 +60,8 @@ function askAgain(services: Services, earlier: Task, line: Message, block: AskBl
   const moved = services.tasks.mutate(earlier.id, (task) => {
     if (colleagues.length > 0) task.ledger.behind = [...new Set([...(task.ledger.behind ?? []), ...colleagues])];
     task.widget = widget;
+    // What was typed stays with the earlier line.
+    delete task.ledger.typedOn;
     task.title = askTitle(block);
     task.messageId = line.id;
     if (hasSecretField(widget)) task.assigneeId = undefined;

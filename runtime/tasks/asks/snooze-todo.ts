@@ -4,16 +4,13 @@ import type { TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import { type BlockRef, blockTodo } from './block-todo.ts';
-
-/** A to-do by its id, or by the block that shows it. */
-export type TodoRef = string | BlockRef;
+import { findTodo, type TodoRef } from './block-todo.ts';
 
 const maxSnoozeMs = 30 * dayMs;
 
 /** `now` is for a caller that worked `at` out from the clock: a moment later, its "one minute" would be too short. */
 export function snoozeTodo(services: Services, ref: TodoRef, at: number, now = services.clock.now()): TaskView {
-  const todo = typeof ref === 'string' ? services.tasks.get(ref) : blockTodo(services, ref.messageId, ref.blockIndex);
+  const todo = findTodo(services, ref);
   if (!todo) throwNotFound('To-do', typeof ref === 'string' ? { taskId: ref } : { ...ref });
   if (todo.assigneeKind !== 'human') throw new OstrelError('bad_request', 'Only to-dos can be snoozed.');
   if (isClosedStatus(todo.status)) throw new OstrelError('conflict', 'This to-do is already finished.');

@@ -31,8 +31,12 @@ export async function passGate(
   const step = { ...from, summary, given, wish, series, saidThere, names: { ...names, ...secrets } };
   // A part in a worktree means other places by the same relative paths.
   const here = split?.worktree ? `${name} in ${split.cwd}` : name;
-  // An answer that comes late is for the files as they were, too.
-  const fingerprint = stepFingerprint(here, names?.files ? { args, files: names.files } : args);
+  // An answer that comes late is for the files and the screen as they were, too.
+  const { files, shows } = names ?? {};
+  const fingerprint = stepFingerprint(
+    here,
+    files || shows ? { args, ...(files && { files }), ...(shows && { shows }) } : args,
+  );
   const answer = await services.security.gateAll(
     [...distinct(needs)].map((need) => ({
       ...step,

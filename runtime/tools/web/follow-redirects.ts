@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { domainAllowed, normalizeHost, tryParseUrl } from '../../../common/web-hosts.ts';
+import { normalizeHost, tryParseUrl } from '../../../common/web-hosts.ts';
 import { isInnerHost, publicFetchOnce } from '../../net/outgoing/public-fetch.ts';
 import { isRedirect } from '../../net/outgoing/redirects.ts';
 import { blockedLead } from '../../security/gate/gate-texts.ts';
@@ -49,8 +49,9 @@ function redirectGuard({ url: first, carriesSecrets }: PageRequest, next: URL, c
   if (carriesSecrets && next.origin !== first.origin) {
     throw notFollowed(`The page redirects to ${next.href}, and a stored secret goes only to the address I name`);
   }
-  if (domainAllowed([first.hostname], next.hostname)) return;
   const site = normalizeHost(next.hostname);
+  const letThrough = [normalizeHost(first.hostname), ...context.services.security.sitesOfTurn(context.runId)];
+  if (letThrough.includes(site)) return;
   if (attempt(() => verdictFor(context, { capability: 'web', site })) === 'open') return;
   const text = `${blockedLead} Secure mode held back the redirect to ${next.href}: ${site} is not open to me yet. I fetch that address itself, and the app asks the person first.`;
   throw new OstrelError('forbidden', text);

@@ -48,7 +48,7 @@ export class AnswerDraft {
   }
 
   append(delta: string): void {
-    if (!this.#text && this.#said.length > 0) this.#closeBeforeNewLines();
+    if (!this.#text && this.#said.length > 0) this.closeBeforeNewLines();
     this.#text += delta;
     this.#behind = true;
     if (!this.#timer) this.#catchUp();
@@ -101,16 +101,20 @@ export class AnswerDraft {
     return line;
   }
 
-  /** What was said before somebody wrote is a line of its own, or their line would stand above its own answer. */
-  #closeBeforeNewLines(): void {
+  /**
+   * What was said before somebody wrote is a line of its own, or their line would stand above its own answer. Says whether
+   * there was any.
+   */
+  closeBeforeNewLines(): boolean {
     const { services, turn } = this;
     const draft = this.#line();
-    if (!draft || !isOvertaken(services, draft)) return;
+    if (!draft || !isOvertaken(services, draft)) return false;
     const { modelName: model, effort } = turn.route;
     const body = this.#said.splice(0).join('\n\n');
     const close = () => this.finish(draft.conversationId, { body, state: 'final', meta: { model, effort } });
     const line = guarded(services.log, 'finished words not posted', close, { runId: turn.runId });
     if (line) ingestBlockTodos(services, line);
+    return line !== undefined;
   }
 
   #keep(text: string, stays: Stays): void {

@@ -19,11 +19,14 @@ export function saidBefore({ runs, chats }: Services, { work, earlier }: Turn): 
   // What the person stopped has left its words there.
   const isHeard = (id: string) =>
     lines.some(({ runId, state, body }) => runId === id && body && (state === 'stopped' || state === 'failed'));
+  const stands = (id: string, text: string) =>
+    lines.some(({ runId, state, body }) => runId === id && state === 'final' && body.includes(text));
   return earlier
     .toReversed()
     .filter(({ id, status }) => status !== 'done' && !isHeard(id))
     .flatMap(({ id }) => runs.items(id, { kinds: ['note'] }))
-    .flatMap(({ data: { text, stays } }) =>
-      stays === 'always' || stays === 'last' ? { text: asText(text), stays } : [],
-    );
+    .flatMap(({ runId, data: { text, stays } }) => {
+      const isSaid = stays === 'always' || stays === 'last';
+      return isSaid && !stands(runId, asText(text)) ? { text: asText(text), stays } : [];
+    });
 }

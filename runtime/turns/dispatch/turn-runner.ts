@@ -71,6 +71,7 @@ export class TurnRunner {
     endWatch();
     this.live.delete(turn);
     agentActivityOf(services.bus).drop(runId);
+    services.turns.left.show(runId);
     // Not in this tick: a row of instant turns must not starve the event loop.
     setImmediate(() => {
       for (const listener of this.#endListeners) listener(turn);

@@ -30,6 +30,11 @@ export function markInputRead(services: Services, turn: Turn): void {
   if (work.conversationId && steering.reading) markRead(services, turn, work.conversationId, steering.reading.lastSeq);
 }
 
+/** Of its own chat, up to that line. */
+export function markAnswered(services: Services, turn: Turn, seq: number): void {
+  if (turn.work.conversationId) markRead(services, turn, turn.work.conversationId, seq);
+}
+
 /** An agent need not read its own lines that follow, nor the notices of what became of its steps, which it was told. */
 function markRead(services: Services, { work, steering }: Turn, chatId: string, seq: number): void {
   const { chats } = services;

@@ -8,6 +8,7 @@ import type { EngineEvent, ToolEnd, ToolStart, UsageEvent } from '../../engines/
 import { maskStrings } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
 import type { Stays } from '../answer/stays-beside.ts';
+import { settleAnswered } from '../end/settle-answered.ts';
 import { updateNote } from '../journal/run-service.ts';
 import { maxOutputChars, scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import { turnRouteOf } from '../route/turn-route.ts';
@@ -36,8 +37,11 @@ export class EngineEvents {
     if (event.type === 'text') {
       turn.blocks.text(event.delta);
       turn.draft.append(event.delta);
-    } else if (event.type === 'commentary') this.#commentary(event.text, event.stays);
-    else if (event.type === 'narration') turn.blocks.unseen();
+    } else if (event.type === 'answered') turn.steering.noteAnswered();
+    else if (event.type === 'commentary') {
+      this.#commentary(event.text, event.stays);
+      if (event.answered) settleAnswered(services, turn);
+    } else if (event.type === 'narration') turn.blocks.unseen();
     else if (event.type === 'reasoning') this.#think(event.id ?? '', event.delta);
     else if (event.type === 'reasoning_end') this.#endThought(event.id ?? '', event.text, event.signature);
     else if (event.type === 'plan')

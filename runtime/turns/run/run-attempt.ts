@@ -106,6 +106,8 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
         requests++;
       },
       onEvent,
+      // A part has one turn, and could not be told of their end.
+      mayLeaveCommands: !work.split,
       signal,
     });
   };
@@ -129,6 +131,8 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
     if (!isHere || turn.signal.aborted) result = { ...result, text: '', stop: 'interrupted' };
   }
 
+  const left = result?.left;
+  if (left) guarded(log, 'background commands not kept', () => services.turns.left.keep(runId, left), { runId });
   guarded(log, 'engine event handling failed', () => events.end(), { runId });
   if (!result) turn.note({ released: true });
   if (result?.traceAsText) turn.note({ traceAsText: result.traceAsText });

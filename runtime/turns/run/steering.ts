@@ -52,6 +52,7 @@ export class Steering {
   /** A person's line came in while it ran. */
   personSpoke = false;
   #engine?: Engine;
+  #answeredSeq = 0;
   /** How far it has read its own chat by a tool. */
   #readByTool = 0;
   #taking: Promise<unknown> = Promise.resolve();
@@ -85,6 +86,23 @@ export class Steering {
     const reading = this.reading && { ...this.reading, unconfirmed: [] };
     const handed = reading ? readThroughSeq(reading, chatId, this.turn.work.conversationId) : 0;
     return Math.max(handed, this.readThrough(chatId));
+  }
+
+  /** The model has answered what it had read by now. */
+  noteAnswered(): void {
+    const { reading } = this;
+    const chatId = this.turn.work.conversationId;
+    if (!reading || !chatId) return;
+    // Another engine may not have read yet what it was handed.
+    this.#answeredSeq = this.#engine?.steerConfirms ? this.readThrough(chatId) : reading.lastSeq;
+  }
+
+  /** From now on, the turn is about the lines that came after those it has answered. Gives the last of these. */
+  beginAnew(): number {
+    const { reading } = this;
+    const chatId = this.turn.work.conversationId;
+    if (reading && chatId) [reading.fromSeq, reading.lastSeq] = [this.#answeredSeq, this.readThrough(chatId)];
+    return this.#answeredSeq;
   }
 
   /** Takes back the lines of a chat that wait for the model's next step: one of them has changed. */

@@ -37,10 +37,11 @@ export class StepTexts {
 
   #cut(stays: Stays): EngineEvent | undefined {
     const text = this.#latest.trim();
+    const answered = this.#answered || undefined;
     this.#latest = '';
     this.#answered = false;
     if (!text) return undefined;
     this.#before.push(text);
-    return { type: 'commentary', text, stays };
+    return { type: 'commentary', text, stays, answered };
   }
 }

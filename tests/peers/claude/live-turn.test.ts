@@ -41,6 +41,17 @@ test('a turn lasts until its background job has ended, and takes a line between 
   expect([taken, model.requests.at(-1)?.raw.includes('Make it blue')]).toEqual([true, true]);
 });
 
+test('a turn that is stopped while only its background job runs has its answer', async () => {
+  const { model, turn, services, events } = await claudeEngineRig();
+  const stop = new AbortController();
+  model.reply({ tool: 'Bash', args: { command: 'sleep 300', run_in_background: true } }, 'Started.');
+  const result = turn('Begin', { signal: stop.signal });
+  await expect.poll(() => events.map(({ type }) => type)).toContain('usage');
+  stop.abort();
+  expect(await result).toMatchObject({ stop: 'done', text: 'Started.' });
+  await expect.poll(() => processesIn(services.outside.home)).toEqual([]);
+});
+
 test('the model is switched inside a turn, but not its effort', async () => {
   const { model, turn, engine, events } = await claudeEngineRig();
   const held = gate();

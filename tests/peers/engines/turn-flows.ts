@@ -1,6 +1,9 @@
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { SteadyDrafts } from '../../../app/ui/conversation/chat-view/message-list/steady-drafts.ts';
 import { keyVariables } from '../../../common/models/providers.ts';
+import { secondMs } from '../../../common/time/durations.ts';
 import { gate } from '../../../fakes/model-server/steps.ts';
 import type { Peer } from './peer.ts';
 import { killAll } from './processes-in.ts';
@@ -63,6 +66,24 @@ export function turnFlows(peer: Peer): void {
     await say('Make it blue');
     held.open();
     await answered('Blue it is.');
+  });
+
+  test('a finished answer stays, though a line written meanwhile needs a tool', async () => {
+    const { model, say, lines, answers, answered, page } = await talkToPeer(peer);
+    const held = gate();
+    model.reply(['Three months.', held].flat(), peer.callTool('chat.list', {}), '555 0134.');
+    await say('What is the notice period?');
+    await expect.poll(answers, patiently).toMatchObject([{ body: 'Three months.' }]);
+    await say('And her number?');
+    await sleep(secondMs);
+    held.open();
+    await answered('555 0134.');
+    await expect.poll(() => page.call('agents.activity'), patiently).toEqual([]);
+    // As the page arranges them.
+    const shown = new SteadyDrafts(() => {}).arrange(await lines());
+    expect(shown.map(({ body, state }) => [body, state])).toEqual(
+      ['What is the notice period?', 'Three months.', 'And her number?', '555 0134.'].map((body) => [body, 'final']),
+    );
   });
 
   test('Stop ends the turn, no provider key reached the program, and nothing outlives the runtime', async () => {

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { Desk } from '../../../desktop/platform/x11/desk.ts';
 import { ComputerUse } from '../../../runtime/computer/computer-use.ts';
+import { everything } from '../../../runtime/computer/sight/sight.ts';
 import { callers, callMethod } from '../../support/call-method.ts';
 import { testServices } from '../../support/test-services.ts';
 import { playHands } from './play-hands.ts';
@@ -25,10 +26,10 @@ test('an agent works as a hand would, seen by the person, and in one place of ea
   const question = start('zenity', '--question', '--title=Sure?', '--text=Sure?');
   const window = await windowOf('Sure?');
   await quiet();
-  const { text } = await computer.find({ window, name: 'Yes', role: 'button', caller: cody });
+  const { text } = await computer.find({ window, name: 'Yes', role: 'button', caller: cody, sight: everything });
   const ref = /\[ref=(e\d+)\]/.exec(text)?.[1] ?? '';
   const [x = 0, y = 0, width = 0, height = 0] = computer.element(ref, cody)?.rect ?? [];
-  const { origin, scale } = await computer.screenshot({ maxEdge: 640, caller: cody });
+  const { origin, scale } = await computer.screenshot({ maxEdge: 640, caller: cody, sight: everything });
   const at = { x: (x + width / 2 - origin.x) / scale, y: (y + height / 2 - origin.y) / scale };
   const reached = await computer.input.click({ ...at, coords: 'screenshot', caller: cody });
   expect(reached.window).toBe(window);

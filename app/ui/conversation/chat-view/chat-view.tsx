@@ -17,7 +17,7 @@ import { type Chat, chatsById, getChat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linesLoaded, linesOf, loadLinesOnce, markChatRead } from '../../data/lines/lines-store.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
-import { runsInChat } from '../../data/organisation.ts';
+import { leftInChat, runsInChat } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -70,7 +70,7 @@ function ChatColumn({ chat }: { chat: Chat }) {
       <div class="chat-foot">
         <AskStrip chatId={chat.id} />
         {canCall('calls.live') && !canCall('calls.start') && <LazyWatchedCall chatId={chat.id} />}
-        {runsInChat(chat.id).length > 0 && <LazyLiveBar chatId={chat.id} />}
+        {(runsInChat(chat.id).length > 0 || leftInChat(chat.id).length > 0) && <LazyLiveBar chatId={chat.id} />}
         {canWrite && <Composer chat={chat} />}
         {ended && <p class="chat-ended">{ended}</p>}
       </div>

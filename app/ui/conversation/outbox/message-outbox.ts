@@ -1,6 +1,4 @@
-import { secretHandlePattern } from '../../../../common/secrets/secret-handles.ts';
-import { countOf } from '../../../../common/text/cut-text.ts';
-import { showToast, toastError } from '../../controls/notices/toasts.ts';
+import { toastError } from '../../controls/notices/toasts.ts';
 import { withLineBack } from '../../data/drafts/draft.ts';
 import { draftOf, flushDraft, restoreDrafts, updateDraft } from '../../data/drafts/drafts.ts';
 import { isStored as isStoredFile } from '../../data/files/held-recording.ts';
@@ -26,6 +24,9 @@ const delivery = messageOutbox.delivery((stored) => deliverEntry(toOutboxEntry(s
 
 const recordings = () => import('../../voice/takes/line-recordings.ts');
 
+/** No line waits for code that cannot be loaded. */
+const tellTyped = () => import('./typed-answers.ts').then((typed) => typed.tellTyped()).catch(() => {});
+
 /** The entries whose local lines this page shows. */
 const shown = new Map<string, OutboxEntry>();
 
@@ -45,6 +46,7 @@ export async function queueMessage(entry: OutboxEntry): Promise<boolean> {
 /** Takes up what an earlier page left behind: its drafts first, since a refused line joins them. */
 export async function startOutbox(): Promise<void> {
   await restoreDrafts();
+  void tellTyped();
   delivery.start();
   for (const entry of (await messageOutbox.list()).map(toOutboxEntry)) {
     showLocalLine(entry, 'waiting');
@@ -64,6 +66,7 @@ async function deliverEntry(entry: OutboxEntry): Promise<Outcome> {
   try {
     if (!isStored(entry)) {
       showLocalLine(entry);
+      await tellTyped();
       const stored = await rpc.call('messages.send', sendParams(await uploaded(entry)));
       if (!isStored(entry)) putLine(stored, { create: true });
     }
@@ -71,7 +74,11 @@ async function deliverEntry(entry: OutboxEntry): Promise<Outcome> {
     if (!isStored(entry)) return isRefusal(error) ? refuseEntry(entry, error) : holdEntries();
   }
   if (holdsRecordings(entry)) await (await recordings()).dropRecordings(entry);
-  if (shown.has(entry.id)) keysSavedNotice(entry);
+  if (shown.has(entry.id))
+    import('./keys-saved-notice.ts').then(
+      (notice) => notice.keysSaved(entry),
+      () => {},
+    );
   dropLocalLine(entry);
   return 'sent';
 }
@@ -79,14 +86,6 @@ async function deliverEntry(entry: OutboxEntry): Promise<Outcome> {
 /** A failure that is not the runtime's answer counts only while the link is open. */
 function isRefusal(error: unknown): boolean {
   return error instanceof RpcError ? !isPassingFailure(error) : rpc.isOpen;
-}
-
-/** The runtime has put handles in the place of keys that the line held. */
-function keysSavedNotice({ conversationId, id, body }: OutboxEntry): void {
-  const handles = (text = '') => text.match(secretHandlePattern)?.length ?? 0;
-  const saved = handles(findLine(conversationId, id)?.body) - handles(body);
-  const text = 'Your message carries its handle; agents never see the value.';
-  if (saved > 0) showToast({ title: `Saved ${countOf(saved, 'key')} in Secrets`, body: text }, 4000);
 }
 
 /** Lines never overtake each other, so all wait with the first. */

@@ -1,4 +1,4 @@
-// A line that was sent while its dictation is still being turned into text. It is sent later, under the same id.
+// A line that was sent while its dictation is still being turned into text. What is sent then takes its place.
 
 import { effect, untracked } from '@preact/signals';
 import { presentTexts } from '../../../../common/text/present-texts.ts';

@@ -9,6 +9,7 @@ export interface DraftSave {
   text: string;
   attachments: Attachment[];
   secrets?: string[];
+  draftId?: string;
   /** The marks of what the runtime may hold, as far as its page knew. */
   before?: string[];
   shared?: readonly SharedState[];

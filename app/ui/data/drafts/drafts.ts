@@ -1,4 +1,5 @@
 import { computed, effect, type Signal, signal, untracked } from '@preact/signals';
+import { draftIdOfRest, newDraftId } from '../../../../common/chats/draft-line.ts';
 import { draftMark } from '../../../../common/chats/draft-mark.ts';
 import { maxAttachments, maxBodyLength, maxLineSecrets } from '../../../../common/chats/line-limits.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
@@ -22,6 +23,8 @@ const maxKnown = 20;
 type Typed = Pick<Draft, 'text' | 'level'>;
 
 interface HeldDraft {
+  /** The same on every device that shows it, from its first letter until it is sent or emptied. */
+  id?: string;
   draft: Signal<Draft>;
   /** Changed in this browser, and not yet with the runtime: only what is saved follows the runtime's. */
   unsaved: boolean;
@@ -33,7 +36,7 @@ interface HeldDraft {
   apart?: boolean;
   shared: readonly SharedState[];
   /** What this page has sent, until the runtime has emptied the draft. */
-  sent?: Draft;
+  sent?: Draft & { draftId: string };
   isWatched?: true;
   timer?: ReturnType<typeof setTimeout>;
   /** The text as it stood before the changes that are not saved yet. */
@@ -65,10 +68,18 @@ export function draftOf(chatId: string): Draft {
 export function updateDraft(chatId: string, changes: Partial<Draft>): void {
   const entry = touch(chatId);
   const old = entry.draft.peek();
+  if (!hasContent(old)) entry.id = undefined;
   const { text = old.text } = changes;
   const speech = text.trim() ? old.speech : undefined;
   entry.draft.value = { ...old, speech, marks: remapMarks(old.text, text, old.marks), ...changes };
   if (!isLocal(chatId)) entry.timer = setTimeout(() => saveDraftNow(chatId), saveDelayMs);
+}
+
+/** What is sent of the draft takes its own id from this one. */
+export function draftIdOf(chatId: string): string {
+  const entry = held(chatId);
+  entry.id ??= newDraftId();
+  return entry.id;
 }
 
 export function setReplyTo(chatId: string, replyTo: string | undefined): void {
@@ -100,13 +111,15 @@ async function flushDrafts(): Promise<void> {
 
 /** Empties the composer, and saves nothing. */
 function clearDraft(chatId: string): void {
-  touch(chatId).draft.value = emptyDraft;
+  const entry = touch(chatId);
+  entry.draft.value = emptyDraft;
+  entry.id = undefined;
 }
 
 /** Its line is on its way. */
 export function clearAndSaveDraft(chatId: string): void {
   const entry = held(chatId);
-  const sent = entry.apart ? undefined : storedDraft(entry);
+  const sent = entry.apart ? undefined : { ...storedDraft(entry), draftId: draftIdOf(chatId) };
   clearDraft(chatId);
   Object.assign(entry, { sent, shared: [] });
   if (!isLocal(chatId)) void saveDraftNow(chatId);
@@ -121,12 +134,13 @@ export function collectDrafts(): Omit<UiState, 'lastConversationId'> {
     drafts: filled(({ text }) => (text.length > maxBodyLength ? '' : text)),
     secretDrafts: filled(({ secrets }) => secrets),
     draftFiles: filled(({ attachments }) => attachments),
+    draftIds: Object.fromEntries(saved.map(([id]) => [id, draftIdOf(id)])),
   };
 }
 
 /** A saved draft that the runtime no longer lists was sent or cleared on another device. */
 export function applyServerDrafts(
-  { drafts: texts, draftFiles = {}, secretDrafts = {} }: UiState,
+  { drafts: texts, draftFiles = {}, secretDrafts = {}, draftIds = {} }: UiState,
   askedAt = Infinity,
 ): void {
   // A load takes its time, and a newer state may have come meanwhile.
@@ -139,10 +153,12 @@ export function applyServerDrafts(
     entry.known = [draftMark(saved)];
     const { text, attachments, secrets } = storedDraft(entry);
     if (JSON.stringify({ text, attachments, secrets }) !== JSON.stringify(saved)) putDraft(entry, saved);
+    entry.id = draftIds[id];
     // Another device had added to what was sent here.
-    const added = entry.sent && restOf(saved, entry.sent);
+    const { sent } = entry;
     entry.sent = undefined;
-    if (added) updateDraft(id, added);
+    const added = sent && restOf(saved, sent);
+    if (added) updateToRest(id, added, sent, sent.draftId);
   }
 }
 
@@ -194,9 +210,9 @@ export async function restoreDrafts(): Promise<void> {
 /** The page that made the save may be gone before the runtime has it, so this one delivers it too. */
 function takeSave(save: DraftSave): void {
   const entry = held(save.conversationId);
-  const { text, attachments, secrets = [], before = entry.known, shared = entry.shared } = save;
+  const { text, attachments, secrets = [], draftId: id, before = entry.known, shared = entry.shared } = save;
   putDraft(entry, { text, attachments, secrets });
-  Object.assign(entry, { unsaved: true, changedAt: performance.now(), save, apart: false, shared });
+  Object.assign(entry, { id, unsaved: true, changedAt: performance.now(), save, apart: false, shared });
   watchLines(save.conversationId, entry);
   // It may have arrived, though its page never heard so.
   entry.known = [...before, draftMark(save)];
@@ -251,7 +267,8 @@ function touch(chatId: string): HeldDraft {
 
 function saveParams(conversationId: string): Omit<DraftSave, 'at'> {
   const { text, attachments, secrets } = storedDraft(held(conversationId));
-  return { conversationId, text, attachments, ...(secrets.length > 0 && { secrets }) };
+  const draftId = draftIdOf(conversationId);
+  return { conversationId, text, attachments, draftId, ...(secrets.length > 0 && { secrets }) };
 }
 
 /** Sends the draft as it is now, not as it was saved. */
@@ -295,14 +312,19 @@ function watchLines(chatId: string, entry: HeldDraft): void {
   effect(() => {
     const lines = linesOf(chatId);
     untracked(() => {
-      const sent = lineSentElsewhere(lines, entry.shared, sentHere);
+      const sent = lineSentElsewhere(lines, entry, sentHere);
       const rest = sent && !entry.stash && restOf(entry.draft.peek(), sent);
       if (!rest) return;
       entry.shared = [];
       // The runtime's own state tells of a draft that was sent as it stood.
-      if (entry.unsaved || hasContent({ ...emptyDraft, ...rest })) updateDraft(chatId, rest);
+      if (entry.unsaved || hasContent({ ...emptyDraft, ...rest })) updateToRest(chatId, rest, sent, entry.id);
     });
   });
+}
+
+function updateToRest(chatId: string, rest: Partial<Draft>, sent: Pick<Draft, 'text' | 'attachments'>, id?: string) {
+  updateDraft(chatId, rest);
+  held(chatId).id = id && draftIdOfRest(id, sent);
 }
 
 function settle(entry: HeldDraft): void {

@@ -1,7 +1,7 @@
 // Two devices show one draft, and one of them sends it while the other has added to it. What is sent leaves the other's
 // composer, or it would go out a second time.
 
-import { draftMark } from '../../../../common/chats/draft-mark.ts';
+import { isLineOfDraft, sentMark } from '../../../../common/chats/draft-line.ts';
 import { isOwnLine, isSending, type Line, newestSeq } from '../lines/line.ts';
 import { linesLoaded, linesOf } from '../lines/lines-store.ts';
 import type { Draft } from './draft.ts';
@@ -20,15 +20,18 @@ const maxShared = 50;
 export function withShared(shared: readonly SharedState[], chatId: string, draft: Words): readonly SharedState[] {
   const lines = linesOf(chatId);
   const isBlank = !draft.text.trim() && draft.attachments.length === 0;
-  const mark = markOf(draft);
+  const mark = sentMark(draft);
   if (isBlank || shared.at(-1)?.mark === mark || (lines.length === 0 && !linesLoaded(chatId))) return shared;
   return [...shared, { mark, seq: newestSeq(lines) }].slice(-maxShared);
 }
 
-/** The newest line that another device has made of one of these states. `sentHere` learns which lines are this page's. */
+/**
+ * The newest line that another device has made of the draft: by its id, or, where an older app has sent it, of one of these
+ * states. `sentHere` learns which lines are this page's.
+ */
 export function lineSentElsewhere(
   lines: readonly Line[],
-  shared: readonly SharedState[],
+  { id, shared }: { id?: string; shared: readonly SharedState[] },
   sentHere: Set<string>,
 ): Words | undefined {
   for (const line of lines.toReversed()) {
@@ -36,7 +39,8 @@ export function lineSentElsewhere(
     else if (!shared.some(({ seq }) => seq < line.seq)) return undefined;
     else if (isOwnLine(line) && !sentHere.has(line.id)) {
       const sent = { text: line.body, attachments: line.attachments };
-      const mark = markOf(sent);
+      if (id && isLineOfDraft(line.id, id)) return sent;
+      const mark = sentMark(sent);
       if (shared.some((state) => state.mark === mark && state.seq < line.seq)) return sent;
     }
   }
@@ -53,9 +57,4 @@ export function restOf(draft: Words, sent: Words): Words | undefined {
   const attachments = draft.attachments.filter((file) => !isSent(file));
   const isOther = !words && attachments.length === draft.attachments.length;
   return isOther ? undefined : { text: rest.trimStart(), attachments };
-}
-
-/** A line is sent without the blanks around it. */
-function markOf({ text, attachments }: Words): string {
-  return draftMark({ text: text.trim(), attachments });
 }

@@ -17,7 +17,7 @@ import {
   startLoadGeneration,
 } from '../lines/lines-store.ts';
 import { accountList, reloadModels, usageList } from '../models.ts';
-import { agentList, liveRuns, peopleList } from '../organisation.ts';
+import { agentList, liveActivity, peopleList } from '../organisation.ts';
 import { takeSettings } from '../settings.ts';
 import { finishedSince, putTasks, replaceTasks } from '../tasks/task-store.ts';
 import { hasOlderTasks, type InitialData, loadInitialData, loadOlderTasks } from './load-initial-data.ts';
@@ -84,7 +84,7 @@ function fillStore(data: InitialData): void {
   replaceChats(chats);
   agentList.value = agents;
   peopleList.value = people;
-  liveRuns.value = activity;
+  liveActivity.value = activity;
   if (accounts) accountList.value = accounts;
   if (usage) usageList.value = usage;
   if (info) systemInfo.value = info;

@@ -59,6 +59,7 @@ export function parseOfflineSnapshot(value: unknown): OfflineSnapshot | undefine
     drafts: asObject(value.drafts),
     secretDrafts: asObject(value.secretDrafts),
     draftFiles: asObject(value.draftFiles),
+    draftIds: asObject(value.draftIds),
   };
   return checked as OfflineSnapshot;
 }

@@ -18,7 +18,7 @@ type Entry = [key: string, value: unknown];
 const readAnew = /^(offline$|chat-lines:|units?[:.])/;
 const ofNoChat = /^feedback/;
 const unsent = /^(chat|draft):/;
-const upload = /^upload:/;
+const ofNumbers = /^(upload|typed):/;
 /** A recording whose chat nobody can tell any more is heard all the same. */
 const speech = /^dictation/;
 
@@ -72,7 +72,7 @@ function followed([key, record]: Entry, newId: NewId | undefined): Entry | undef
   if (ofNoChat.test(key)) return [key, record];
   if (newId) return [withNewIds(key, newId), movedRecord(record, newId)];
   // Another chat may have the number by now.
-  if (upload.test(key)) return undefined;
+  if (ofNumbers.test(key)) return undefined;
   if (speech.test(key)) return [key, { ...asObject(record), owner: undefined, draft: '' }];
   if (!unsent.test(key)) return [key, record];
   strand(record);

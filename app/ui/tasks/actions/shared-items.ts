@@ -1,7 +1,9 @@
+import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { showMessage } from '../../conversation/show-message.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { offer, type RecordItem } from '../../data/may-change.ts';
+import { seesAsColleague } from '../../data/owned.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { renameTask, undoTask } from './change-task.ts';
 import { offerChange } from './todo-rules.ts';
@@ -12,8 +14,13 @@ export function renameItem(task: Task): RecordItem | false {
   return offerChange(task, 'tasks.update title', { label: 'Rename…', onSelect: () => renameTask(task) });
 }
 
+/** Colleagues take back only what they did. On a PC of theirs the company alone knows what that was. */
 export function undoItem(task: Task): RecordItem | false {
-  return offerChange(task, 'tasks.undo', { label: 'Undo last change', onSelect: () => undoTask(task) });
+  const isOwn = task.ledger.changes?.some(({ by, undone }) => by === humanId && !undone);
+  const mayUndo = !seesAsColleague(task) || task.ofCompany || isOwn;
+  return (
+    mayUndo === true && offerChange(task, 'tasks.undo', { label: 'Undo last change', onSelect: () => undoTask(task) })
+  );
 }
 
 export function openInChatItem(task: Task): RecordItem | false {

@@ -24,9 +24,9 @@ export async function revokePerson({ id, name, devices: own = [] }: Person): Pro
     through: `${name}'s devices`,
   };
   const others = devices.filter((device) => !isTheirs(device));
-  const also = await askRemoval(removal, devices.filter(isTheirs), others);
-  if (!also) return;
-  await runOrNotify(() => rpc.call('people.revoke', { id, also }).then(putPerson), 'Could not remove the access');
+  await askRemoval(removal, devices.filter(isTheirs), others, ({ also }) =>
+    runOrNotify(() => rpc.call('people.revoke', { id, also }).then(putPerson), 'Could not remove the access'),
+  );
 }
 
 export async function removePerson({ id, name }: Person): Promise<void> {

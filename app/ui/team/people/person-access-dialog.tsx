@@ -118,9 +118,13 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
 async function removePc(pc: DeviceView): Promise<void> {
   const { id, name } = pc;
   const removal = { title: `Remove ${name}?`, body: lossText, confirmLabel: 'Remove', through: name };
-  const also = await askRemoval(removal, [pc], deviceList.items.value);
-  const remove = () => rpc.call('devices.revoke', { id, also }).then(deviceList.reload);
-  if (also) await runOrNotify(remove, 'Could not remove the device');
+  await askRemoval(removal, [pc], deviceList.items.value, ({ also }) =>
+    runOrNotify(async () => {
+      const done = await rpc.call('devices.revoke', { id, also });
+      await deviceList.reload();
+      return done;
+    }, 'Could not remove the device'),
+  );
 }
 
 async function removeDevice(id: string, device: { id: string; name: string }): Promise<void> {

@@ -1,13 +1,18 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { keepNewest } from '../../../../common/keep-newest.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { NativeSessionSeal, untrustedSessionText } from '../../cli/native-sessions/native-session-seal.ts';
 import type { EngineRequest, SessionRef } from '../../contract/engine-request.ts';
 import type { ForkRequest, RebuildRequest } from '../../contract/session-requests.ts';
 import type { ClaudeOptions } from '../claude-cli.ts';
+import type { LeftProcess } from '../turn/left-process.ts';
+import type { TurnOutcome } from '../turn/live-turn.ts';
 import { ClaudeForks } from './claude-forks.ts';
 import { ClaudeTranscripts } from './claude-transcripts.ts';
 
 const maxFolders = 500;
+/** After its result, Claude Code soon has all of the turn in the transcript. */
+const writtenMs = 500;
 
 /** What the engine knows of its sessions between turns. */
 export class ClaudeSessions {
@@ -18,6 +23,8 @@ export class ClaudeSessions {
   readonly folders = new Map<string, string>();
   /** By ref: Claude Code goes on writing a transcript from its result line until it exits. */
   readonly #closing = new Map<string, Promise<unknown>>();
+  /** By ref: the process that stays after its turn for a command, and the agent whose it is. */
+  readonly #left = new Map<string, { agentId: string; process: LeftProcess }>();
 
   constructor(options: ClaudeOptions) {
     this.transcripts = new ClaudeTranscripts(options);
@@ -35,7 +42,8 @@ export class ClaudeSessions {
 
   async fork(request: ForkRequest): Promise<SessionRef> {
     const { account, parentRef } = request;
-    await this.closed(parentRef);
+    if (this.leftOn(parentRef)) await sleep(writtenMs);
+    else await this.closed(parentRef);
     if (!(await this.trust.trusted(account, parentRef))) throw new Error(untrustedSessionText);
     const fork = await this.forks.fork(request, this.folders.get(parentRef));
     this.trust.opened(account, fork.ref);
@@ -43,7 +51,9 @@ export class ClaudeSessions {
   }
 
   async delete(account: Account, ref: string): Promise<string> {
-    await this.closed(ref);
+    // A command may run on for days, and its process writes once more as it ends.
+    if (this.leftOn(ref)) void this.closed(ref).then(() => this.delete(account, ref));
+    else await this.closed(ref);
     this.folders.delete(ref);
     this.trust.forget(account, ref);
     this.forks.drop(ref);
@@ -51,7 +61,16 @@ export class ClaudeSessions {
   }
 
   /** After a turn: the session is sealed once its process has exited. */
-  ran({ account, cwd }: EngineRequest, ref: string, version: string | undefined, exited: Promise<unknown>): void {
+  ran(
+    { account, cwd, agentId }: EngineRequest,
+    ref: string,
+    version: string | undefined,
+    { exited, left }: Pick<TurnOutcome, 'exited' | 'left'>,
+  ): void {
+    if (left) {
+      this.#left.set(ref, { agentId, process: left });
+      void exited.then(() => this.#left.delete(ref));
+    }
     this.folders.delete(ref);
     keepNewest(this.folders.set(ref, cwd), maxFolders);
     this.trust.opened(account, ref);
@@ -59,6 +78,22 @@ export class ClaudeSessions {
       .then(() => this.trust.sealed(account, ref, version))
       .finally(() => this.#closing.get(ref) === closing && this.#closing.delete(ref));
     this.#closing.set(ref, closing);
+  }
+
+  /** Whether commands run on in the session's last process. One that is ending is only waited for. */
+  leftOn(ref: string): boolean {
+    return (this.#left.get(ref)?.process.names.length ?? 0) > 0;
+  }
+
+  leftBy(agentId: string): string[] {
+    return [...this.#left.values()].flatMap((left) => (left.agentId === agentId ? left.process.names : []));
+  }
+
+  /** Ends what runs on after its turn. Says how many commands that were. */
+  async stopLeft(): Promise<number> {
+    const left = [...this.#left.values()].map(({ process }) => ({ process, count: process.names.length }));
+    await Promise.all(left.map(({ process }) => process.stop()));
+    return left.reduce((sum, { count }) => sum + count, 0);
   }
 
   async closed(ref: string): Promise<void> {

@@ -16,6 +16,7 @@ export class ClaudeStreamParser {
   readonly #thinking: Thinking;
   readonly #texts = new Set<string>();
   readonly #quietTasks = new Set<string>();
+  readonly #taskNames = new Map<string, string>();
   #streamed = false;
   #commented = false;
   /** What parts the next text from the one that is on show. */
@@ -80,9 +81,12 @@ export class ClaudeStreamParser {
     const { background } = this.state;
     const starts = line.subtype === 'task_started';
     const patch = line.subtype === 'task_updated' ? asObject(line.patch) : {};
+    if (starts) this.#taskNames.set(id, firstChars(this.mask(asText(line.description)), 200));
     if (starts && (line.ambient === true || line.awaited === true)) this.#quietTasks.add(id);
     if ((starts ? line : patch).is_backgrounded === true) {
-      if (!this.#quietTasks.has(id) && addNew(background, id)) this.emit({ type: 'background', id, running: true });
+      if (this.#quietTasks.has(id) || background.has(id)) return;
+      background.set(id, this.#taskNames.get(id) || 'A command');
+      this.emit({ type: 'background', id, running: true });
     } else if (line.subtype === 'task_notification' || patch.is_backgrounded === false) {
       if (background.delete(id)) this.emit({ type: 'background', id, running: false });
     }

@@ -7,8 +7,8 @@ export interface ClaudeTurnState {
   sessionId?: string;
   version?: string;
   compacted: boolean;
-  /** The ids of the tasks that run in the background. */
-  background: Set<string>;
+  /** The commands that run in the background, by their ids: what each is for. */
+  background: Map<string, string>;
   /** All visible text. */
   text: string;
   /** The texts since the last tool use. */
@@ -37,7 +37,7 @@ export interface ClaudeTurnState {
 export function emptyTurnState(): ClaudeTurnState {
   return {
     compacted: false,
-    background: new Set(),
+    background: new Map(),
     text: '',
     answer: [],
     modelCalls: 0,

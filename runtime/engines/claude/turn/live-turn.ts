@@ -16,6 +16,8 @@ import { controlRequest, interruptRequest, textBlock, userLine, writeLine } from
 import type { ClaudePermissions } from '../permissions/claude-permissions.ts';
 import { permissionResponder } from '../permissions/permission-responder.ts';
 import { ClaudeStreamParser } from '../stream/stream-parser.ts';
+import { LeftProcess } from './left-process.ts';
+import { answerPrompt, isCheckSet, promptCheck } from './prompt-check.ts';
 import { SteeredLines } from './steered-lines.ts';
 
 export interface QueuedLine {
@@ -39,12 +41,19 @@ export interface TurnOutcome {
   withoutTools: boolean;
   /** The process ended while it was at work again after a result. */
   cutShort: boolean;
+  /** The turn was stopped while it only waited for its commands: its answer was there. */
+  answered: boolean;
+  /** What runs on in the process, which is therefore not over. */
+  left?: LeftProcess;
   /** After any switch. */
   model: string;
   exited: Promise<unknown>;
 }
 
-/** One turn on a process of its own, from its first line to the result after which nothing is left to do. */
+/**
+ * One turn on a process of its own, from its first line to the result after which the model has nothing left to do. What it
+ * runs in the background may stay, and the process with it.
+ */
 export class LiveTurn {
   readonly #parser: ClaudeStreamParser;
   readonly #steered = new SteeredLines();
@@ -78,30 +87,43 @@ export class LiveTurn {
     const isQuestion =
       permissions && permissionResponder((line) => this.#write(line), permissions.answer, questionsEnd);
     let unreported = isNewSession;
+    let left: LeftProcess | undefined;
     const onLine = (line: JsonObject) => {
-      if (over.aborted || isQuestion?.(line)) return;
+      if (left) return left.take(line);
+      if (over.aborted || isQuestion?.(line) || isCheckSet(line)) return;
+      const answer = answerPrompt(line, true);
+      if (answer) return void this.#write(answer);
       this.#take(line);
+      if (over.aborted && this.#leavesCommands) {
+        left = new LeftProcess(lease, this.#parser.state.background, request.mask);
+      }
       const ref = this.#parser.state.sessionId;
       if (unreported && ref) emitEvent(request, { type: 'session', ref, generation: 1 });
       unreported &&= !ref;
     };
     // The first line comes back as a replay, with its pictures.
     const output = readOutput(lease, onLine, 4 * mebibyte + 2 * JSON.stringify(first).length);
+    let answered = false;
     const interrupt = () => {
+      answered = this.#resting && !this.#steered.anyOpen && !this.#parser.state.isError;
+      if (answered) return this.#over.abort();
       this.#write(interruptRequest);
       unrefTimers.set(() => this.#over.abort(), interruptWaitMs);
     };
     request.signal.addEventListener('abort', interrupt);
+    if (request.mayLeaveCommands) this.#write(promptCheck);
     this.#write(first);
     const broken = await Promise.race([output, once(over, 'abort').then(() => undefined)]);
     request.signal.removeEventListener('abort', interrupt);
-    this.#close(broken);
+    if (!left) this.#close(broken);
 
     const outcome = {
       parser: this.#parser,
       started: this.#started,
       withoutTools: this.#withoutTools,
       cutShort: !this.#resting,
+      answered,
+      left,
     };
     return { ...outcome, broken: broken === true, model: this.#model, exited: lease.exited };
   }
@@ -125,13 +147,14 @@ export class LiveTurn {
   #take(line: JsonObject): void {
     const { state } = this.#parser;
     const callsBefore = state.modelCalls;
+    if (callsBefore === 0 && isNoAnswer(line)) return;
     const { request_id, subtype } = asObject(line.response);
     this.#started = true;
     if (subtype === 'error' && request_id === this.#switch?.id) this.#switch = undefined;
     this.#steered.see(line);
     this.#parser.push(line);
     if (state.modelCalls > callsBefore) this.#modelCallStarted();
-    if (line.subtype === 'init') this.#resting = false;
+    if (line.subtype === 'init') this.#goesOn();
     if (line.type === 'result') {
       this.#results++;
       this.#resting = true;
@@ -147,21 +170,34 @@ export class LiveTurn {
   #modelCallStarted(): void {
     const { modelCalls, requestModel } = this.#parser.state;
     const asked = this.#switch;
-    if (this.#resting) emitEvent(this.request, { type: 'answered' });
-    this.#resting = false;
+    this.#goesOn();
     this.#steered.modelCallStarted();
     if (!asked || modelCalls <= asked.afterCalls || requestModel !== asked.model.replace(/-1m$/, '')) return;
     [this.#switch, this.#model, this.#effort] = [undefined, asked.model, asked.effort];
     emitEvent(this.request, { type: 'model', model: asked.model, effort: asked.effort });
   }
 
+  /** After a result: whatever set it to work again, what it has said so far is a whole answer. */
+  #goesOn(): void {
+    if (this.#resting) emitEvent(this.request, { type: 'answered' });
+    this.#resting = false;
+  }
+
+  /** It has answered all lines, and only commands run on. */
+  get #leavesCommands(): boolean {
+    const { isError, background } = this.#parser.state;
+    const { mayLeaveCommands, signal } = this.request;
+    return !!mayLeaveCommands && !signal.aborted && this.#resting && !isError && background.size > 0;
+  }
+
   /** The input stays open for a steered line that is still to run: its permission requests are answered there. */
   #endIfDone(): void {
     const { isError, background } = this.#parser.state;
     const steered = this.#steered;
+    const isAnswered = steered.reportsLifecycle ? !steered.anyOpen : this.#results > steered.count;
     if (isError || this.request.signal.aborted) this.#over.abort();
-    else if (background.size > 0) return;
-    else if (steered.reportsLifecycle ? !steered.anyOpen : this.#results > steered.count) this.#over.abort();
+    else if (background.size > 0 && !(isAnswered && this.#leavesCommands)) return;
+    else if (isAnswered) this.#over.abort();
     else if (!steered.reportsLifecycle) this.lease.child.stdin?.end();
   }
 
@@ -195,4 +231,9 @@ export class LiveTurn {
   #write(line: JsonObject): boolean {
     return !this.#over.signal.aborted && writeLine(this.lease, line);
   }
+}
+
+/** Claude Code first tells a resumed session what became of its commands, and gives a result for that. */
+function isNoAnswer({ type, num_turns, is_error }: JsonObject): boolean {
+  return type === 'result' && num_turns === 0 && is_error !== true;
 }

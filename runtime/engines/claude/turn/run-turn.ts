@@ -13,6 +13,7 @@ import { hasTraceCalls, traceAsText } from '../../shared/tool-calls.ts';
 import { notInstalledText } from '../claude-cli.ts';
 import { cliModelName } from '../command-line.ts';
 import type { ClaudeState } from '../engine-state.ts';
+import { textBlock } from '../input-lines.ts';
 import type { ClaudeSessions } from '../sessions/claude-sessions.ts';
 import { nextRef, sessionIdOf } from '../sessions/session-ref.ts';
 import { sizeOf } from '../sessions/transcript-files.ts';
@@ -32,10 +33,11 @@ import { turnContent } from './turn-content.ts';
 import { isToolTurn, turnLaunch } from './turn-launch.ts';
 
 /** A normal turn: one process, which resumes the request's session or begins one. */
-export async function runTurn(state: ClaudeState, given: EngineRequest): Promise<EngineResult> {
+export async function runTurn(state: ClaudeState, asked: EngineRequest): Promise<EngineResult> {
   const { options, sessions } = state;
-  const { account, signal } = given;
+  const { account, signal } = asked;
   const program = await options.finder.find('claude');
+  const given = await besideLeft(sessions, asked);
   const refusal = await sessionRefusal(sessions, given);
   if (refusal || !program) return { text: '', ...failedWith(refusal ?? engineErrors.unavailable(notInstalledText)) };
   await state.purging.get(account.id);
@@ -51,7 +53,7 @@ export async function runTurn(state: ClaudeState, given: EngineRequest): Promise
   try {
     const session = ref ? sessions.forks.target(ref) : newId;
     const ready = await turnLaunch(state, request, { program, session, files }).catch(() => undefined);
-    const content = await turnContent(request);
+    const content = [...leftCommandsText(sessions, asked), ...(await turnContent(request))];
     if (signal.aborted) return { text: '', ...interrupted };
     request.beforeDispatch?.();
     if (isKept) sessions.trust.opened(account, ref ?? newId);
@@ -71,8 +73,9 @@ export async function runTurn(state: ClaudeState, given: EngineRequest): Promise
 
   const grew = !!ref && before.grownFrom !== undefined && ((await sizeOf(ref)) ?? 0) > before.grownFrom;
   const next = nextRef(ref, sessionId ?? (ref ? sessionIdOf(ref) : newId), { ok: done && !broken && !isError, grew });
-  if (started && isKept) sessions.ran(request, next, version, outcome.exited);
-  const ending = signal.aborted ? interrupted : turnEnding(outcome, !!ref, before.rebuilt, options.clock.now());
+  if (started && isKept) sessions.ran(request, next, version, outcome);
+  const isCut = signal.aborted && !outcome.answered;
+  const ending = isCut ? interrupted : turnEnding(outcome, !!ref, before.rebuilt, options.clock.now());
   const isLost = ending.error?.details?.rebase || ending.error?.details?.declined;
   if (isLost) sessions.folders.delete(next);
   return dropUndefined({
@@ -83,7 +86,24 @@ export async function runTurn(state: ClaudeState, given: EngineRequest): Promise
     compacted: compacted || undefined,
     traceAsText,
     costBeforeUsd,
+    left: outcome.left,
   });
+}
+
+/** While the session's last process stays for a command, and may write, the turn goes on in a copy. */
+async function besideLeft(sessions: ClaudeSessions, request: EngineRequest): Promise<EngineRequest> {
+  const { session } = request;
+  if (!session || !sessions.leftOn(session.ref)) return request;
+  const fork = await sessions.fork({ ...request, parentRef: session.ref }).catch(() => undefined);
+  return fork ? { ...request, session: { ...session, ref: fork.ref } } : request;
+}
+
+/** Claude Code takes the commands of another process for ended, and says so to the model. */
+function leftCommandsText(sessions: ClaudeSessions, { agentId }: EngineRequest): JsonObject[] {
+  const names = sessions.leftBy(agentId);
+  if (names.length === 0) return [];
+  const list = names.map((name) => `"${name}"`).join(', ');
+  return [textBlock(`Still running in the background since an earlier turn, whatever a notification says: ${list}.`)];
 }
 
 async function sessionRefusal(sessions: ClaudeSessions, { session, account, cwd }: EngineRequest) {

@@ -33,6 +33,8 @@ export class TurnItems {
   compacted = false;
   readonly #messages = new Map<unknown, Message>();
   #compaction?: { at: number; before?: number };
+  /** A whole message came last, and the server did not say whether it is the answer. */
+  #mayBeAnswer = false;
 
   constructor(private readonly turn: Surroundings) {}
 
@@ -68,6 +70,9 @@ export class TurnItems {
 
   #started(item: JsonObject): void {
     const { emit, clock, usage } = this.turn;
+    // The model had ended with it, or its next step would come before a line that was steered in.
+    if (item.type === 'userMessage' && this.#mayBeAnswer) emit({ type: 'answered' });
+    this.#mayBeAnswer = false;
     if (item.type === 'contextCompaction') this.#compaction = { at: clock.now(), before: usage.contextTokens };
     if (item.type === 'agentMessage') this.#message(item.id).commentary = item.phase === 'commentary';
     if (item.type === 'webSearch' && !item.query) emit({ type: 'status', note: 'Searching the web' });
@@ -104,6 +109,7 @@ export class TurnItems {
     if (typeof text === 'string') Object.assign(message, { text, completed: true });
     if (message.commentary && message.text.trim()) this.turn.emit({ type: 'commentary', text: message.text });
     if (phase === 'final_answer') this.turn.emit({ type: 'answered' });
+    else this.#mayBeAnswer = !message.commentary;
   }
 
   #keepImage(result: string): void {

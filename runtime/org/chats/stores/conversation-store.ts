@@ -1,4 +1,4 @@
-import { boolToInt, jsonList, orNull, toJson } from '../../../../common/columns.ts';
+import { boolToInt, jsonList, orNull, type Row, textOrUndefined, toJson } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import {
   type Conversation,
@@ -213,32 +213,37 @@ export class ConversationStore {
   }
 
   draft(id: string): Draft | undefined {
-    const row = this.db.get('SELECT text, attachments FROM drafts WHERE conversation_id = ?', [id]);
-    return row && { text: String(row.text), attachments: jsonList<Attachment>(row.attachments) };
+    const row = this.db.get('SELECT * FROM drafts WHERE conversation_id = ?', [id]);
+    return row && draftFromRow(row);
   }
 
   /** Of the chats that are not archived, newest first. */
-  openDrafts(limit: number): (Draft & { chatId: string; secretIds: string[] })[] {
+  openDrafts(limit: number): (Draft & { chatId: string })[] {
     const sql = `SELECT d.* FROM drafts d JOIN conversations c ON c.id = d.conversation_id
       WHERE c.archived_at IS NULL ORDER BY d.updated_at DESC LIMIT +?`;
-    return this.db.all(sql, [limit]).map((row) => ({
-      chatId: String(row.conversation_id),
-      text: String(row.text),
-      attachments: jsonList<Attachment>(row.attachments),
-      secretIds: jsonList<string>(row.secret_ids),
-    }));
+    return this.db.all(sql, [limit]).map((row) => ({ ...draftFromRow(row), chatId: String(row.conversation_id) }));
   }
 
-  saveDraft(id: string, text: string, attachments: Attachment[], now: number, secretIds: string[] = []): void {
+  saveDraft(id: string, { id: draftId, text, attachments, secretIds }: Draft, now: number): void {
     if (!text.trim() && attachments.length === 0 && secretIds.length === 0) {
       this.db.run('DELETE FROM drafts WHERE conversation_id = ?', [id]);
       return;
     }
     this.db.run(
-      'INSERT OR REPLACE INTO drafts (conversation_id, text, attachments, updated_at, secret_ids) VALUES (?, ?, ?, ?, ?)',
-      [id, text, toJson(attachments), now, toJson(secretIds)],
+      `INSERT OR REPLACE INTO drafts (conversation_id, text, attachments, updated_at, secret_ids, draft_id)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      [id, text, toJson(attachments), now, toJson(secretIds), orNull(draftId)],
     );
   }
+}
+
+function draftFromRow(row: Row): Draft {
+  return {
+    id: textOrUndefined(row.draft_id),
+    text: String(row.text),
+    attachments: jsonList<Attachment>(row.attachments),
+    secretIds: jsonList<string>(row.secret_ids),
+  };
 }
 
 /** People first among those who joined together. Members are read for every line, and SQLite's sorter costs more. */

@@ -14,6 +14,7 @@ import type { Services } from '../../../services.ts';
 import { messageSchedulePayload } from '../../../tasks/schedules/message-schedule-payload.ts';
 import { rememberLastChat } from '../../callers/last-chat.ts';
 import type { Handler } from '../../registrar.ts';
+import { emptySentDraft } from '../../system/drafts.ts';
 import { readChatSecretIds } from '../read-chat-secret-ids.ts';
 import { postAgentLine, refusePersonsOnly } from './agent-line.ts';
 import { captureSecretsOnPost } from './capture-secrets-on-post.ts';
@@ -37,6 +38,7 @@ function postLine(params: ParamsOf<'messages.send'>, context: RpcContext): SentM
   if (chat.settings.hiddenFromList && !chat.settings.system) {
     services.chats.update(chat.id, { settings: { hiddenFromList: undefined } }, humanId);
   }
+  emptySentDraft(services, line);
   rememberLastChat(context, chat.id);
   return line;
 }

@@ -24,7 +24,7 @@ const names = Object.fromEntries(Object.entries(keys).map(([name, key]) => [key,
 const kinds = {
   ...{ conversationId: 'string', taskId: 'string', note: 'string', step: 'string', model: 'string' },
   ...{ modelName: 'string', effort: 'string', engine: 'string', waitsOn: 'string' },
-  ...{ temperature: 'number', temperatureSent: 'boolean', origin: 'object', split: 'object' },
+  ...{ temperature: 'number', temperatureSent: 'boolean', background: 'boolean', origin: 'object', split: 'object' },
 } as const;
 
 export function entryWire(activity: object): WireEntry | undefined {

@@ -2,6 +2,7 @@ import { asNumber, asObject, isPlainObject, type JsonObject } from '../../../../
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { FileBytes } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
+import { PieceTurns } from './piece-turns.ts';
 
 /** A small file that is wanted, and the one who waits for it. */
 interface Asked {
@@ -16,11 +17,16 @@ export const smallFileBytes = 16 * 1024;
 export const togetherOp = 'many';
 export const mostTogether = 64;
 const pieceMs = minuteMs;
+const turns = new WeakMap<Devices, Map<string, PieceTurns>>();
 const waiting = new WeakMap<Devices, Map<string, Asked[]>>();
 
 /** `raw`: newer versions of the app give the bytes as they are, instead of as text. */
 export function askForPiece(devices: Devices, pcId: string, request: JsonObject): Promise<unknown> {
-  return devices.call(pcId, 'sync.file', { ...request, raw: true }, { timeoutMs: pieceMs });
+  const byPc = turns.get(devices) ?? new Map<string, PieceTurns>();
+  turns.set(devices, byPc);
+  const ofPc = byPc.get(pcId) ?? new PieceTurns();
+  byPc.set(pcId, ofPc);
+  return ofPc.run(() => devices.call(pcId, 'sync.file', { ...request, raw: true }, { timeoutMs: pieceMs }));
 }
 
 /** Small files that are wanted of a PC at the same time come in one answer: a call for each takes longer than the file. */

@@ -17,7 +17,7 @@ interface Expected {
 
 /** Over a quick link some pieces are on their way at once, so that neither disk nor link waits for the other. */
 const piecesAhead = 3;
-/** Over a slow one, all else would wait behind them. */
+/** Over a slow one, they would only wait for their turn. */
 const quickMs = secondMs;
 /** For all files that come in at the same time, so that they don't fill the memory. */
 const maxOnTheWay = 12;

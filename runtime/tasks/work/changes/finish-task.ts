@@ -29,6 +29,7 @@ export function finishTask(services: Services, before: Task, input: FinishInput,
   const result = resultOf(services, before, input, by);
   const finished = services.tasks.mutate(before.id, (task, now) => {
     setFields(task, { status: input.status, result, completedAt: now, waitingOn: undefined });
+    delete task.ledger.typedOn;
     recordChange(task, before, by, 'finish', now);
   });
   services.tasks.emit(finished);

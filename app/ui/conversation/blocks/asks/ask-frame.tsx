@@ -11,6 +11,7 @@ import { runTimeLabel } from '../../../controls/time-texts.ts';
 import { clearWidgetDrafts } from '../../../data/storage/widget-drafts.ts';
 import { session } from '../../../foundation/link/session.ts';
 import { unsentRecordings } from '../../../voice/voice-state.ts';
+import { noteTyped } from '../../outbox/typed-answers.ts';
 import type { AnswerTarget } from './answers.ts';
 import {
   answerKey,
@@ -51,8 +52,14 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
   const finalTarget = useFinalTarget(target, streaming);
   const [busy, run] = useBusyAction();
   const [whyShown, setWhyShown] = useState(false);
+  const [typed, setTyped] = useState<boolean>();
   const answeredHere = useRef(false);
   const receipt = useRef<HTMLParagraphElement>(null);
+
+  const isOpen = !streaming && summary === undefined;
+  useEffect(() => {
+    if (isOpen && typed !== undefined) void noteTyped(answerKey(target), target, typed);
+  }, [isOpen, typed]);
 
   // The pressed control is gone with its widget; the keyboard carries on from the receipt.
   useLayoutEffect(() => {
@@ -65,6 +72,7 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
     await sendAnswer(to, answer);
     const words = answerSummary(block, answer);
     clearWidgetDrafts(answerKey(to));
+    setTyped(undefined);
     answeredHere.current = true;
     if (block.type === 'timer' && block.repeat) markAnsweredOnce(to, words);
     // A to-do tells by its own state that it was answered, and may be opened again.
@@ -113,6 +121,7 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
           <AskWidget
             block={block}
             draftKey={answerKey(target)}
+            noteTyped={setTyped}
             busy={busy}
             authorId={authorId}
             submit={async (answer) => (await run(() => send(answer), "Couldn't send the answer")) ?? false}

@@ -6,12 +6,11 @@ import { ControlLabel } from '../control-label.tsx';
 import type { WidgetProps } from './widget.ts';
 import { useDraftState, withToggled } from './widget.ts';
 
-export function ChoiceWidget({ block, draftKey, submit, busy }: WidgetProps<'choice'>) {
+export function ChoiceWidget({ block, draftKey, noteTyped, submit, busy }: WidgetProps<'choice'>) {
   const { question, options, multi, allowOther } = block;
   const values = options.map(({ value }) => value);
-  const [picked, changePicked] = useDraftState(`${draftKey}.picked`, (draft) =>
-    Array.isArray(draft) ? values.filter((value) => draft.includes(value)) : [],
-  );
+  const read = (draft: unknown) => (Array.isArray(draft) ? values.filter((value) => draft.includes(value)) : []);
+  const [picked, changePicked] = useDraftState(`${draftKey}.picked`, read, noteTyped);
   const [typed, setTyped] = useState('');
   const other = typed.trim();
   const send = () => submit(multi ? { choices: other ? [...picked, other] : picked } : { choice: other });

@@ -16,14 +16,15 @@ import { useDraftState } from './widget.ts';
 
 const secretsNeedHttpsText = 'Secrets need HTTPS – open the app through its HTTPS address or use the PC.';
 
-export function FormWidget({ block, draftKey, submit, busy }: WidgetProps<'form'>) {
+export function FormWidget({ block, draftKey, noteTyped, submit, busy }: WidgetProps<'form'>) {
   const { fields } = block;
-  const [values, changeValues] = useDraftState(`${draftKey}.values`, (draft) => {
+  const read = (draft: unknown) => {
     const plain = fields.filter(({ kind }) => kind !== 'secret');
     return Object.fromEntries(
       plain.map((field) => [field.name, fieldStartValue(field, ownValue(asObject(draft), field.name))]),
     );
-  });
+  };
+  const [values, changeValues] = useDraftState(`${draftKey}.values`, read, noteTyped);
   const [secrets, setSecrets] = useState(new Map<string, FormValue>());
   const [tried, setTried] = useState(false);
   const valueIn = ({ kind, name }: FormField) => (kind === 'secret' ? secrets.get(name) : values[name]) ?? '';

@@ -17,9 +17,9 @@ import { useDraftState } from './widget.ts';
 
 const reviewChoices = ['Looks good', 'Needs changes'];
 
-export function ReviewWidget({ block, draftKey, submit, busy, authorId }: WidgetProps<'review'>) {
+export function ReviewWidget({ block, draftKey, noteTyped, submit, busy, authorId }: WidgetProps<'review'>) {
   const verdicts = block.options?.slice(0, 4) ?? reviewChoices;
-  const [note, changeNote] = useDraftState(`${draftKey}.note`, (draft) => asText(draft));
+  const [note, changeNote] = useDraftState(`${draftKey}.note`, (draft) => asText(draft), noteTyped);
   const [chosen, setChosen] = useState<string>();
   const noteId = useId();
   useLayoutEffect(() => document.getElementById(noteId)?.focus(), [chosen]);

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { BlockOf, BlockType } from '../../../../../common/blocks/block.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
@@ -6,6 +6,8 @@ import { readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-
 export interface WidgetProps<Type extends BlockType> {
   block: BlockOf<Type>;
   draftKey: string;
+  /** Whether the person has begun an answer here, which their next words in the chat are not to replace. */
+  noteTyped?(typed: boolean): void;
   /** True when the runtime took the answer; never rejects. */
   submit(answer: JsonObject): Promise<boolean>;
   busy: boolean;
@@ -15,7 +17,11 @@ export interface WidgetProps<Type extends BlockType> {
 }
 
 /** A value that outlives the page. `read` makes it from the stored draft, which may be missing or anything at all. */
-export function useDraftState<Value>(key: string, read: (draft: unknown) => Value) {
+export function useDraftState<Value>(
+  key: string,
+  read: (draft: unknown) => Value,
+  noteTyped?: WidgetProps<BlockType>['noteTyped'],
+) {
   const [value, setValue] = useState(() => read(readWidgetDraft(key)));
   const latest = useRef({ key, value });
   // A message that was streaming may end under another id, and the draft moves with it.
@@ -27,10 +33,16 @@ export function useDraftState<Value>(key: string, read: (draft: unknown) => Valu
     latest.current.key = key;
   }, [key]);
 
+  const isTyped = () => JSON.stringify(latest.current.value) !== JSON.stringify(read(undefined));
+  useEffect(() => {
+    if (isTyped()) noteTyped?.(true);
+  }, []);
+
   function change(next: (value: Value) => Value): void {
     latest.current.value = next(latest.current.value);
     writeWidgetDraft(latest.current.key, latest.current.value);
     setValue(latest.current.value);
+    noteTyped?.(isTyped());
   }
   return [value, change] as const;
 }

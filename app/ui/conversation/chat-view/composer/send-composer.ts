@@ -1,9 +1,9 @@
-import { newId } from '../../../../../common/ids.ts';
+import { draftLineId } from '../../../../../common/chats/draft-line.ts';
 import type { MessageLevel } from '../../../../../common/records/message.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { marksOfSent } from '../../../data/dictation/move-marks.ts';
 import { hasContent } from '../../../data/drafts/draft.ts';
-import { clearAndSaveDraft, draftOf } from '../../../data/drafts/drafts.ts';
+import { clearAndSaveDraft, draftIdOf, draftOf } from '../../../data/drafts/drafts.ts';
 import { queueMessage } from '../../outbox/message-outbox.ts';
 import { mentionedAgents } from './addressees.ts';
 
@@ -12,19 +12,17 @@ interface SendOptions {
   body?: string;
   /** The level of this send; else the draft's. */
   as?: MessageLevel;
-  /** The id of the line that stood in the chat while its dictation was transcribed. */
-  id?: string;
 }
 
 /** Moves the chat's draft into the outbox, where it is safe before the draft is emptied. True once it is stored. */
 export async function sendComposer(chat: Chat, options: SendOptions = {}): Promise<boolean> {
   const draft = draftOf(chat.id);
   if (!hasContent(draft)) return false;
-  const { id = newId('msg'), as = draft.level } = options;
+  const { as = draft.level } = options;
   const body = (options.body ?? draft.text).trim();
   const stored = queueMessage({
     ...draft,
-    id,
+    id: draftLineId(draftIdOf(chat.id), { text: body, attachments: draft.attachments }),
     conversationId: chat.id,
     at: Date.now(),
     body,

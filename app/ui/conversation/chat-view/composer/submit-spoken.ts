@@ -9,15 +9,16 @@ import { dropTranscribing, showTranscribing } from '../../outbox/transcribing.ts
 /** The line shows while its words are still being heard, and `act` sends it once they have come. */
 export async function submitSpoken(
   { id: conversationId }: Chat,
-  act: (as: MessageLevel | undefined, id: string) => Promise<void>,
+  act: (as: MessageLevel | undefined) => Promise<void>,
   as?: MessageLevel,
 ): Promise<void> {
   const id = newId('msg');
   const { text, attachments } = draftOf(conversationId);
   showTranscribing({ id, conversationId, body: text.trim(), attachments }, heardSoFar(conversationId));
   try {
-    if ((await awaitDictation(conversationId)) && hasContent(draftOf(conversationId))) await act(as, id);
+    if (!(await awaitDictation(conversationId)) || !hasContent(draftOf(conversationId))) return;
   } finally {
     dropTranscribing(conversationId, id);
   }
+  await act(as);
 }

@@ -35,13 +35,13 @@ export function useSubmit(chat: Chat, openModelMenu: () => void) {
     else void act(as);
   }
 
-  async function act(as?: MessageLevel, id?: string): Promise<void> {
+  async function act(as?: MessageLevel): Promise<void> {
     const { text } = draftOf(chat.id);
     const command = as ? undefined : parseSlash(text);
     if (scheduling) await (await import('./schedule/schedule-message.ts')).scheduleMessage(chat, as);
     else if (command)
       await (await import('./run-slash-command.ts')).runSlashCommand(command, text, chat, openModelMenu);
-    else void sendComposer(chat, { as, id });
+    else void sendComposer(chat, { as });
   }
 
   return { possible: possible(), scheduling, submit, setSchedulable };

@@ -9,7 +9,7 @@ import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './open-live-runs.ts';
 import './live-bar.css';
 import { elapsedLabel } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
-import { authorName, runsInChat } from '../../../data/organisation.ts';
+import { authorName, leftInChat, runsInChat } from '../../../data/organisation.ts';
 import { splitPartLabel } from '../../../data/splits/split-part-label.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
@@ -22,20 +22,23 @@ const LazyCrowd = lazyView(async () => (await import('./live-crowd.tsx')).LiveCr
 const LazyOnPc = lazyView(async () => (await import('./on-pc.tsx')).OnPc);
 const LazyRunMore = lazyView(async () => (await import('./live-run-more.tsx')).LiveRunMore);
 
-/** Who works in this chat right now. Without a link nobody can tell, or stop them. */
+/** Who works in this chat right now, and what they have left running. Without a link nobody can tell, or stop them. */
 export function LiveBar({ chatId }: { chatId: string }) {
-  const runs = runsInChat(chatId);
+  const [runs, left] = [runsInChat(chatId), leftInChat(chatId)];
   if (!rpc.isOpen) return null;
   const lines = runs.map((run) => <LiveLine key={run.runId} run={run} chatId={chatId} />);
   return (
     <div role="status" aria-label="Working now">
       {isCrowd(runs) ? <LazyCrowd chatId={chatId}>{lines}</LazyCrowd> : lines}
+      {left.map((run) => (
+        <LiveLine key={run.runId} run={run} chatId={chatId} />
+      ))}
     </div>
   );
 }
 
 function LiveLine({ run, chatId }: { run: LiveActivity; chatId: string }) {
-  const { runId, agentId, split, deviceId } = run;
+  const { runId, agentId, split, deviceId, background } = run;
   const [name, moreId] = [authorName(agentId), useId()];
   const text = presentTexts([split && splitPartLabel(split), liveRunText(run)]).join(' · ');
   const open = anyLiveRunOpen([runId]);
@@ -67,7 +70,9 @@ function LiveLine({ run, chatId }: { run: LiveActivity; chatId: string }) {
           </span>
           <Elapsed since={run.startedAt} />
         </button>
-        {canCall('messages.stop') && <StopRunButton runId={runId} agentId={agentId} chatId={chatId} />}
+        {background
+          ? canCall('runs.cancel') && <StopRunButton runId={runId} agentId={agentId} background />
+          : canCall('messages.stop') && <StopRunButton runId={runId} agentId={agentId} chatId={chatId} />}
       </div>
       <div id={moreId} aria-live="off">
         {open && <LazyRunMore run={run} />}

@@ -3,6 +3,8 @@ import type { DeviceView } from '../../../../../common/records/device.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { confirmWithChecks } from '../../../controls/layers/ask.ts';
 import { relativeTime } from '../../../controls/time-texts.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { makeNewCompanyId } from '../pairing/new-company-id.ts';
 
 interface Removal {
   /** Who let the others in. */
@@ -14,23 +16,38 @@ interface Removal {
   disputed?: DeviceView['disputed'];
 }
 
+/** What the person chose. */
+interface Chosen {
+  /** Of the devices that had been let in, those that go too. */
+  also: string[];
+  /** The disputed ones that the person still has. */
+  back: string[];
+}
+
 const kinds = { pc: 'PC', phone: 'Phone', browser: 'Browser' };
+const newId = {
+  value: 'new-company-id',
+  label: 'Make a new Company ID',
+  hint: 'Removed devices keep the old one, and could answer in the company’s place. All codes change: the Company ID and everybody’s My ID',
+};
 
 /**
- * Asks before somebody is removed, and which of the devices go with them that theirs had let into the company. Gives
- * those, and which of the disputed ones the person still has; nothing when cancelled.
+ * Asks before somebody is removed, and which of the devices go with them that theirs had let into the company. `remove` says
+ * whether it worked: only then, the company gets a new ID if the person wishes.
  */
-export function askRemoval(
+export async function askRemoval(
   { through, disputed = [], ...removal }: Removal,
   theirs: readonly DeviceView[],
   devices: readonly DeviceView[],
-): Promise<string[] | undefined> {
+  remove: (chosen: Chosen) => Promise<unknown>,
+): Promise<void> {
   const others = devices.filter(({ self, status }) => !self && status !== 'revoked');
   const left = broughtInBy(
     others,
     theirs.flatMap(({ n }) => n ?? []),
   );
-  if (left.length + disputed.length === 0) return confirmWithChecks({ ...removal, danger: true });
+  // A browser is signed in, and holds no key of the company.
+  const renews = theirs.some(({ kind }) => kind !== 'browser') && canCall('remote.newCompanyId') ? [newId] : [];
   const goesToo = left.map(({ id, name, kind, userName, pairedAt }) => {
     const since = pairedAt === undefined ? undefined : `Joined ${relativeTime(pairedAt)}`;
     return { value: id, label: name, hint: presentTexts([kinds[kind], userName, since]).join(' · ') };
@@ -39,5 +56,12 @@ export function askRemoval(
     return { value: id, label: `I still have ${name}`, hint: `${through} removed it. Ticked, it may link again` };
   });
   const note = left.length > 0 ? `${through} let these in. Tick what goes too:` : undefined;
-  return confirmWithChecks({ ...removal, note, checks: [...goesToo, ...comesBack], danger: true });
+  const checks = [...goesToo, ...comesBack, ...renews];
+  const asked = { ...removal, note, checks: checks.length > 0 ? checks : undefined, danger: true };
+  const ticked = await confirmWithChecks(asked);
+  if (!ticked) return;
+  const tickedOf = (rows: readonly { value: string }[]) =>
+    rows.flatMap(({ value }) => (ticked.includes(value) ? value : []));
+  const isRemoved = await remove({ also: tickedOf(goesToo), back: tickedOf(comesBack) });
+  if (isRemoved && ticked.includes(newId.value)) await makeNewCompanyId();
 }

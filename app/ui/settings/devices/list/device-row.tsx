@@ -50,16 +50,16 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
     const body = `${leaves} at once; joining again needs a code and Accept.`;
     const { disputed = [] } = device;
     const removal = { title: `Remove ${name}?`, body, confirmLabel: 'Remove', through: name, disputed };
-    const ticked = await askRemoval(removal, [device], devices);
-    const back = disputed.flatMap((one) => (ticked?.includes(one.id) ? one.id : []));
-    const also = ticked?.filter((one) => !back.includes(one));
-    if (also) await change(() => rpc.call('devices.revoke', { id, also, back }), 'Could not remove');
+    await askRemoval(removal, [device], devices, (chosen) =>
+      change(() => rpc.call('devices.revoke', { id, ...chosen }), 'Could not remove'),
+    );
   }
 
   const change = (call: () => Promise<unknown>, failure: string) =>
     run(async () => {
-      await call();
+      const done = await call();
       await deviceList.reload();
+      return done;
     }, failure);
   const claim = () =>
     change(async () => {

@@ -1,5 +1,6 @@
 import { useState } from 'preact/hooks';
 import { humanId } from '../../../../../common/ids.ts';
+import type { Person } from '../../../../../common/records/person.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Checkbox } from '../../../controls/choices/checkbox.tsx';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
@@ -17,22 +18,44 @@ import { type ShownRequest, viaOf } from './shown-request.ts';
 /** Says what the device is called, and whose it becomes. */
 export function AcceptForm({ request, onClose }: { request: ShownRequest; onClose(): void }) {
   const { id, kind, deviceKind, proposedName = '' } = request;
-  const people = withProfile(peopleList.value).filter(
-    ({ status, fromEmployer }) => status !== 'revoked' && !fromEmployer,
-  );
-  // A device becomes the owner's only when somebody picks the owner, whatever name it asks by.
-  const others = people.filter(({ owner }) => !owner);
-  const known = others.find(({ name }) => sameName(name, proposedName));
+  const known = withProfile(peopleList.value).filter(({ fromEmployer }) => !fromEmployer);
+  // Whoever has left may come back as who they were.
+  const people = [...known.filter((one) => !hasLeft(one)), ...known.filter(hasLeft)];
   const [deviceName, setDeviceName] = useState(request.name);
-  const [whose, setWhose] = useState<'new' | 'existing'>(known ? 'existing' : 'new');
-  const [personId, setPersonId] = useState((known ?? others[0])?.id);
+  const [isKnown, setKnown] = useState(false);
+  const [pickedId, setPersonId] = useState<string>();
+  /** The person of the same name who it is not. */
+  const [otherId, setOtherId] = useState<string>();
   const [replaces, setReplaces] = useState(true);
   const [edited, setEdited] = useState<PersonFormValue>();
+  /** Until it is changed here, the name follows what the person there types. */
+  const [typedName, setTypedName] = useState<string>();
   const [busy, run] = useBusyAction();
-  const person = edited ?? { name: proposedName, title: '', managerId: humanId, role: 'member' as const };
+  const person = {
+    ...(edited ?? { title: '', managerId: humanId, role: 'member' as const }),
+    name: typedName ?? proposedName,
+  };
   const isCompany = kind === 'company';
+  // A device becomes somebody's only when the person here says so, whatever name it asks by.
+  const namesake = people.find(({ name }) => sameName(name, person.name));
+  const isAsked = !isKnown && namesake !== undefined && namesake.id !== otherId;
+  const whose = isKnown ? 'existing' : isAsked ? undefined : 'new';
+  const personId = pickedId ?? people.find(({ owner }) => !owner)?.id;
+  const picked = people.find((one) => one.id === personId);
   const older = olderPhones(request, whose === 'existing' ? personId : undefined);
-  const isReady = deviceName.trim() && (!isCompany || (whose === 'new' ? person.name.trim() : personId));
+  const owner = whose === 'new' ? person.name.trim() : whose && personId;
+  const isReady = deviceName.trim() && (!isCompany || owner);
+
+  function choose(chosen: 'new' | 'existing'): void {
+    setKnown(chosen === 'existing');
+    if (chosen === 'new') setOtherId(namesake?.id);
+    else if (namesake) setPersonId(namesake.id);
+  }
+
+  function edit(value: PersonFormValue): void {
+    setEdited(value);
+    if (value.name !== person.name) setTypedName(value.name);
+  }
 
   async function accept(event: Event): Promise<void> {
     event.preventDefault();
@@ -43,9 +66,9 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
       managerId: person.managerId || undefined,
       role: person.role === 'ceo' ? ('ceo' as const) : undefined,
     };
-    const owner = !isCompany ? {} : whose === 'new' ? { newPerson } : { personId };
+    const whoseIs = !isCompany ? {} : whose === 'new' ? { newPerson } : { personId };
     const replace = (replaces && older.length > 0) || undefined;
-    const decision = { id, accept: true, name: deviceName.trim(), ...owner, replace, via: viaOf(request) };
+    const decision = { id, accept: true, name: deviceName.trim(), ...whoseIs, replace, via: viaOf(request) };
     if (!(await run(() => rpc.call('remote.decide', decision), 'Could not accept'))) return;
     onClose();
     if (deviceKind === 'pc') showToast({ title: 'Accepted', body: `Now say yes on ${deviceName.trim()} too` });
@@ -60,7 +83,7 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
     >
       <TextField label="Device name" autofocus required maxLength={60} value={deviceName} onChange={setDeviceName} />
       {isCompany && people.length > 0 && (
-        <Field label="Whose device">
+        <Field label="Whose device" hint={isAsked && askWhose(namesake)}>
           {() => (
             <Segmented<'new' | 'existing'>
               label="Whose device"
@@ -69,22 +92,22 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
                 { value: 'new', label: 'A new person' },
                 { value: 'existing', label: 'An existing person' },
               ]}
-              onChange={setWhose}
+              onChange={choose}
             />
           )}
         </Field>
       )}
-      {isCompany && whose === 'new' && <PersonForm value={person} onChange={setEdited} />}
-      {isCompany && whose === 'existing' && (
-        <Field label="Person">
+      {isCompany && !isKnown && <PersonForm value={person} onChange={edit} />}
+      {isCompany && isKnown && (
+        <Field label="Person" hint={picked && whatItGets(picked)}>
           {(field) => (
             <Select
               id={field.id}
               label="Person"
               value={personId}
-              options={people.map(({ id: value, name, title }) => ({
-                value,
-                label: title ? `${name} · ${title}` : name,
+              options={people.map((one) => ({
+                value: one.id,
+                label: [one.name, one.title, hasLeft(one) && 'has left'].filter(Boolean).join(' · '),
               }))}
               onChange={setPersonId}
             />
@@ -106,6 +129,25 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
       </div>
     </form>
   );
+}
+
+function hasLeft({ status }: Person): boolean {
+  return status === 'revoked';
+}
+
+function whatItGets(person: Person): string | undefined {
+  if (person.id === humanId) return 'It gets all your chats, files and settings';
+  if (!hasLeft(person)) return undefined;
+  const back = `${person.name} is in the company again, and in the chats of before`;
+  return person.role === 'ceo' ? `${back}, and leads it as before` : back;
+}
+
+function askWhose(person: Person): string {
+  const { id, name } = person;
+  if (id === humanId) return `You are called ${name} too. Is it your own device, or that of another ${name}?`;
+  return hasLeft(person)
+    ? `A ${name} has left the company. Do they come back, or is it another ${name}?`
+    : `There is a ${name} already. Is it their device, or that of another ${name}?`;
 }
 
 function sameName(name: string, proposed: string): boolean {

@@ -9,9 +9,9 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { confirmDialog } from '../../../controls/layers/ask.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
-import { showToast } from '../../../controls/notices/toasts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { makeNewCompanyId } from './new-company-id.ts';
 import { QrCode } from './qr-code.tsx';
 
 type Which = 'companyId' | 'myId';
@@ -30,9 +30,9 @@ export function CompanyIdRows({ self, relay }: CompanyIdRowsProps) {
   const [busy, run] = useBusyAction();
   const hints: Record<Which, string> = {
     companyId: self.findable
-      ? presentTexts(['A new device enters it to join the company', reachText(relay)]).join(' · ')
+      ? presentTexts(['Colleagues enter it on their devices to join the company', reachText(relay)]).join(' · ')
       : 'This device takes no join requests (settings.json devices.findable)',
-    myId: 'Your other devices enter it, or scan its QR, to join as yours',
+    myId: 'For another device of yours: enter it there, or scan its QR',
   };
 
   async function replace(): Promise<void> {
@@ -40,13 +40,12 @@ export function CompanyIdRows({ self, relay }: CompanyIdRowsProps) {
       'Only for someone who left on bad terms: every device of the company takes the new ID, the old one stops working. Devices in the company stay; give the new ID to anyone who should still join.';
     const title = 'Make a new Company ID?';
     if (!(await confirmDialog({ title, body, confirmLabel: 'New Company ID', danger: true }))) return;
-    const made = await run(() => rpc.call('remote.newCompanyId'), 'Could not make a new Company ID');
-    if (made) showToast({ title: 'New Company ID', body: groupDigits(made.companyId) });
+    await run(makeNewCompanyId);
   }
 
   return (
     <>
-      {(['companyId', 'myId'] as const).map((which) => {
+      {(['myId', 'companyId'] as const).map((which) => {
         const code = self[which];
         return (
           code && (

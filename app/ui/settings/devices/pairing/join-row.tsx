@@ -7,14 +7,16 @@ import { openLeftCompany } from '../../../companies/change-company.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { settingsValue } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { errorDetails } from '../../../foundation/link/rpc-error.ts';
 import { MatchCode } from './match-code.tsx';
 import { outgoingTexts } from './outgoing-texts.ts';
+import { ProposedName } from './proposed-name.tsx';
 
 const defaultHint =
-  'A Company ID, or a person’s My ID to join as one of their devices. The other PC shows both in Settings › Devices.';
+  'My ID of your other PC makes this one yours too, a Company ID that of a colleague. The other PC shows both in Settings › Devices.';
 
 /** This device's own request to join another company: the code, and what becomes of it. */
 export function JoinRow({ outgoing }: { outgoing?: OutgoingRequest }) {
@@ -88,8 +90,7 @@ function OutgoingRow({ request }: { request: OutgoingRequest }) {
   const waitsForYes = status === 'confirm' || status === 'compare';
   const isOpen = status === 'waiting' || waitsForYes;
   const end = () => run(() => rpc.call('remote.cancel'), isOpen ? 'Could not cancel' : 'Could not close');
-  const rename = (name: string) =>
-    name.trim() && run(() => rpc.call('remote.name', { name: name.trim() }), 'Could not change the name');
+  const rename = (name: string) => runOrNotify(() => rpc.call('remote.name', { name }), 'Could not change the name');
   return (
     <>
       <SettingsRow class="joining" label={<span class={tone && `toned tone-${tone}`}>{title}</span>} hint={hint}>
@@ -107,14 +108,7 @@ function OutgoingRow({ request }: { request: OutgoingRequest }) {
       </SettingsRow>
       {status === 'waiting' && kind === 'company' && (
         <SettingsRow label="Your name" hint="The device that accepts sees it and makes you a person of the company">
-          <input
-            class="input"
-            aria-label="Your name"
-            placeholder="Your name"
-            maxLength={80}
-            defaultValue={myName ?? settingsValue.value?.profile.name}
-            onChange={(event) => rename(event.currentTarget.value)}
-          />
+          <ProposedName initial={myName ?? settingsValue.value?.profile.name} send={rename} />
         </SettingsRow>
       )}
     </>

@@ -1,5 +1,6 @@
 import { groupDigits } from '../../../../../common/devices/pair-code.ts';
 import type { OutgoingRequest } from '../../../../../common/records/pairing.ts';
+import { presentTexts } from '../../../../../common/text/present-texts.ts';
 
 interface OutgoingTexts {
   title: string;
@@ -9,7 +10,7 @@ interface OutgoingTexts {
 
 /** What became of this device's request to join. */
 export function outgoingTexts(request: OutgoingRequest): OutgoingTexts {
-  const { status, kind, typed, code } = request;
+  const { status, kind, typed, code, name, owner } = request;
   const company = companyLabel(request);
   const reason = request.reason?.trim();
   const because = reason ? `: ${reason}` : '';
@@ -22,14 +23,21 @@ export function outgoingTexts(request: OutgoingRequest): OutgoingTexts {
     case 'waiting':
       return {
         title: kind ? `Joining ${company}` : `Looking for ${groupDigits(typed)}…`,
-        hint: code
-          ? 'Accept on a device of the company when it shows the same code'
-          : 'Asking a device of the company…',
+        hint: !code
+          ? 'Asking a device of the company…'
+          : presentTexts([
+              'Accept on a device of the company when it shows the same code',
+              owner && `${owner}’s device ${name} has answered`,
+            ]).join(' · '),
       };
     case 'compare':
       return {
-        title: `Did ${request.name} show this code too?`,
-        hint: `Say yes only then · this device joins ${company}`,
+        title: `Did ${request.acceptedAt ?? 'the device that accepted'} show this code too?`,
+        hint: presentTexts([
+          'Say yes only then',
+          `this device joins ${company}`,
+          owner && `let in by ${owner}’s device ${name}`,
+        ]).join(' · '),
       };
     case 'joining':
       return { title: `Joining ${company}…`, hint: 'This takes a moment' };

@@ -12,20 +12,25 @@ async function bankBeside(mime: 'image/png' | 'image/jpeg' = 'image/png') {
   const played = await screen('bank', elements(field), { mode: 'trust' });
   const { services, state, helper, call } = played;
   state.windows = [window('bank', { rect: [400, 0, 400, 400] }), window('gedit', { hwnd: 8, foreground: false })];
-  const white = { width: 400, height: 200, channels: 3, pixels: Buffer.alloc(400 * 200 * 3, 255) };
-  const data = (await encodePng(white)).toString('base64');
-  helper.answers.screenshot = { data, mime, width: 400, height: 200, x: 0, y: 0, srcWidth: 800 };
+  helper.answers.screenshot = await white(mime);
   await services.secrets.save({ id: 'login', label: 'Bank', kind: 'password', value });
   await call('computer.type', { text: 'secret://login' });
-  /** What of the screen is black for the agent, by points of the screen. */
-  const look = async () => {
-    const { content, text } = await call('computer.screenshot');
-    const [image] = content;
-    const picture = image?.type === 'image' ? await decodePng(Buffer.from(image.dataBase64, 'base64')) : undefined;
-    const isBlack = (x: number, y: number) => picture?.pixels[((y / 2) * 400 + x / 2) * 3] === 0;
-    return { text, isBlack };
-  };
-  return { ...played, look };
+  return { ...played, look: () => look(call) };
+}
+
+async function white(mime: 'image/png' | 'image/jpeg') {
+  const picture = { width: 400, height: 200, channels: 3, pixels: Buffer.alloc(400 * 200 * 3, 255) };
+  const data = (await encodePng(picture)).toString('base64');
+  return { data, mime, width: 400, height: 200, x: 0, y: 0, srcWidth: 800 };
+}
+
+/** What of the screen is black for the agent, by points of the screen. */
+async function look(call: Awaited<ReturnType<typeof screen>>['call']) {
+  const { content, text } = await call('computer.screenshot');
+  const [image] = content;
+  const picture = image?.type === 'image' ? await decodePng(Buffer.from(image.dataBase64, 'base64')) : undefined;
+  const isBlack = (x: number, y: number) => picture?.pixels[((y / 2) * 400 + x / 2) * 3] === 0;
+  return { text, isBlack };
 }
 
 test('a password that a program repeats as plain text is black in the picture, and nothing else is', async () => {
@@ -59,4 +64,23 @@ test('where a picture cannot be covered in part, there is none', async () => {
   expect((await look()).text).toContain('Screenshot 400×200');
   state.nodes = elements({ role: 'text', name: value, rect: [500, 100, 100, 20] });
   expect((await look()).text).toContain('so no picture was taken');
+});
+
+test('a yes to a picture of the screen shows the windows that it named, not those that came meanwhile nor ours', async () => {
+  const { services, state, helper, call } = await screen('gedit', elements(), { mode: 'secure', computer: 'ask' });
+  helper.answers.screenshot = await white('image/png');
+  const ours = window('chromium', { hwnd: 8, title: 'Chats', rect: [400, 0, 400, 400], foreground: false, app: true });
+  state.windows = [window('gedit'), ours];
+  const looked = look(call);
+  await expect.poll(() => services.security.requests()[0]?.text).toBe('In: Window "Letter" of gedit');
+  state.windows = [window('mail', { hwnd: 9, rect: [100, 100, 100, 100] }), window('gedit'), ours];
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'once');
+  const { text, isBlack } = await looked;
+  expect(text).toContain('Black: what is not open to me (Tamsel, mail)');
+  expect([isBlack(50, 50), isBlack(150, 150), isBlack(300, 300), isBlack(600, 200)]).toEqual([
+    false,
+    true,
+    false,
+    true,
+  ]);
 });

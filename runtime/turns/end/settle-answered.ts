@@ -1,0 +1,20 @@
+import { guarded } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { claimWork } from '../dispatch/claim-work.ts';
+import type { Turn } from '../run/turn.ts';
+import { finishWakes } from './finish-wakes.ts';
+import { markAnswered } from './mark-read.ts';
+
+/**
+ * The model has given a whole answer, and goes on with lines that came in behind it. The answer is final: whatever becomes of
+ * the turn from here on is about these lines alone, as though it had begun with them.
+ */
+export function settleAnswered(services: Services, turn: Turn): void {
+  const settle = () => {
+    if (!turn.draft.closeBeforeNewLines()) return;
+    markAnswered(services, turn, turn.steering.beginAnew());
+    finishWakes(services, turn);
+    turn.work.wakes = claimWork(services, turn.work).wakes;
+  };
+  guarded(services.log, 'answered lines not settled', () => services.db.tx(settle), { runId: turn.runId });
+}
