@@ -146,7 +146,7 @@ function askWhose(person: Person): string {
   const { id, name } = person;
   if (id === humanId) return `You are called ${name} too. Is it your own device, or that of another ${name}?`;
   return hasLeft(person)
-    ? `A ${name} has left the company. Do they come back, or is it another ${name}?`
+    ? `${name} has left the company. Do they come back, or is it another ${name}?`
     : `There is a ${name} already. Is it their device, or that of another ${name}?`;
 }
 
