@@ -1,7 +1,7 @@
 import { broughtInBy } from '../../../common/devices/brought-in.ts';
 import { humanId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { unrefTimers } from '../../../common/time/timers.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 
@@ -23,7 +23,12 @@ interface Left {
  * What follows once a PC has left the company of itself: with the last one its person has left, which ends their access as a
  * removal does. It tells all PCs in reach, and one of them sees to it. Called before the PC's rights end.
  */
-export function afterLeaving(services: Needs, deviceId: string, hasMoved: boolean): () => void {
+export function afterLeaving(
+  services: Needs,
+  deviceId: string,
+  hasMoved: boolean,
+  timers: Timers = unrefTimers,
+): () => void {
   const { numbers, people, pcs, log } = services;
   const device = numbers.deviceByRef(deviceId);
   const person = device && people.repo.get(numbers.user(device.user)?.ref ?? '')?.id;
@@ -34,7 +39,7 @@ export function afterLeaving(services: Needs, deviceId: string, hasMoved: boolea
   const left = { pc: device.name, person, phones, hasMoved };
   const end = (isFirst: boolean) =>
     guarded(log, 'somebody who left is still in the company', () => endAccess(services, left, isFirst));
-  return () => (pcs.leader() === undefined ? end(true) : void unrefTimers.set(() => end(false), othersTurnMs));
+  return () => (pcs.leader() === undefined ? end(true) : void timers.set(() => end(false), othersTurnMs));
 }
 
 function endAccess(services: Needs, { pc, person: id, phones, hasMoved }: Left, isFirst: boolean): void {

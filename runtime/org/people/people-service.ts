@@ -151,8 +151,10 @@ export class PeopleService {
   takeBack(id: string): void {
     const person = this.repo.get(id);
     if (person?.status !== 'revoked') return;
-    // Since when they are away is known until they have joined.
-    this.repo.save({ ...person, status: 'invited', updatedAt: this.services.clock.now() });
+    const now = this.services.clock.now();
+    // Later than the removal, or it would stand on the other PCs. Since when they are away is known until they have joined.
+    const joinedAt = Math.max(now, (person.revokedAt ?? 0) + 1);
+    this.repo.save({ ...person, status: 'invited', joinedAt, updatedAt: now });
     this.record(id, humanId, 'invited');
     this.emit(id);
   }
@@ -166,7 +168,8 @@ export class PeopleService {
     const now = this.services.clock.now();
     this.services.db.tx(() => {
       this.tokens.revokeAll(id);
-      this.repo.save({ ...person, status: 'revoked', revokedAt: now, updatedAt: now });
+      const revokedAt = Math.max(now, (person.joinedAt ?? 0) + 1);
+      this.repo.save({ ...person, status: 'revoked', revokedAt, updatedAt: now });
     });
     this.emit(id);
     this.record(id, actor, actor === id ? 'left' : 'revoked', this.#offboard(person, now));
