@@ -12,12 +12,12 @@ import { agentList, agentOpenWork, liveActivity, peopleList } from '../data/orga
 import { removeFromList, upsertInList } from '../data/record-lists.ts';
 import { takeSettings } from '../data/settings.ts';
 import { putTask, removeTask } from '../data/tasks/task-store.ts';
+import { fetchCode } from '../foundation/link/fetch-code.ts';
 import type { PageEvents } from '../foundation/link/protocol.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall, isAllowed } from '../foundation/link/session.ts';
 import { armAttentionClock } from './attention-clock.ts';
 import { followChatTopics } from './chat-topics.ts';
-import { wireRuntimeNotices } from './runtime-notices.ts';
 
 /** The one place where the runtime's events reach the store. */
 export function wireLiveStore(): void {
@@ -35,7 +35,10 @@ export function wireLiveStore(): void {
   effect(() => (hasAgentsElsewhere.value ? deviceList.hold() : undefined));
   armAttentionClock();
   wireLaterParts();
-  wireRuntimeNotices();
+  fetchCode(
+    () => import('./runtime-notices.ts'),
+    ({ wireRuntimeNotices }) => wireRuntimeNotices(),
+  );
 }
 
 function follow<Name extends keyof PageEvents>(event: Name, apply: (data: PageEvents[Name]) => void): void {
