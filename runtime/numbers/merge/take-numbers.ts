@@ -54,10 +54,13 @@ export function takeNumbers(
     }))
     .filter((device) => addListedDevice(db, device));
 
-  markAsCopies(db, 'users', follows ? [...newUsers, ...copyUsers(db, theirs)] : newUsers);
-  markAsCopies(db, 'devices', follows ? [...newDevices, ...copyDevices(db, theirs)] : newDevices);
+  const copiedUsers = [...newUsers, ...(follows ? copyUsers(db, theirs) : [])];
+  const copiedDevices = [...newDevices, ...(follows ? copyDevices(db, theirs) : [])];
+  markAsCopies(db, 'users', copiedUsers);
+  markAsCopies(db, 'devices', copiedDevices);
   const added = { users: newUsers.length, devices: newDevices.length };
-  return { users: [...users.myMoves], devices: [...devices.myMoves], added, restamped, ids };
+  const copied = follows && { users: copiedUsers.map(({ n }) => n), devices: copiedDevices.map(({ n }) => n) };
+  return { users: [...users.myMoves], devices: [...devices.myMoves], added, ...(copied && { copied }), restamped, ids };
 }
 
 /** Where the numbers are merged, but the company alone says who its people are. Gives the numbers of those who changed. */
