@@ -87,7 +87,8 @@ export const onMembersPc = {
   'tasks.list': 'reads',
   'tasks.get': 'reads',
   'tasks.create': 'along',
-  'tasks.addLine': 'along',
+  // The company's work, where it is made in one of its chats: those for whom that is do it.
+  'tasks.addLine': 'asked',
   'tasks.update': 'held',
   'tasks.give': 'asked',
   'tasks.undo': 'held',

@@ -352,6 +352,32 @@ test('what a member asks of the company’s records on their PC is done at the c
   expect(lines(anns, shared)).toContain('human: Said alone');
 });
 
+test('what a member makes a task of in a chat of the company is the company’s work, and all else their own', async () => {
+  const { company, home, anns, ann, chat, say } = await start();
+  home.services.settings.update({ day: { aiHelps: true } });
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const shared = chat('Launch', [ann]);
+  home.services.chats.setMembers(shared, { add: [mara] }, humanId);
+  const line = say(home, shared, 'The flyer is missing');
+  await company.meet();
+  const own = anns.services.chats.create({ title: 'Mine', agentIds: [], createdBy: humanId }).id;
+  const make = (text: string, from: object) =>
+    callMethod(anns.services, 'tasks.addLine', { text, clientId: `up_${text}`, from });
+  const made = await make('Print', { chat: shared });
+  expect(made.tasks).toMatchObject([{ title: 'Print', ofCompany: true, assigneeKind: 'team' }]);
+  await make('Draw', { message: line });
+  await make('Diary', { chat: own });
+  await company.settle();
+  const titlesOf = ({ services }: PlayedPc) =>
+    services.tasks
+      .list({ limit: 100 })
+      .map(({ title }) => title)
+      .sort();
+  for (const pc of [home, anns]) expect(titlesOf(pc)).toEqual(expect.arrayContaining(['Draw', 'Print']));
+  expect([home, anns].map((pc) => titlesOf(pc).includes('Diary'))).toEqual([false, true]);
+  expect(home.services.tasks.list({ limit: 100 }).map(({ createdBy }) => createdBy)).toEqual([ann, ann]);
+});
+
 test('a colleague’s PC changes nothing of what it may not see or what others wrote, whatever it asks', async () => {
   const { company, home, anns, bobs, ann, both, chat, say, task } = await start();
   const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;

@@ -1,3 +1,4 @@
+import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { humanId } from '../../../common/ids.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { writeChatNotes } from '../../memory/chat-notes.ts';
@@ -78,7 +79,7 @@ export const ownerSteps: Steps = {
   task({ services, members, word, pick, chance, find }) {
     const conversationId = chance(2) ? find(chat)?.id : undefined;
     const parentId = chance(4) ? find("SELECT * FROM tasks WHERE kind = 'quest'")?.id : undefined;
-    const assigneeId = pick([undefined, ...members]);
+    const assigneeId = pick([undefined, ...members.filter((id) => services.people.get(id)?.status !== 'revoked')]);
     const kind = chance(3) && !parentId ? 'quest' : 'todo';
     const holder = { assigneeKind: 'human', assigneeId } as const;
     return services.tasks.create({ title: word(), createdBy: humanId, conversationId, parentId, kind, ...holder }).id;
@@ -149,6 +150,11 @@ export const memberSteps: Steps = {
     if (!found) return undefined;
     const summary = word(found.private === 1);
     return services.tasks.finish(found.id, { status: 'done', summary }, humanId).id;
+  },
+  decline({ services, word, find }) {
+    const found = find(ownTask.replace('ORDER BY', "AND created_by = 'owner' AND status = 'open' ORDER BY"));
+    const answer = found && declineFromReason(word());
+    return found && services.tasks.answer({ taskId: found.id, answer, by: humanId, decline: true }) && found.id;
   },
   task({ services, word, find }) {
     const found = find(`${ownChat.replace('ORDER BY', `AND NOT (${isPrivate}) ORDER BY`)}`);
