@@ -168,8 +168,9 @@ test('an agent that the company has moved to a member’s PC asks them for each 
   await joinAs('member', home, anns, 'Ann');
   await anns.call('settings.update', { security: { mode: 'trust' } });
   const { id: mara } = await home.call('agents.create', { name: 'Mara' });
-  const annsPc = (await home.call('devices.list')).find(({ self }) => !self)?.id;
-  await home.call('agents.update', { id: mara, patch: { deviceId: annsPc } });
+  const annsPc = async () => (await home.call('devices.list')).find(({ self }) => !self);
+  await expect.poll(annsPc, poll).toMatchObject({ status: 'online' });
+  await home.call('agents.update', { id: mara, patch: { deviceId: (await annsPc())?.id } });
   const agents = () => anns.call('agents.list');
   const isThere = async () => (await agents()).some(({ id, deviceId }) => id === mara && !deviceId);
   await expect.poll(isThere, poll).toBe(true);
