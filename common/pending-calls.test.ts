@@ -5,8 +5,8 @@ import { unrefTimers } from './time/timers.ts';
 
 test('each call ends once, in its own way, and leaves nothing behind', async () => {
   useFakeTimers();
-  const [settled, expired, lateAnswer, send] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
-  const calls = new PendingCalls<string>({ timers: unrefTimers, deadline: 9000, settled, expired, lateAnswer });
+  const [settled, expired, send] = [vi.fn(), vi.fn(), vi.fn()];
+  const calls = new PendingCalls<string>({ timers: unrefTimers, deadline: 9000, settled, expired });
   const abort = new AbortController();
   const stopped = (_id: unknown, _meta: string, started: boolean) => new Error(started ? 'sent' : 'unsent');
   const outcomes = Promise.allSettled([
@@ -34,6 +34,6 @@ test('each call ends once, in its own way, and leaves nothing behind', async () 
     expect.stringContaining('JSON'),
   ]);
   expect(send.mock.calls.flat()).toEqual([1, 2, 3, 4]);
-  expect([expired.mock.calls, lateAnswer.mock.calls]).toEqual([[[2, 'slow', 2000]], [[2]]]);
+  expect(expired.mock.calls).toEqual([[2, 'slow', 2000]]);
   expect([settled.mock.calls.length, calls.size, vi.getTimerCount()]).toEqual([5, 0, 0]);
 });

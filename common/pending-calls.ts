@@ -9,7 +9,6 @@ interface TableOptions<Meta> {
   timeout?(meta: Meta, ms: number): Error;
   expired?(id: CallId, meta: Meta, ms: number): void;
   settled?(meta: Meta): void;
-  lateAnswer?(id: CallId): void;
 }
 
 interface CallOptions<Meta> {
@@ -91,7 +90,6 @@ export class PendingCalls<Meta, Answer = unknown> {
   #settle(id: CallId, settle: (call: Waiting<Meta, Answer>) => void): boolean {
     const call = this.#take(id);
     if (call) settle(call);
-    else this.options.lateAnswer?.(id);
     return call !== undefined;
   }
 

@@ -17,7 +17,6 @@ export interface LeaseOptions {
   group?: string;
   /** Released after this long without `touch`. */
   idleMs?: number;
-  onIdle?(): void;
   /** It carries an agent's turn: what it leaves behind is ended too. */
   turn?: boolean;
   /** What it leaves behind goes on, until `endBackground`. */
@@ -137,11 +136,6 @@ export class ProcessLease {
   }
 
   #idled(): void {
-    try {
-      this.options.onIdle?.();
-    } catch {
-      // The process goes all the same.
-    }
     void this.release();
   }
 

@@ -159,10 +159,10 @@ test('the processes of a group run one after another, until their idle time or g
     supervisor.spawnAlone({ ...sleeper, ...options, owner, group: 'g' });
 
   await Promise.all([
-    alone('a', { idleMs: 20, onIdle: () => events.push('a idle') }),
+    alone('a', { idleMs: 20 }),
     alone('b').then((lease) => lease.releaseAfter(20)),
     alone('c').then((lease) => lease.release()),
   ]);
 
-  expect(events).toEqual(['a idle', 'a ended, 0 left', 'b ended, 0 left', 'c ended, 0 left']);
+  expect(events).toEqual(['a ended, 0 left', 'b ended, 0 left', 'c ended, 0 left']);
 });

@@ -11,7 +11,6 @@ interface SupervisorOptions {
   clock?: Clock;
   system?: ProcessSystem;
   record?: RunningRecord;
-  mapEnv?(env: NodeJS.ProcessEnv | undefined): NodeJS.ProcessEnv | undefined;
 }
 
 type LeaseSnapshot = Pick<ProcessLease, 'id' | 'owner' | 'kind' | 'pid' | 'startedAt' | 'lastActiveAt'>;
@@ -45,7 +44,7 @@ export class ProcessSupervisor {
     const { command, args = [], cwd, env, stdio = ['pipe', 'pipe', 'pipe'] } = options;
     const child = this.#system.spawn(command, args, {
       cwd,
-      env: this.options.mapEnv ? this.options.mapEnv(env) : env,
+      env,
       stdio,
       shell: false,
       windowsHide: true,

@@ -13,6 +13,7 @@ import type { CompanyGates } from './members/company-gates.ts';
 import { shareLineFiles } from './members/line-files.ts';
 import { shareMembersName } from './members/members-name.ts';
 import { tellMembersOfNotes } from './members/notes-news.ts';
+import { tellOfMissedPlans } from './members/plans-for-members.ts';
 
 /** Starts company sync once the device network stands. Gives what stops it, in the other order. */
 export function startSync(services: Services): () => void {
@@ -30,6 +31,7 @@ export function startSync(services: Services): () => void {
     shareLineFiles(services, sync.gates as CompanyGates),
     tellMembersOfNotes(services),
     shareMembersName(services),
+    tellOfMissedPlans(services),
     clearStoredHomes(services),
     new CatchUp(services, sync.gates as CompanyGates).attach(),
   );

@@ -67,13 +67,16 @@ export class LeftCommands {
 
   /** At the start: what ran when the app ended. */
   tellLost(): void {
-    const { kv, runs } = this.services;
+    const { db, kv, runs } = this.services;
     for (const { key, value } of kv.list<string[]>(namespace)) {
       if (this.#left.has(key)) continue;
-      kv.delete(namespace, key);
       const names = (value ?? []).map((name) => `"${name}"`).join(', ');
       const run = runs.get(key);
-      if (run) this.#wake(run, `The app stopped, and with it what I had left running in the background: ${names}.`);
+      // Together, or a crash would leave the agent waiting for an end that has been.
+      db.tx(() => {
+        kv.delete(namespace, key);
+        if (run) this.#wake(run, `The app stopped, and with it what I had left running in the background: ${names}.`);
+      });
     }
   }
 
@@ -83,7 +86,11 @@ export class LeftCommands {
     const run = services.db.isOpen ? services.runs.get(runId) : undefined;
     if (!left || !run) return;
     try {
-      this.#wake(run, `What I had left running in the background: ${news}`);
+      services.db.tx(() => {
+        this.#wake(run, `What I had left running in the background: ${news}`);
+        if (left.names.length === 0) services.kv.delete(namespace, runId);
+        else services.kv.set(namespace, runId, left.names, services.clock.now());
+      });
       if (left.names.length === 0) this.#forget(runId);
       else this.show(runId);
     } catch (error) {

@@ -4,7 +4,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { writeFiles } from '../support/folder-files.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { connectScriptedModel } from '../support/scripted-company.ts';
 import { tempFolder } from '../support/temp-folder.ts';
+import { testModelServer } from '../support/test-model-server.ts';
 import { join as joinCompany } from './danas-company.ts';
 import { ScriptedDevice } from './scripted-device.ts';
 import { joinAs, ownPcs, pcsOfOneNetwork, twoPcs } from './two-pcs.ts';
@@ -23,6 +25,13 @@ function wordsIn({ data }: RuntimeProcess): string[] {
 
 const say = (pc: RuntimeProcess, conversationId: string, body: string) =>
   pc.call('messages.send', { conversationId, body });
+/** The one other PC, once it can be reached. */
+async function linkedPc(pc: RuntimeProcess) {
+  const other = async () => (await pc.call('devices.list')).find(({ self }) => !self)!;
+  await expect.poll(async () => (await other()).status, poll).toBe('online');
+  return other();
+}
+
 const linesIn = (pc: RuntimeProcess) =>
   pc.withData((db) => db.all('SELECT author_id, body FROM messages').map((row) => `${row.author_id}: ${row.body}`));
 
@@ -168,9 +177,7 @@ test('an agent that the company has moved to a member’s PC asks them for each 
   await joinAs('member', home, anns, 'Ann');
   await anns.call('settings.update', { security: { mode: 'trust' } });
   const { id: mara } = await home.call('agents.create', { name: 'Mara' });
-  const annsPc = async () => (await home.call('devices.list')).find(({ self }) => !self);
-  await expect.poll(annsPc, poll).toMatchObject({ status: 'online' });
-  await home.call('agents.update', { id: mara, patch: { deviceId: (await annsPc())?.id } });
+  await home.call('agents.update', { id: mara, patch: { deviceId: (await linkedPc(home)).id } });
   const agents = () => anns.call('agents.list');
   const isThere = async () => (await agents()).some(({ id, deviceId }) => id === mara && !deviceId);
   await expect.poll(isThere, poll).toBe(true);
@@ -188,6 +195,35 @@ test('an agent that the company has moved to a member’s PC asks them for each 
   await anns.call('security.answer', { id: (await requests())[0]?.id ?? '', answer: 'decline' });
   await expect.poll(() => answersOf(mara), poll).toHaveLength(1);
   expect(answersOf(mara)[0]).not.toContain('4711');
+}, 120_000);
+
+test('an agent of the company does not work on a member’s own model, and comes back for what it cannot hear there', async () => {
+  const [home, anns] = await twoPcs({ fake: false });
+  const [companys, own] = [await testModelServer(), await testModelServer()];
+  await joinAs('member', home, anns, 'Ann');
+  await connectScriptedModel(home, companys);
+  await connectScriptedModel(anns, own);
+  const { id: mara } = await home.call('agents.create', { name: 'Mara' });
+  const { id: direct } = await home.call('chats.direct', { memberId: mara });
+  const page = await home.connect();
+  await page.subscribe('system');
+  const annsPc = await linkedPc(home);
+  await home.call('agents.update', { id: mara, patch: { deviceId: annsPc.id } });
+  const title = `Mara has no model on ${annsPc.name}`;
+  await expect.poll(() => page.heard('notify'), poll).toContainEqual(expect.objectContaining({ title }));
+
+  const there = async () => (await anns.call('agents.list')).find(({ id, deviceId }) => id === mara && !deviceId);
+  await expect.poll(there, poll).toBeDefined();
+  await say(anns, (await anns.call('chats.direct', { memberId: mara })).id, 'Sum up my week');
+  const refusal = 'Mara works for the company and runs here only on plans the company shares with this PC';
+  await expect.poll(() => linesIn(anns), poll).toContainEqual(expect.stringContaining(refusal));
+  expect(JSON.stringify(own.requests)).not.toContain('Sum up my week');
+
+  await say(home, direct, 'How is Ann?');
+  await expect.poll(() => linesIn(home).filter((line) => line.startsWith(`${mara}: `)), poll).toHaveLength(1);
+  expect(linesIn(home)).toContainEqual(
+    expect.stringContaining(`Mara comes back from ${annsPc.name} for this: only chats with Ann are heard there.`),
+  );
 }, 120_000);
 
 const shownTables = 'conversations messages tasks agents people users schedules knowledge chat_notes accounts wakes';

@@ -206,4 +206,15 @@ test('words in the chat leave a half-filled form as it is, from whatever device 
   const [asked] = (await runtime.call('todos.list')).map(({ messageId }) => messageId);
   await runtime.call('messages.send', { conversationId: chatId, body: '15', replyTo: asked, mentions: [agentId] });
   await expect.poll(open).toEqual([]);
+
+  const options = ['Red', 'Blue'];
+  await agentWrites(uiFences({ type: 'choice', question: 'Which colour?', options, allowOther: true, todo: true }));
+  const told = () => line.answered.filter((method) => method === 'todos.typed').length;
+  const before = told();
+  await phone.page.getByRole('textbox', { name: 'Other' }).fill('Te');
+  await expect.poll(told).toBeGreaterThan(before);
+  await chat.send('I look at the samples');
+  await expect.poll(() => chat.settled()).toContain('I look at the samples');
+  expect(await open()).toHaveLength(1);
+  expect(await phone.page.getByRole('textbox', { name: 'Other' }).inputValue()).toBe('Te');
 });

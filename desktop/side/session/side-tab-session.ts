@@ -47,8 +47,6 @@ export class SideTabSession implements SideTab {
   usedAt = 0;
   personAt = 0;
   watcherAt = 0;
-  watcherView?: { width: number; height: number };
-  localPress?: () => void;
   readonly #agentInput = new AgentInput();
   readonly #listeners = new Set<() => void>();
   readonly #mutationListeners = new Set<() => void>();
@@ -200,10 +198,7 @@ export class SideTabSession implements SideTab {
 
   #used(report: JsonObject, isTop: boolean): void {
     const isHere = Date.now() - this.watcherAt > viewerMs;
-    if (report.e === 'up') {
-      if (isHere) this.localPress?.();
-      return;
-    }
+    if (report.e === 'up') return;
     const input = readInput(report, isTop, (name) => this.hidden.redact(name, this.cdp.mainUrl));
     const { action } = input;
     const told = action === 'type' ? asText(report.key) : action === 'scroll' ? 'wheel' : undefined;
@@ -211,7 +206,6 @@ export class SideTabSession implements SideTab {
     this.personAt = Date.now();
     if (action === 'click' || action === 'type') this.usedAt = this.personAt;
     if (action === 'type') this.#written = { doc: this.doc, at: this.personAt };
-    if (action === 'type' && isHere) this.localPress?.();
     this.heard.onPerson(this, input, isHere);
   }
 }

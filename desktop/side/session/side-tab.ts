@@ -56,9 +56,6 @@ export interface SideTab {
   personAt: number;
   /** When somebody on another device last used it. */
   watcherAt: number;
-  watcherView?: { width: number; height: number };
-  /** The person pressed or typed in it on this PC. */
-  localPress?: () => void;
   /** Of this document's outlines, with what they showed. */
   readonly refs: Map<string, ShownElement>;
   /** Where each agent's pointer is. */

@@ -5,15 +5,16 @@ import type { BrowserUse } from '../reading/page-state.ts';
 import { browserOfTurn } from '../sessions/whose-browser.ts';
 
 /** A tab of the agent's own browser. Its page may be there by the yes of an earlier turn, which has ended with that one. */
-export async function enterOwnTab(context: ToolContext, tab?: string) {
+export async function enterOwnTab(context: ToolContext, tab?: string, passed: readonly string[] = []) {
   const { browsers } = context.services;
   const find = () => browsers.tabOf(browserOfTurn(context.services, context), tab, useOf(context));
   const found = await find();
   const site = siteOf(found.page.url());
-  if (isSiteOpen(context, site)) return found;
+  // A yes that was said on another PC is noted there alone.
+  if (passed.includes(site) || isSiteOpen(context, site)) return found;
   await passOwnPage(context, site);
   // It may have gone on while the person thought about it.
-  return enterOwnTab(context, found.tab);
+  return enterOwnTab(context, found.tab, [...passed, site]);
 }
 
 export function passOwnPage(context: ToolContext, site: string): Promise<void> {

@@ -27,11 +27,10 @@ test('the newest line is told, however long it is', () => {
   expect(fitCallLines(lines, reader, 10)).toMatchObject({ texts: [expect.stringContaining('aaa')], collapsed: 1 });
 });
 
-test('a voice speaks for the agent that rang, else for the one whose chat it is', async () => {
-  const { services, chat, ben, ida, theo } = await danasCompany();
+test('a voice speaks for the agent whose chat it is', async () => {
+  const { services, chat, ben, ida } = await danasCompany();
   const room = chat([ben, ida]);
-  expect(voiceAgentOf(services, room, ida)).toBe(ida);
-  expect(voiceAgentOf(services, room, theo)).toBe(services.chats.lead(room));
+  expect(voiceAgentOf(services, room)).toBe(services.chats.lead(room));
   expect(() => voiceAgentOf(services, chat([]))).toThrow('this chat has none');
 });
 

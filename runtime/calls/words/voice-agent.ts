@@ -48,11 +48,11 @@ export function directAgentOf(
   return directPairOf(settings, chats.members(chatId))?.find((id) => ids.includes(id)) ?? ids.find((id) => id === lead);
 }
 
-/** For whom a call's voice speaks. `wished`: the agent that rang. */
-export function voiceAgentOf(services: Needs, chatId: string, wished?: string): string {
+/** For whom a call's voice speaks. */
+export function voiceAgentOf(services: Needs, chatId: string): string {
   const agents = callAgentsOf(services, chatId);
   const isThere = (agentId: string | undefined) => agents.some(({ id }) => id === agentId);
-  const wishes = [wished, directAgentOf(services, chatId, agents), services.chats.lead(chatId), agents[0]?.id];
+  const wishes = [directAgentOf(services, chatId, agents), services.chats.lead(chatId), agents[0]?.id];
   const agentId = wishes.find(isThere);
   if (agentId) return agentId;
   throw new OstrelError('unavailable', 'Realtime voice speaks as an agent of the chat; this chat has none.');

@@ -1,6 +1,6 @@
 import { countOf } from '../../../common/text/cut-text.ts';
-import { ownHomeProvider } from '../../models/accounts/sign-ins/homes/home-places.ts';
 import type { Services } from '../../services.ts';
+import { plansForMembers } from '../../sync/members/plans-for-members.ts';
 
 const maxNamed = 5;
 
@@ -10,13 +10,7 @@ export function tellKeptLogins(
   pcNames: readonly string[],
 ): void {
   // An employer's plans are for the employer to end.
-  const logins = accounts
-    .list()
-    .filter(
-      ({ id, auth, provider, thisPcOnly }) =>
-        auth === 'cli' && ownHomeProvider(provider) && !thisPcOnly && !kv.has('sync.origin', `accounts/${id}`),
-    )
-    .map(({ label, email }) => (email ? `${label} (${email})` : label));
+  const logins = plansForMembers({ accounts, kv }).map(({ label, email }) => (email ? `${label} (${email})` : label));
   if (pcNames.length === 0 || logins.length === 0) return;
   const more = logins.length > maxNamed ? [countOf(logins.length - maxNamed, 'other plan')] : [];
   notifications.notify({

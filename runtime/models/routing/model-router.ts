@@ -8,24 +8,16 @@ import { HelperDefaultWatch } from './helper/helper-default-watch.ts';
 import { climbLadder } from './ladder/ladder.ts';
 import { startWeighing } from './ladder/weighing.ts';
 import { LateAccounts } from './late-accounts.ts';
+import { companysAccounts, worksOnCompanysAccounts } from './pool/accounts-for.ts';
 import type { RouteRequest } from './route-request.ts';
 import { noModelText, setupError } from './why/route-failure.ts';
-
-/** What company sync knows: the agents that work for the company from another PC, and the accounts shared for them. */
-interface CompanySharing {
-  worksForCompany(agentId: string): boolean;
-  isShared(accountId: string): boolean;
-}
 
 /** Picks the model, the account and the effort of a turn or a helper call. It writes nothing. */
 export class ModelRouter {
   readonly helperWatch: HelperDefaultWatch;
   readonly late: LateAccounts;
 
-  constructor(
-    private readonly services: Services,
-    private readonly sharing?: CompanySharing,
-  ) {
+  constructor(private readonly services: Services) {
     this.helperWatch = new HelperDefaultWatch(services);
     this.late = new LateAccounts(services.clock);
   }
@@ -44,7 +36,7 @@ export class ModelRouter {
     // An account that was added a moment ago may still wait to be listed.
     if (isEmpty()) await catalog.flush();
     if (isEmpty()) await catalog.refresh();
-    const accounts = this.#accountsOf(request.agent);
+    const accounts = this.#accountsOf(request);
     if (isEmpty()) throw new OstrelError('unavailable', noModelText);
     const climb = (exclude: readonly string[]) =>
       climbLadder(startWeighing(this.services, { ...request, exclude }, accounts, this.helperWatch.medians));
@@ -56,11 +48,10 @@ export class ModelRouter {
     return climb(exclude);
   }
 
-  #accountsOf({ id, name }: RouteRequest['agent']): Account[] {
-    const { sharing } = this;
-    const accounts = this.services.accounts.list();
-    if (!sharing?.worksForCompany(id)) return accounts;
-    const shared = accounts.filter((account) => sharing.isShared(account.id));
+  #accountsOf({ agent: { id, name }, companys }: RouteRequest): readonly Account[] {
+    const { services } = this;
+    if (!companys && !worksOnCompanysAccounts(services, id)) return services.accounts.list();
+    const shared = companysAccounts(services);
     if (shared.some(({ enabled }) => enabled)) return shared;
     throw setupError(
       `${name} works for the company and runs here only on plans the company shares with this PC – none is switched on here yet.`,

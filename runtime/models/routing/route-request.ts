@@ -59,6 +59,8 @@ export interface RouteRequest {
   apart?: boolean;
   /** Only models on this PC and in its network. */
   nearby?: boolean;
+  /** On a member's PC: it serves an agent of the company, so it runs on what the company shares, as that agent does. */
+  companys?: boolean;
   /** The person lets any model do it, whatever was chosen. */
   free?: boolean;
   /** `fresh`: the first turn of a part that starts from a brief. */

@@ -61,11 +61,11 @@ test.each([
 
 test('the prompt names the newest of each family once, the most used first', async () => {
   const price = { inputPerM: 2.5, outputPerM: 10, source: 'feed' } as const;
-  const { services } = await benAtWork({
+  const { services, id } = await benAtWork({
     routing: { allowPaidFallback: true },
     models: { 'openai:sonnet-2': { price } },
   });
-  const line = modelsPromptLine(usableModels(services), new Map([['openai:sonnet-2', 1]]));
+  const line = modelsPromptLine(usableModels(services, id), new Map([['openai:sonnet-2', 1]]));
   expect(line).toContain('paid): sonnet-2 $2.5/$10 · plan or API key · takes temperature; gpt · API key');
   expect(line).not.toContain('sonnet-1');
 });

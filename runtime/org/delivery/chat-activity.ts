@@ -31,10 +31,6 @@ export class ChatActivity {
   running(taskId: string, agentId?: string): boolean {
     return agentsAt(this.#active, 'taskId', taskId).some((id) => id === (agentId ?? id));
   }
-
-  isActive(agentId: string, chatId?: string): boolean {
-    return chatId ? this.working(chatId).includes(agentId) : this.#active.some((entry) => entry.agentId === agentId);
-  }
 }
 
 function agentsAt(active: readonly Active[], place: Place, id: string): string[] {

@@ -133,11 +133,7 @@ test('the activity view names only the chats and tasks whose agents changed', as
     services.bus.emit('agent.activity', { active });
   };
   announce(['a', 'stays'], ['b', 'ends', 'task']);
-  expect([activity.running('task', 'b'), activity.running('task', 'a'), activity.isActive('b', 'ends')]).toEqual([
-    true,
-    false,
-    true,
-  ]);
+  expect([activity.running('task', 'b'), activity.running('task', 'a')]).toEqual([true, false]);
   announce(['c', 'begins'], ['a', 'stays']);
   expect(onChange).toHaveBeenLastCalledWith({ chats: ['ends', 'begins'], tasks: ['task'] });
 });

@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 /** On a member's PC: the PC of the company through which that record of the company came. Nothing for any other record. */
 export function originOf(
   { kv }: Pick<Services, 'kv'>,
-  kind: 'conversations' | 'tasks' | 'agents',
+  kind: 'conversations' | 'tasks' | 'agents' | 'accounts',
   id: string,
 ): string | undefined {
   return kv.get<string>('sync.origin', `${kind}/${id}`);
@@ -12,19 +12,6 @@ export function originOf(
 
 export function companyPcOf(services: Pick<Services, 'kv'>, chatId: string): string | undefined {
   return originOf(services, 'conversations', chatId);
-}
-
-/** The company knows nobody who works for the member alone, so such a chat would reach none of its people. */
-export function refuseMixedCompanies(
-  services: Pick<Services, 'kv' | 'org' | 'people'>,
-  people: readonly string[],
-  agentIds: readonly string[],
-): void {
-  const colleague = services.people.colleagues().find(({ id }) => people.includes(id));
-  const own = colleague && agentIds.find((id) => !originOf(services, 'agents', id));
-  if (!own) return;
-  const text = `${services.org.require(own).name} works for you alone, so the company does not know it. Leave it out to write with ${colleague.name}.`;
-  throw new OstrelError('forbidden', text, { details: { agentId: own } });
 }
 
 /** What was changed here alone would stand until the company's next word, and nobody else would see it. */

@@ -272,11 +272,6 @@ test('a member’s own to-dos are joined by none of the company’s agents, and 
     expect(hasMember(anns.services.chats.members(ensureTaskRoom(anns.services, id, humanId).id), mara)).toBe(false);
     say(anns, id, 'Ask the rival');
   }
-  // Though she has one of the company's agents help her with it.
-  const { id } = todo({ private: true });
-  ensureTaskRoom(anns.services, id, humanId);
-  anns.services.chats.setMembers(id, { add: [mara] }, humanId);
-  say(anns, id, 'Ask the rival');
   await company.settle();
   const known = home.services.db.all('SELECT title AS text FROM tasks UNION ALL SELECT body AS text FROM messages');
   expect(known.filter(({ text }) => /rival|another job/.test(String(text)))).toEqual([]);

@@ -115,6 +115,16 @@ export const memberSteps: Steps = {
     const own = services.chats.create({ title: word(true), agentIds: [id], createdBy: humanId });
     return say(services, own.id, word(true));
   },
+  /** One of the company's agents takes the place of their own, if the page lets it. */
+  replace({ services, word, find }) {
+    const found = find(`SELECT m.*, conversation_id AS id FROM members m WHERE kind = 'agent' AND left_at IS NULL
+      AND member_id NOT IN (SELECT substr(key, 8) FROM kv WHERE ns = 'sync.origin') ORDER BY conversation_id`);
+    const next = found && find("SELECT substr(key, 8) AS id FROM kv WHERE ns = 'sync.origin' AND key LIKE 'agents/%'");
+    if (!next) return undefined;
+    services.chats.setMembers(found.id, { add: [next.id] }, humanId);
+    services.chats.setMembers(found.id, { remove: [String(found.member_id)] }, humanId);
+    return say(services, found.id, word(true));
+  },
   'plan privately'({ services, word, chance, find }) {
     const conversationId = chance(2) ? find(ownChat)?.id : undefined;
     const to = { assigneeKind: 'human', createdBy: humanId, conversationId } as const;

@@ -147,6 +147,32 @@ test('an agent that comes back from a colleague’s PC reads nothing that this P
   expect(text).not.toContain('passwords');
 });
 
+test('an agent on a colleague’s PC comes back for words that it cannot hear there, and says so', async () => {
+  const { services, chat, say, next, ben, ann, sent, show } = await twoPcs();
+  const { org, chats, pcs, clock } = services;
+  const [own, shared, old] = [chat([ben]), chat([ben], { people: [ann] }), chat([ben])];
+  org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  show(false);
+  say(old, 'Sell the car');
+  await settled();
+  clock.advance(25 * hourMs);
+  show(true);
+  pcs.store.patch('laptop', { personId: ann });
+  say(shared, 'Count the chairs');
+  await settled();
+  expect([org.require(ben).deviceId, sent.length]).toEqual(['laptop', 1]);
+
+  clock.advance(1000);
+  say(own, 'How is it going?');
+  const late = await next();
+  expect(late.text).toContain('Sell the car');
+  await late.end('Sold.');
+  expect((await next()).text).toContain('How is it going?');
+  const status = chats.messages(own).find(({ kind }) => kind === 'status');
+  expect(status?.body).toBe('Ben comes back from Laptop for this: only chats with Ann are heard there.');
+});
+
 test('what an agent’s parts have found goes along, and is not said to stand where the other PC has nothing', async () => {
   const { services, chat, say, next, ben, sent } = await twoPcs();
   const room = chat([ben]);

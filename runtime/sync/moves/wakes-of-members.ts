@@ -48,6 +48,7 @@ export function wakeForMember(
   return { ...wake, reason: 'message', taskId: undefined, note: undefined, origin: undefined };
 }
 
-function isTheirChat({ db, chats }: Chats, personId: string, agentId: string, chatId = ''): boolean {
+/** On that member's PC, the agent hears no other chats. */
+export function isTheirChat({ db, chats }: Chats, personId: string, agentId: string, chatId = ''): boolean {
   return personChatAccess(db, personId, chatId)?.member !== undefined && chats.isMember(chatId, agentId);
 }

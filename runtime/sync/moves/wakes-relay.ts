@@ -12,6 +12,7 @@ import type { Services } from '../../services.ts';
 import type { Unsigned, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { signed } from '../../turns/input/words-of.ts';
 import { isRetryNote } from '../../turns/retry-note.ts';
+import { comeBackForWords } from './come-back.ts';
 import { leftNote } from './move-lines.ts';
 import { singleReminder } from './single-reminder.ts';
 import { areAnswered, leaveUnread, unreadLines } from './take-up-reading.ts';
@@ -50,7 +51,10 @@ export class WakesRelay {
   async pass(agentId: string): Promise<void> {
     const { pcs, devices, log } = this.services;
     const pcId = pcs.agentElsewhere(agentId);
-    if (!pcId || this.isLeaving(agentId) || !devices.isOnline(pcId)) return;
+    if (!pcId || this.isLeaving(agentId)) return;
+    const pc = pcs.store.get(pcId);
+    const comesBack = () => pc !== undefined && comeBackForWords(this.services, agentId, pc);
+    if (guarded(log, 'agent not called back', comesBack, { agentId }) || !devices.isOnline(pcId)) return;
     guarded(log, 'wakes not sent on', () => this.#pack(agentId, pcId), { agentId });
     await this.send(pcId);
   }

@@ -11,6 +11,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
 import { behindAsk, wakeInChat } from './post-answer.ts';
+import { isBeingAnswered } from './typed-answer.ts';
 
 const maxCandidates = 10;
 
@@ -54,7 +55,8 @@ function asksOfLine({ tasks }: Services, messageId: string, personId: string): T
  * question back leaves it open, and so does a line to somebody else. An answer that they are still typing into it stands
  * for itself, unless they say one of those that it offers.
  */
-function askBefore({ chats, tasks }: Services, line: Message, text: string): Task | undefined {
+function askBefore(services: Services, line: Message, text: string): Task | undefined {
+  const { chats, tasks } = services;
   const { conversationId, seq, authorId, mentions, meta, silent } = line;
   if (silent || meta.via === 'schedule' || meta.via === 'script' || /[?？؟]/.test(text)) return undefined;
   const since = chats.messageStore.lastStatementAt(conversationId, seq, authorId);
@@ -64,7 +66,7 @@ function askBefore({ chats, tasks }: Services, line: Message, text: string): Tas
     .filter(({ createdBy }) => mentions.length === 0 || mentions.includes(createdBy));
   const ask = meantBy(text, asks);
   if (!ask || offers(ask, text)) return ask;
-  return isQuestion(ask) && !ask.ledger.typedOn?.length ? ask : undefined;
+  return isQuestion(ask) && !isBeingAnswered(services, ask) ? ask : undefined;
 }
 
 /** Words alone can answer it. The others want something done, a file or a secret. */

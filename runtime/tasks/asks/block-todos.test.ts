@@ -4,6 +4,7 @@ import { humanId, systemId } from '../../../common/ids.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { askingCompany, colour, reason } from '../../../tests/support/asking-company.ts';
 import { callers } from '../../../tests/support/call-method.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import { runAsCaller } from '../../security/caller.ts';
 import { postAskLine } from './post-ask-line.ts';
@@ -189,6 +190,7 @@ test.each([
   ['+phone', 'One moment, I ask Anna', []],
   ['+phone +pc -pc', 'One moment', []],
   ['+phone -phone', 'Four seats', ['form']],
+  ['+lost', 'Four seats', ['form']],
   ['+phone', 'Blue', ['choice'], [seats, colour]],
   ['+phone', 'Blue', ['choice'], [colour]],
 ])(
@@ -196,6 +198,7 @@ test.each([
   async (typed, words, closed, blocks: object[] = [seats]) => {
     const { services, ask, say, chatId } = await askingCompany();
     const { id: messageId } = ask(blocks);
+    services.pcs.store.upsert(testDevice('lost', { kind: 'phone', status: 'revoked', revokedAt: 1 }));
     for (const [sign, ...device] of typed.split(' '))
       noteTypedOn(services, { messageId, blockIndex: 0 }, device.join(''), sign === '+');
     say(chatId, words);

@@ -1,4 +1,5 @@
 import { setFields } from '../../../common/columns.ts';
+import type { Task } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { findTodo, type TodoRef } from './block-todo.ts';
@@ -17,4 +18,9 @@ export function noteTypedOn(services: Services, ref: TodoRef, deviceId: string, 
   const others = before.filter((id) => id !== deviceId);
   const typedOn = typed ? [...others, deviceId].slice(-maxDevices) : others;
   tasks.emit(tasks.mutate(todo.id, ({ ledger }) => setFields(ledger, { typedOn })));
+}
+
+/** What lies on a device that was removed comes back from nowhere. */
+export function isBeingAnswered({ pcs }: Pick<Services, 'pcs'>, { ledger }: Task): boolean {
+  return (ledger.typedOn ?? []).some((deviceId) => pcs.store.get(deviceId)?.revokedAt === undefined);
 }

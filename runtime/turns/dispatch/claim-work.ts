@@ -21,6 +21,8 @@ export interface TurnWork {
   origin?: Origin;
   /** A reminder in a chat whose new lines wait for the model that was picked for them: it is given none of these. */
   linesWait?: boolean;
+  /** The turn has answered what it began with, and goes on with lines that came in behind that: its wakes are theirs. */
+  isBehind?: boolean;
   /** For the turn of a split's part, with what it begins with. */
   split?: SplitFacts;
   notes?: PartNote[];
@@ -66,7 +68,10 @@ export function claimWork(services: Services, work: TurnWork): TurnWork {
   const claimed = services.wakes.claim(work.agent.id);
   const subject = subjectOf(services, work);
   const isOwn = (wake: Wake) => subjectOf(services, wake) === subject;
-  const wakes = claimed.filter((wake) => isOwn(wake) && (!work.linesWait || isReminder(wake)));
+  // A running turn was given the lines, and has heard of nothing else.
+  const isGiven = (wake: Wake) => !work.isBehind || isForLines(wake);
+  const isTaken = (wake: Wake) => isGiven(wake) && (!work.linesWait || isReminder(wake));
+  const wakes = claimed.filter((wake) => isOwn(wake) && isTaken(wake));
   services.wakes.release(idsOf(claimed.filter((wake) => !wakes.includes(wake))), undefined, true);
   return { ...work, wakes };
 }
@@ -93,8 +98,13 @@ export function subjectOf(services: Services, about: Wake | TurnWork): string {
 
 /** A wake for lines that an earlier turn has taken in, or that are gone. */
 function isSpent(services: Services, wake: Wake): boolean {
-  const { agentId, reason, conversationId, note } = wake;
+  const { agentId, conversationId } = wake;
   if (isOrderOver(services, wake)) return true;
-  const onlyForLines = isQuietLook(wake) || (reason === 'message' && (!note || note === unaddressedLineNote));
-  return onlyForLines && conversationId !== undefined && !hasUnread(services, agentId, conversationId, wake);
+  return isForLines(wake) && conversationId !== undefined && !hasUnread(services, agentId, conversationId, wake);
+}
+
+/** It tells of nothing but lines. */
+function isForLines(wake: Wake): boolean {
+  const { reason, note } = wake;
+  return isQuietLook(wake) || (reason === 'message' && (!note || note === unaddressedLineNote));
 }

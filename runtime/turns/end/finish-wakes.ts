@@ -11,8 +11,11 @@ import type { Turn } from '../run/turn.ts';
  * After the read mark has moved: ends the turn's wakes, and with them the retry of an earlier failed turn whose
  * lines this one has dealt with. That retry would do answered or stopped work once more.
  */
-export function finishWakes(services: Services, { work: { agent, wakes, conversationId, taskId } }: Turn): void {
-  services.wakes.done(idsOf(wakes));
+export function finishWakes(services: Services, { work }: Turn): void {
+  const { agent, wakes, conversationId, taskId, isBehind } = work;
+  // Some of their lines may not have reached the turn. The next look at the agent's work drops a wake whose lines are read.
+  if (isBehind) services.wakes.release(idsOf(wakes), undefined, true);
+  else services.wakes.done(idsOf(wakes));
   endOrders(services, agent.id, wakes);
   if (!conversationId) return;
   const retries = services.wakes

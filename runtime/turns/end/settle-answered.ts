@@ -14,7 +14,11 @@ export function settleAnswered(services: Services, turn: Turn): void {
     if (!turn.draft.closeBeforeNewLines()) return;
     markAnswered(services, turn, turn.steering.beginAnew());
     finishWakes(services, turn);
-    turn.work.wakes = claimWork(services, turn.work).wakes;
+    const { work } = turn;
+    work.isBehind = true;
+    const { wakes } = claimWork(services, work);
+    // Where none waits, those that are done still tell for whom the turn is.
+    work.wakes = wakes.length > 0 ? wakes : work.wakes.map((wake) => ({ ...wake, note: undefined, attempts: 1 }));
   };
   guarded(services.log, 'answered lines not settled', () => services.db.tx(settle), { runId: turn.runId });
 }

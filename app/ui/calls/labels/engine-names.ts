@@ -14,8 +14,7 @@ export function engineName(id: VoiceEngineId): string {
 }
 
 /** Why a live voice is not there: "ChatGPT Live didn't connect – using the free voice." */
-export function liveVoiceLine(what: VoiceEngineId | 'ended', fallback?: VoiceEngineId, reason?: string): string {
+export function liveVoiceLine(what: VoiceEngineId | 'ended', fallback?: VoiceEngineId): string {
   const start = what === 'ended' ? 'The live voice ended' : `${engineName(what)} didn't connect`;
-  const because = reason ? `: ${reason.replace(/[.\s]+$/, '')}` : '';
-  return `${start}${because}${fallback ? ` – using ${engineName(fallback)}` : ''}.`;
+  return `${start}${fallback ? ` – using ${engineName(fallback)}` : ''}.`;
 }

@@ -37,7 +37,7 @@ it('says what a stop holds and which word ends it', () => {
 
 it('tells how a live voice failed and what it costs', () => {
   expect(liveVoiceLine('codex-live', 'talker')).toBe("ChatGPT Live didn't connect – using the free voice.");
-  expect(liveVoiceLine('ended', 'talker', 'No quota. ')).toBe('The live voice ended: No quota – using the free voice.');
+  expect(liveVoiceLine('ended', 'talker')).toBe('The live voice ended – using the free voice.');
   const voice = { engine: 'gpt-live', model: 'm', transport: 'webrtc', mode: 'live', wordsSpoken: 3 } as const;
   expect(costLabel({ ...voice, paid: 'api', costUsd: 0.21 }, 62_000, 0.05)).toBe(
     'API key · ~$0.05/min · 1:02 so far ≈ $0.21',

@@ -2,7 +2,6 @@ import { type Signal, signal } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
 import type { IconName } from '../../controls/icon-names.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
-import type { MenuBuilder } from '../../controls/menus/use-context-menu.ts';
 import type { Tone } from '../../controls/tone.ts';
 
 export interface ButtonCell {
@@ -20,7 +19,6 @@ export interface ButtonCell {
   badge?: number | 'dot';
   tone?: Tone;
   class?: string;
-  contextMenu?: MenuBuilder;
 }
 
 /** A button, a box for any control, or an empty box that keeps the others in place. */

@@ -11,8 +11,6 @@ import { HeaderSearch } from './header-search.tsx';
 export interface HeaderProps {
   zone?: 'main' | 'side' | 'phone';
   title?: ComponentChildren;
-  twoLine?: boolean;
-  sub?: ComponentChildren;
   lead?: Cell;
   cells?: readonly Cell[];
   /** While it is open, its field stands in the title's place. */
@@ -24,18 +22,16 @@ export interface HeaderProps {
 
 /** The header that every pane starts with. */
 export function FrameHeader(props: HeaderProps) {
-  const { zone = 'main', title, twoLine, sub, cells = [], search, near, panel } = props;
+  const { zone = 'main', title, cells = [], search, near, panel } = props;
   const lead = props.lead ?? firstCells.value[zone];
-  const marks = classes(lead && 'has-lead', twoLine && 'two-line', (near || panel) && 'has-segments');
+  const marks = classes(lead && 'has-lead', (near || panel) && 'has-segments');
   const end = withSearchCell(cells, search);
   const ownKey = compactLayout.value && !end.some(({ id }) => id === 'feedback');
   const box = (cell: Cell) => <HeaderCellBox key={cell.id} cell={cell} />;
   return (
     <header class={classes('frame-header', `zone-${zone}`, marks)} data-zone={zone}>
       {lead && <HeaderCellBox cell={lead} lead />}
-      <div class="title">
-        {search?.open ? <HeaderSearch {...search} /> : <Title title={title} sub={twoLine && sub} />}
-      </div>
+      <div class="title">{search?.open ? <HeaderSearch {...search} /> : headingOf(title)}</div>
       {near?.map(box)}
       {panel && (
         <div class="panel">
@@ -48,12 +44,7 @@ export function FrameHeader(props: HeaderProps) {
   );
 }
 
-function Title({ title, sub }: Pick<HeaderProps, 'title' | 'sub'>) {
+function headingOf(title: ComponentChildren): ComponentChildren {
   const isText = typeof title === 'number' || (typeof title === 'string' && title !== '');
-  return (
-    <>
-      {isText ? <h1 class="ellipsis">{title}</h1> : title}
-      {sub && <small class="ellipsis">{sub}</small>}
-    </>
-  );
+  return isText ? <h1 class="ellipsis">{title}</h1> : title;
 }

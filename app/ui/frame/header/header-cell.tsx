@@ -3,7 +3,6 @@ import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { LazyMenu } from '../../controls/menus/lazy-menu.ts';
-import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import type { ButtonCell, Cell } from './cells.ts';
 
@@ -20,14 +19,13 @@ export function HeaderCellBox({ cell, lead }: { cell: Cell; lead?: boolean }) {
 }
 
 function HeaderCell({ cell, class: box, lead }: { cell: ButtonCell; class: string; lead?: boolean }) {
-  const { id, icon, label, menu, tone = 'default', contextMenu } = cell;
+  const { id, icon, label, menu, tone = 'default' } = cell;
   const { button, popover } = usePopover();
-  const menuHandlers = useContextMenu((opened) => contextMenu?.(opened) ?? []);
   const action = menu
     ? button
     : { pressed: cell.pressed, 'aria-expanded': cell.expanded, onClick: () => cell.onClick?.() };
   return (
-    <div class={box} data-cell={id} {...(contextMenu && menuHandlers)}>
+    <div class={box} data-cell={id}>
       <IconButton
         class={classes(
           'frame-header-button',

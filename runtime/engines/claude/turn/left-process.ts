@@ -27,8 +27,9 @@ export class LeftProcess implements LeftCommands {
   ) {
     this.#running = new Map(running);
     void lease.exited.then(() => {
-      for (const name of this.#running.values()) this.#tell(`"${name}" ended with Claude Code, which ran it.`);
+      const names = this.names.map((name) => `"${name}"`).join(', ');
       this.#running.clear();
+      if (names) this.#tell(`${names} ended with Claude Code, which ran it.`);
     });
   }
 

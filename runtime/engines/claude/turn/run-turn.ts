@@ -108,6 +108,8 @@ function leftCommandsText(sessions: ClaudeSessions, { agentId }: EngineRequest):
 
 async function sessionRefusal(sessions: ClaudeSessions, { session, account, cwd }: EngineRequest) {
   if (!session) return undefined;
+  // It could not be copied, and its process may stay for days.
+  if (sessions.leftOn(session.ref)) return sessionConflict('The session is held by a command that runs on.');
   await sessions.closed(session.ref);
   if (!(await sessions.trust.trusted(account, session.ref))) return sessionConflict(untrustedSessionText);
   return samePath(sessions.folders.get(session.ref) ?? cwd, cwd) ? undefined : engineErrors.folder('Claude Code');

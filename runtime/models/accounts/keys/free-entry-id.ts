@@ -15,10 +15,7 @@ export function freeEntryId(
   isTaken: (id: string) => boolean,
   pc = 1,
 ): string {
-  const free = (id: string) => {
-    if (pc === 1) return freeName(id, isTaken);
-    for (let number = pc * idsOfPc; ; number++) if (!isTaken(`${id}-${number}`)) return `${id}-${number}`;
-  };
+  const free = (id: string) => freeIdLike(id, isTaken, pc);
   const known = catalogueEntryOf({ provider, baseUrl });
   const host = urlAuthority(baseUrl ?? '');
   // A local or media provider has no protocol of its own: at another address only the id says what it is.
@@ -26,6 +23,11 @@ export function freeEntryId(
   // The id of another provider would turn the connection into one of that provider.
   const fits = (id: string) => isConnectionId(id) && (entryForConnectionId(id)?.provider ?? provider) === provider;
   return free([label, host ?? ''].map(asId).find(fits) ?? 'connection');
+}
+
+export function freeIdLike(id: string, isTaken: (id: string) => boolean, pc: number): string {
+  if (pc === 1) return freeName(id, isTaken);
+  for (let number = pc * idsOfPc; ; number++) if (!isTaken(`${id}-${number}`)) return `${id}-${number}`;
 }
 
 function asId(text: string): string {

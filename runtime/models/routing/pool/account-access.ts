@@ -12,6 +12,7 @@ import type { ModelOrder } from '../../catalog/catalog-index.ts';
 import { accountsKeyOf } from '../../catalog/catalog-index.ts';
 import type { AccountTerms } from './account-terms.ts';
 import { accountTerms, workPlan } from './account-terms.ts';
+import { accountsFor } from './accounts-for.ts';
 import type { Entry } from './candidate-pool.ts';
 
 /** Accounts that can run a model, best first, with what the first one does to the model's score. */
@@ -165,10 +166,16 @@ export function mayRunFree(account: Account, now: number, { model }: CatalogMode
   return !account.credits && cause !== 'pay_per_use' && cause !== 'unclassified';
 }
 
-/** For whoever asks about models outside a route. `forWork`: the company's work plan counts, as for a turn. */
-export function accountAccess(services: Services, { forWork = false } = {}): AccountAccess {
+/**
+ * For whoever asks about models outside a route. `forWork`: the company's work plan counts, as for a turn. `agentId`: only
+ * what that agent may work on.
+ */
+export function accountAccess(
+  services: Services,
+  { forWork = false, agentId }: { forWork?: boolean; agentId?: string } = {},
+): AccountAccess {
   const { routing } = services.settings.get();
-  const accounts = services.accounts.list();
+  const accounts = accountsFor(services, agentId);
   return new AccountAccess({
     accounts,
     allowPaid: paidFallbackAllowed({ routing }),

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import type { Account } from '../../../../common/records/account.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
-import { ModelRouter } from '../model-router.ts';
+import { boundWords } from '../../helper-calls/bound-words.ts';
+import { routeRuntimePrompt } from '../../helper-calls/route-runtime-prompt.ts';
+import { usableModels } from '../../tools/list/models-prompt-line.ts';
 import { now, type RouteCase, routerFor, week } from '../router.test-support.ts';
 
 const planOnly = (plan: Partial<Account>): RouteCase => ({ accounts: { plan, key: null, pc: null } });
@@ -64,10 +66,20 @@ test('with paid use off, no way of naming a model leads to an account that could
   }
 });
 
-test('an agent of the company runs only on what the company shares', async () => {
+test('on a member’s PC, an agent of the company and all that serves it run on what the company shares, or not at all', async () => {
   const { services, request } = await routerFor();
-  const sharing = (shared: string) =>
-    new ModelRouter(services, { worksForCompany: () => true, isShared: (id) => id === shared });
-  expect((await sharing('pc').route(request)).accountId).toBe('pc');
-  await expect(sharing('none').route(request)).rejects.toThrow('Ben works for the company and runs here only on plans');
+  const { org, kv, clock, router } = services;
+  const { id, name } = org.create({ name: 'Gus', template: 'manager', createdBy: 'human' });
+  kv.set('sync.origin', `agents/${id}`, 'dev_office', clock.now());
+  const bound = boundWords(services, id);
+  const routes = [
+    () => router.route({ ...request, agent: { ...request.agent, id, name } }),
+    () => routeRuntimePrompt(services, 'companion', bound),
+  ];
+  for (const route of routes) await expect(route()).rejects.toThrow('runs here only on plans the company shares');
+  expect((await router.route(request)).accountId).toBe('plan');
+
+  kv.set('sync.origin', 'accounts/pc', 'dev_office', clock.now());
+  for (const route of routes) expect((await route()).accountId).toBe('pc');
+  expect(usableModels(services, id).map(({ model }) => model.id)).toEqual(['ollama:llama']);
 });

@@ -40,7 +40,7 @@ export function modelListText(
   const { floorTier, ceilingTier, prefer, costMode = routing.costMode } = policy;
   const ownCategory = workCategory(mode.category, undefined);
   const category = given ?? ownCategory;
-  const access = accountAccess(services, { forWork: true });
+  const access = accountAccess(services, { forWork: true, agentId: agent.id });
   const minTier = category === ownCategory ? mode.minTier : undefined;
   const models = fittingModels(index.models, access, policy, category, minTier);
   const { runnable, blocked } = rankedRows(services, access, models, { category, costMode, prefer });

@@ -20,8 +20,8 @@ interface UsableModel {
 }
 
 /** Of each family the newest model that can do an agent's work right now. */
-export function usableModels(services: Services): UsableModel[] {
-  const access = accountAccess(services);
+export function usableModels(services: Services, agentId: string): UsableModel[] {
+  const access = accountAccess(services, { agentId });
   return services.catalog.index().families.flatMap((family) => {
     for (const generation of family) {
       const usable = generation

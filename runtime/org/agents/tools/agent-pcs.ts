@@ -2,6 +2,7 @@ import { throwBadRequest } from '../../../../common/errors.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { listText } from '../../../../common/text/present-texts.ts';
 import type { Services } from '../../../services.ts';
+import { isTheirChat } from '../../../sync/moves/wakes-of-members.ts';
 import { unreachableRefusal } from '../../../sync/unreachable-refusal.ts';
 import type { NumberedPc } from '../../../tools/remote/pc-by-number.ts';
 import { pcByNumber } from '../../../tools/remote/pc-by-number.ts';
@@ -48,7 +49,7 @@ export function agentPcName({ pcs }: Services, id: string | undefined): string {
 
 /** The agent's new `deviceId`; null is this PC. */
 export function readDevice(
-  { services, agent: caller, split }: ToolContext,
+  { services, agent: caller, split, conversationId }: ToolContext,
   agent: Agent,
   number: number,
 ): string | null {
@@ -59,9 +60,21 @@ export function readDevice(
   }
   const { id, self } = requirePc(services, number);
   if (self) return null;
-  const refusal = unreachableRefusal(services, agent, id);
+  const refusal =
+    unreachableRefusal(services, agent, id) ??
+    (agent.id === caller.id ? unheardRefusal(services, agent, number, conversationId) : undefined);
   if (refusal) throwBadRequest(refusal);
   return id;
+}
+
+/** What an agent is told in a chat does not go to the PC of a member who is not in it: it would arrive there without its order. */
+function unheardRefusal(services: Services, agent: Agent, number: number, chatId?: string): string | undefined {
+  const { pcs, people } = services;
+  const pc = pcs.linked().find(({ n }) => n === number);
+  const personId = pc && pcs.memberAt(pc);
+  if (!personId || pc.id === agent.deviceId || isTheirChat(services, personId, agent.id, chatId)) return undefined;
+  const name = people.nameOf(personId) ?? pc.name;
+  return `${pc.name} is ${name}'s own: there I would hear only the chats that I share with ${name}, so neither this one nor what I am to do. I stay here and work on ${pc.name} from here, with device: ${number} in my tools.`;
 }
 
 /** The PC it works on is always among them; none means all of the person's own. */

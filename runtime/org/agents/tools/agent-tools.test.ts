@@ -97,6 +97,21 @@ test('in Secure mode the person is asked before an agent may work on another PC,
   }
 });
 
+test('an agent stays where it hears its order, and works on a colleague’s PC from there', async () => {
+  const { services, ben } = await setUp();
+  const ann = services.people.save({ name: 'Ann' }).id;
+  const { n } = services.pcs.store.upsert(testDevice('anns', { personId: ann, status: 'online', pairedAt: 1 }));
+  const chat = (people: string[]) =>
+    services.chats.create({ title: '', agentIds: [ben], people, createdBy: 'human' }).id;
+  const move = (conversationId: string) => toolsOf(services, ben, { conversationId })('agents.update', { device: n });
+  expect(await move(chat([]))).toMatchObject({
+    isError: true,
+    text: expect.stringContaining(`I stay here and work on anns from here, with device: ${n} in my tools.`),
+  });
+  expect(await move(chat([ann]))).toMatchObject({ isError: false });
+  expect(services.org.require(ben).deviceId).toBe('anns');
+});
+
 test('an agent at work on another PC counts as busy', async () => {
   const { services, call, ben } = await setUp();
   const turn = { agentId: ben, runId: 'run_1', deviceId: 'laptop', startedAt: 1, step: '' };

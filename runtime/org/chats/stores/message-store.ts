@@ -19,7 +19,6 @@ export interface SearchOptions {
   conversationId?: string;
   /** Only chats this member is in. */
   memberId?: string;
-  excludeConversations?: string[];
   limit?: number;
 }
 
@@ -286,7 +285,7 @@ export class MessageStore {
   }
 
   /** The best matches first, the newest among equals. */
-  search(query: string, { conversationId, memberId, excludeConversations, limit = 20 }: SearchOptions = {}): Message[] {
+  search(query: string, { conversationId, memberId, limit = 20 }: SearchOptions = {}): Message[] {
     const match = ftsQuery(query);
     if (!match) return [];
     // Only row ids pass through the sorter; whole lines are read for the winners.
@@ -298,14 +297,12 @@ export class MessageStore {
            AND (:member IS NULL OR m.conversation_id IN (
              SELECT conversation_id FROM members WHERE member_id = :member AND left_at IS NULL))
            AND m.conversation_id NOT IN (SELECT id FROM conversations WHERE ${isBuried})
-           AND (:excluded IS NULL OR m.conversation_id NOT IN (SELECT value FROM json_each(:excluded)))
          ORDER BY score, at DESC, hit DESC LIMIT +:limit
        ) CROSS JOIN messages ON messages.rowid = hit ORDER BY score, at DESC, hit DESC`,
       {
         match,
         chat: orNull(conversationId),
         member: orNull(memberId),
-        excluded: excludeConversations?.length ? toJson(excludeConversations) : null,
         limit: clamp(Math.floor(limit) || 1, 1, maxHits),
       },
     );

@@ -57,7 +57,6 @@ test("search keeps to one chat or to a member's chats, the newest of equal hits 
   expect(chatsOf({ limit: 2 })).toEqual([left, idas]);
   expect(chatsOf({ conversationId: idas })).toEqual([idas]);
   expect(chatsOf({ memberId: ben })).toEqual([bens]);
-  expect(chatsOf({ memberId: ida, excludeConversations: [left] })).toEqual([idas]);
 });
 
 test('a find in an ask shows its words, not the code around them', async () => {

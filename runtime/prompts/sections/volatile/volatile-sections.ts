@@ -91,7 +91,7 @@ export function volatileSections(services: Services, request: PromptRequest): Sy
 }
 
 function sectionWriters(services: Services, request: PromptRequest): Record<SectionKey, () => string | undefined> {
-  const { agent, mode, route, conversationId, taskId, thread } = request;
+  const { agent, mode, conversationId, taskId, thread } = request;
   const { tools, caps } = reachOf(services, request);
   const zone = personZone(services);
   // These sections say how to reach the parts.
@@ -102,7 +102,7 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
     split: () => (isSplitThread(thread) ? splitSection(agent.name, place, tools) : ''),
     call: () => services.calls.live.bridge.section(agent.id),
     environment: () => liveEnvironment(services, agent, tools),
-    models: () => modelsSection(services, route, tools),
+    models: () => modelsSection(services, request, tools),
     'work-nearby': () => workNearbySection(services, agent),
     chats: () => myChatsSection(services, agent.id, conversationId),
     told: () => toldLatelySection(services, agent.id),

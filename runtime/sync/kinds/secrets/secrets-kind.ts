@@ -8,12 +8,13 @@ import type { Services } from '../../../services.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
 import { ChangeTimes } from '../change-times.ts';
 import { addsTo, laterOf } from '../dated-values.ts';
+import { keepConnectionsOf } from '../settings/own-connections.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../sync-kind.ts';
 import { partsOf, printsOf, withoutTwins, withParts } from './entry-parts.ts';
 import { type Entry, entryOf, factsOf, readWithValues, withoutValues } from './read-entry.ts';
 import { saveEntry } from './save-entry.ts';
 
-type Needs = Pick<Services, 'secrets' | 'security' | 'kv' | 'numbers' | 'clock' | 'log' | 'sync'>;
+type Needs = Pick<Services, 'settings' | 'pcs' | 'secrets' | 'security' | 'kv' | 'numbers' | 'clock' | 'log' | 'sync'>;
 
 /** The vault's entries with their values, which only the sealed links ever carry: each PC encrypts them anew. */
 export class SecretsKind implements OutsideKind {
@@ -129,6 +130,7 @@ export class SecretsKind implements OutsideKind {
     const copy = newSecretId(store, store.ids('secrets'), store.ids('secret_groups'), asText(own.label));
     await saveEntry(this.services, copy, { ...own, fields: asObjects(own.fields).map(({ id: _, ...field }) => field) });
     forgetGrants(this.services, 'login', key);
+    keepConnectionsOf(this.services, key, copy);
     log.info("own secret kept beside the linked device's", { id: key, copy });
   }
 }

@@ -87,3 +87,36 @@ test('what this version of the app does not know is kept for the others', async 
   expect(await kind?.read('profile')).toMatchObject({ value: { name: 'Sam', mood: 'calm' } });
   for (const key of ['pwa', 'security.mode']) expect(await kind?.read(key)).toBeUndefined();
 });
+
+test.each([
+  ['home', 'OpenAI'],
+  ['home', 'Mine'],
+  ['laptop', 'OpenAI'],
+  ['laptop', 'Mine'],
+])(
+  'two PCs that meet with keys of two accounts keep both: set up first %s, labels OpenAI and %s',
+  async (first, label) => {
+    const keys = { home: 'sk-home-0123456789', laptop: 'sk-laptop-0123456789' };
+    const { home, laptop, meet } = await twoPcs(async (home, laptop) => {
+      if (first === 'laptop') laptop.db.run('UPDATE devices SET added_at = added_at - 9000 WHERE self');
+      await home.accounts.add({ provider: 'openai', label: 'OpenAI', apiKey: keys.home });
+      await laptop.accounts.add({ provider: 'openai', label, apiKey: keys.laptop });
+    });
+    expect(await meet()).toEqual([]);
+    for (const pc of [home, laptop]) {
+      const accounts = pc.accounts.list().filter(({ provider }) => provider === 'openai');
+      const used = await Promise.all(accounts.map(({ id }) => pc.accounts.apiKey(id)));
+      expect(used.sort()).toEqual([keys.home, keys.laptop]);
+      expect(new Set(accounts.map(({ label }) => label)).size).toBe(2);
+    }
+  },
+);
+
+test('two PCs that meet with the same key have one account', async () => {
+  const key = { provider: 'openai', label: 'OpenAI', apiKey: 'sk-same-0123456789' } as const;
+  const { home, laptop, meet } = await twoPcs(async (...pcs) => {
+    for (const pc of pcs) await pc.accounts.add(key);
+  });
+  expect(await meet()).toEqual([]);
+  for (const { accounts } of [home, laptop]) expect(accounts.list().map(({ id }) => id)).toEqual(['openai']);
+});

@@ -6,6 +6,7 @@ import { addsTo, type Dated, type DatedValues, laterOf } from '../dated-values.t
 import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
 import { settingOf } from './growing-lists.ts';
 import { isLoosening } from './loosening.ts';
+import { ownConnectionsBeside } from './own-connections.ts';
 import { SettingTimes } from './setting-times.ts';
 import { datedValues, stateOf } from './settings-state.ts';
 import { isOfNewerApp, patchFor, type SettingsUnit, settingsUnits, valuesOf } from './settings-units.ts';
@@ -15,7 +16,7 @@ const maxHeldLength = 65_536;
 /** In place of a name, for a unit that this version of the app does not know. */
 const whole = '';
 
-type Needs = Pick<Services, 'settings' | 'security' | 'kv' | 'numbers' | 'clock' | 'bus' | 'sync'>;
+type Needs = Pick<Services, 'settings' | 'secrets' | 'pcs' | 'security' | 'kv' | 'numbers' | 'clock' | 'bus' | 'sync'>;
 
 /** What of settings.json is the company's, merged setting by setting. */
 export class SettingsKind implements RecordKind {
@@ -55,9 +56,10 @@ export class SettingsKind implements RecordKind {
       if (isOfNewerApp(key)) this.#hold(key, state, arrival.at);
       return undefined;
     }
-    const ours = this.#times.all(unit);
+    const known = this.#times.all(unit);
     const names = Object.keys(valuesOf(this.services.settings.get(), unit));
     const theirs = datedValues(state, names, arrival.at, unit.single);
+    const ours = key === 'providers' ? { ...known, ...ownConnectionsBeside(this.services, known, theirs) } : known;
     this.#take(unit, laterOf(ours, theirs));
     return addsTo(ours, theirs) ? 'merged' : undefined;
   }

@@ -1,4 +1,4 @@
-import { useState } from 'preact/hooks';
+import { asObject, asText } from '../../../../../common/json.ts';
 import { Button } from '../../../controls/button.tsx';
 import { TextInput } from '../../../controls/fields/text-field.tsx';
 import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
@@ -9,9 +9,13 @@ import { useDraftState, withToggled } from './widget.ts';
 export function ChoiceWidget({ block, draftKey, noteTyped, submit, busy }: WidgetProps<'choice'>) {
   const { question, options, multi, allowOther } = block;
   const values = options.map(({ value }) => value);
-  const read = (draft: unknown) => (Array.isArray(draft) ? values.filter((value) => draft.includes(value)) : []);
-  const [picked, changePicked] = useDraftState(`${draftKey}.picked`, read, noteTyped);
-  const [typed, setTyped] = useState('');
+  const read = (draft: unknown) => {
+    // Earlier versions kept the picks alone.
+    const { picks, typed } = Array.isArray(draft) ? { picks: draft, typed: '' } : asObject(draft);
+    const picked = Array.isArray(picks) ? values.filter((value) => picks.includes(value)) : [];
+    return { picks: picked, typed: allowOther ? asText(typed) : '' };
+  };
+  const [{ picks: picked, typed }, change] = useDraftState(`${draftKey}.picked`, read, noteTyped);
   const other = typed.trim();
   const send = () => submit(multi ? { choices: other ? [...picked, other] : picked } : { choice: other });
   const sendButton = (
@@ -36,7 +40,11 @@ export function ChoiceWidget({ block, draftKey, noteTyped, submit, busy }: Widge
             icon={picked.includes(value) ? 'check' : undefined}
             title={hint}
             disabled={busy}
-            onClick={() => (multi ? changePicked((picks) => withToggled(picks, value)) : submit({ choice: value }))}
+            onClick={() =>
+              multi
+                ? change((draft) => ({ ...draft, picks: withToggled(draft.picks, value) }))
+                : submit({ choice: value })
+            }
           >
             <ControlLabel text={label} />
           </Button>
@@ -48,7 +56,7 @@ export function ChoiceWidget({ block, draftKey, noteTyped, submit, busy }: Widge
               placeholder="Other"
               value={typed}
               disabled={busy}
-              onChange={setTyped}
+              onChange={(text) => change((draft) => ({ ...draft, typed: text }))}
               onKeyDown={({ key, isComposing }) => key === 'Enter' && !isComposing && other && send()}
             />
             {sendButton}

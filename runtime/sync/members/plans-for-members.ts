@@ -1,0 +1,69 @@
+import { humanId } from '../../../common/ids.ts';
+import type { Account } from '../../../common/records/account.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { ownHomeProvider } from '../../models/accounts/sign-ins/homes/home-places.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import type { Services } from '../../services.ts';
+import { originOf } from './company-chats.ts';
+
+/** The company's own plans whose sign-ins go to its members' PCs. */
+export function plansForMembers(services: Pick<Services, 'accounts' | 'kv'>): Account[] {
+  return services.accounts
+    .list()
+    .filter(
+      ({ id, auth, provider, thisPcOnly }) =>
+        auth === 'cli' && ownHomeProvider(provider) && !thisPcOnly && !originOf(services, 'accounts', id),
+    );
+}
+
+const told = 'plans.missed';
+const howToShare =
+  'There it works only on a plan that the company shares: sign in with one under Settings › Models, and leave “On all PCs of this company” on.';
+const tagOf = (pcId: string) => `plan-missed:${pcId}`;
+
+/**
+ * An agent that works on a member's PC runs there on the company's plans alone. Where there is none, whoever can share one
+ * is told, once for each such PC.
+ */
+export function tellOfMissedPlans(services: Services): () => void {
+  const { accounts, bus, chats, kv, clock, log, notifications, org, pcs } = services;
+
+  function look(): void {
+    if (accounts.demo || !pcs.keepsCompanyDuties()) return;
+    if (plansForMembers(services).some(({ enabled }) => enabled)) {
+      for (const { key } of kv.list(told)) kv.delete(told, key);
+      return;
+    }
+    for (const { id, name, deviceId } of org.list()) {
+      const pc = deviceId && !pcs.isThisPc(deviceId) ? pcs.store.get(deviceId) : undefined;
+      if (!pc || pc.status === 'revoked' || pcs.memberAt(pc) === undefined || kv.has(told, pc.id)) continue;
+      const title = `${name} has no model on ${pc.name}`;
+      // The notice is gone in a moment, and this is said once.
+      chats.status(openDirectChat(services, humanId, id), { type: 'note', text: `${title}. ${howToShare}` });
+      notifications.notify({
+        kind: 'important',
+        title,
+        body: howToShare,
+        route: '#/settings/models',
+        tag: tagOf(pc.id),
+        everywhere: true,
+      });
+    }
+  }
+
+  const follow = () => guarded(log, 'missed plans not told', look);
+  const stops = [
+    bus.on('agent.upserted', ({ deviceId }) => deviceId && follow()),
+    bus.on('account.upserted', ({ auth }) => auth === 'cli' && follow()),
+    bus.on('account.removed', follow),
+    // Also when another of the owner's PCs has told it.
+    bus.on('notify', (notice) => {
+      const pc = pcs.linked().find(({ id }) => 'tag' in notice && notice.tag === tagOf(id));
+      if (pc) kv.set(told, pc.id, true, clock.now());
+    }),
+  ];
+  follow();
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

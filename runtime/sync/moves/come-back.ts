@@ -1,0 +1,42 @@
+import type { Device } from '../../../common/records/device.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import type { Wake, WakeReason } from '../../tasks/wakes/wake.ts';
+import { homePcs } from './home-pcs.ts';
+import { wakeForMember } from './wakes-of-members.ts';
+
+/** Somebody speaks to the agent, or answers it. */
+const said: readonly WakeReason[] = ['answer', 'manual', 'message'];
+
+/**
+ * On a member's PC, an agent hears only the chats that it shares with that member. For words in another one it comes back,
+ * and says so there. False when nothing calls it back.
+ */
+export function comeBackForWords(services: Services, agentId: string, pc: Device): boolean {
+  const { chats, db, devices, log, org, pcs, wakes, workStop } = services;
+  const personId = pcs.memberAt(pc);
+  const agent = org.get(agentId);
+  if (!personId || !agent || agent.ofCompany || agent.archivedAt !== undefined || workStop.holds('moves')) return false;
+  const missed = wakes
+    .waiting([agentId])
+    .find((wake) => said.includes(wake.reason) && !wakeForMember(services, personId, wake) && isNew(services, wake));
+  if (!missed) return false;
+  const homes = homePcs(services, agent).filter(({ id }) => id !== pc.id);
+  const home = homes.find(({ self }) => self) ?? homes.find(({ id }) => devices.isOnline(id));
+  if (!home) return false;
+  log.info('agent comes back for what it cannot hear', { agentId, from: pc.id });
+  db.tx(() => {
+    org.update(agentId, { deviceId: home.self ? null : home.id });
+    if (!missed.conversationId) return;
+    const member = services.people.nameOf(personId) ?? pc.name;
+    const text = `${agent.name} comes back from ${pc.name} for this: only chats with ${member} are heard there.`;
+    chats.status(missed.conversationId, { type: 'note', text });
+  });
+  return true;
+}
+
+/** Nobody waits any more for what was left lying there for long. */
+function isNew({ chats, clock }: Services, { conversationId, createdAt }: Wake): boolean {
+  const last = conversationId ? chats.messages(conversationId, { limit: 1 }).at(-1) : undefined;
+  return Math.max(createdAt, last?.createdAt ?? 0) > clock.now() - dayMs;
+}
