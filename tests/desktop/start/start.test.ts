@@ -11,7 +11,7 @@ import { playScreen } from '../window/play-screen.ts';
 async function onScreen() {
   const screen = await playScreen();
   const data = tempFolder();
-  const env = emptyEnvironment(join(data, '.home'), {
+  const env: NodeJS.ProcessEnv = emptyEnvironment(join(data, '.home'), {
     DISPLAY: screen.display,
     OSTREL_TEST_DATA: data,
     OSTREL_FAKE_ENGINE: '1',
