@@ -39,6 +39,7 @@ const servers = [
   { program: '/usr/bin/gio', name: 'libglib2.0-bin' },
   { program: '/usr/bin/systemd-inhibit', name: 'systemd' },
   { program: '/usr/bin/zenity', name: 'zenity' },
+  { program: '/usr/bin/claws-mail', name: 'claws-mail' },
   { program: '/usr/libexec/xdg-desktop-portal-gtk', name: 'xdg-desktop-portal-gtk' },
   { program: '/usr/lib/python3/dist-packages/dbusmock', name: 'python3-dbusmock' },
   { program: '/usr/bin/xfce4-panel', name: 'xfce4-panel' },

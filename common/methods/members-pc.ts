@@ -13,6 +13,7 @@ import type { modelMethods } from './models.ts';
 import type { noteMethods } from './notes.ts';
 import type { peopleMethods } from './people.ts';
 import type { portabilityMethods } from './portability.ts';
+import type { secretMethods } from './secrets.ts';
 import type { taskMethods } from './tasks.ts';
 import type { textMethods } from './texts.ts';
 import type { todoMethods } from './todos.ts';
@@ -43,6 +44,7 @@ type Families = typeof chatMethods &
   Pick<typeof textMethods, 'agents.prompt' | 'agents.setText'> &
   Pick<typeof modelMethods, 'models.setPolicy'> &
   Pick<typeof browserMethods, 'browser.list'> &
+  Pick<typeof secretMethods, 'secrets.capture'> &
   Pick<typeof portabilityMethods, 'agents.export'>;
 
 export const onMembersPc = {
@@ -85,7 +87,8 @@ export const onMembersPc = {
   'tasks.list': 'reads',
   'tasks.get': 'reads',
   'tasks.create': 'along',
-  'tasks.addLine': 'along',
+  // The company's work, where it is made in one of its chats: those for whom that is do it.
+  'tasks.addLine': 'asked',
   'tasks.update': 'held',
   'tasks.give': 'asked',
   'tasks.undo': 'held',
@@ -134,6 +137,8 @@ export const onMembersPc = {
   'models.setPolicy': 'never',
   // What is shared of such a browser opens from where it was shared.
   'browser.list': 'never',
+  // What it stores stays in the member's own vault, and the agents of the chat would get a line without it.
+  'secrets.capture': 'never',
   // The company would hear nothing of whoever writes through them.
   'chats.connectExternal': 'never',
   'bridges.connectTelegram': 'never',

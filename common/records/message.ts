@@ -126,6 +126,11 @@ export interface MessageMeta {
   answers?: string[];
   /** With `behind`: the newest line of others that the agent had read there. */
   readThere?: string;
+  /**
+   * The PC at which it was written: the one that its agent worked on, or at which the owner sat. Its paths and "here" mean
+   * that one. Versions before 0.3.49 don't say, and phones have none.
+   */
+  pc?: string;
   /** Its words reach the agent with a task, so a start does not deliver it as an unanswered line. */
   withTask?: true;
   /** Brought over from somewhere else. */

@@ -17,6 +17,8 @@ const knownSince = {
   lateStops: '0.3.48',
   /** What an agent has seen to of what was asked for in calls. */
   callOrders: '0.3.48',
+  /** Of a member's calendar, the company reads nothing but what is the company's. */
+  ownTime: '0.3.49',
 } as const;
 
 export type Knowledge = keyof typeof knownSince;

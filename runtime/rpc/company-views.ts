@@ -1,5 +1,5 @@
 import { OstrelError } from '../../common/errors.ts';
-import { asObjects, asText, isPlainObject, type JsonObject } from '../../common/json.ts';
+import { asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../common/json.ts';
 import { type AskedMethod, fateOnMembersPc } from '../../common/methods/members-pc.ts';
 import { isAgentOrScript } from '../../common/rpc.ts';
 import type { RpcVariant } from '../server/rpc/rpc-registry.ts';
@@ -27,9 +27,14 @@ export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant 
     const isAsked = fate === 'asked' || (fate === 'held' && !holdsChange(services, method, params));
     if (!pcId || !isAsked) return handler(sent, context);
     return askCompany(services, pcId, method as AskedMethod, params).then((answer) =>
-      method.startsWith('tasks.') && isPlainObject(answer) ? asListedHere(services, answer) : answer,
+      method.startsWith('tasks.') && isPlainObject(answer) ? withTasksAsHere(services, answer) : answer,
     );
   };
+}
+
+function withTasksAsHere(services: Services, answer: JsonObject): JsonObject {
+  if (!answer.tasks) return asListedHere(services, answer);
+  return { ...answer, tasks: asObjects(answer.tasks).map((task) => asListedHere(services, task)) };
 }
 
 /** Each PC counts the changes of a task for itself, and the company does not know it for a view. */
@@ -50,8 +55,10 @@ function refuseOnView(services: Services, method: string, params: JsonObject): v
 }
 
 /** The PC through which the chat, line or task came that a call names; nothing when it names none of the company's. */
-function companyPcFor(services: Services, { id, messageId, conversationId }: JsonObject): string | undefined {
-  for (const named of [messageId, id, conversationId].map(asText)) {
+function companyPcFor(services: Services, params: JsonObject): string | undefined {
+  const { id, messageId, conversationId, quest } = params;
+  const { message, chat } = asObject(params.from);
+  for (const named of [messageId, id, conversationId, message, chat, quest].map(asText)) {
     const chatId = services.chats.message(named)?.conversationId ?? named;
     const pcId = originOf(services, 'conversations', chatId) ?? originOf(services, 'tasks', named);
     if (pcId) return pcId;

@@ -1,4 +1,5 @@
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
+import { untilToldCompany } from '../devices/company/leave-firm.ts';
 import { startAccounts } from '../models/accounts/start-accounts.ts';
 import type { Services } from '../services.ts';
 import { leaveCompanysPart } from '../sync/members/companys-part.ts';
@@ -13,8 +14,13 @@ export async function beginWork(services: Services, network: NetworkParts): Prom
   const { apps, bus, log, workStop } = services;
   // They are there before all else, for the prompts; here they would go on in the company's accounts and mailboxes.
   if (workStop.isClosed) return apps.stop();
-  if (workStop.isRemoved) leaveCompanysPart(services);
-  else {
+  if (workStop.isRemoved) {
+    leaveCompanysPart(services);
+    if (workStop.isUntold) {
+      await network.devices.start();
+      void guardedAsync(log, 'links of a PC that left not ended', () => endLinks(services, network));
+    }
+  } else {
     const unsubscribe = bus.on('work.state', ({ removed, left }) => {
       if (!removed && !left) return;
       unsubscribe();
@@ -33,9 +39,16 @@ export async function beginWork(services: Services, network: NetworkParts): Prom
 }
 
 async function leaveCompany(services: Services, network: NetworkParts): Promise<void> {
+  const { devices, calls, workStop } = services;
+  if (!workStop.isUntold) devices.close();
+  calls.log.leaveAll();
+  if (!workStop.isClosed) leaveCompanysPart(services);
+  await endLinks(services, network);
+}
+
+async function endLinks(services: Services, network: NetworkParts): Promise<void> {
+  await untilToldCompany(services);
   services.devices.close();
-  services.calls.log.leaveAll();
-  if (!services.workStop.isClosed) leaveCompanysPart(services);
   await network.devices.stop();
 }
 

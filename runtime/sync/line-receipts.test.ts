@@ -7,22 +7,24 @@ import { testCompany } from '../../tests/support/test-company.ts';
 import { SyncUnits } from '../storage/sync-units/sync-units.ts';
 
 test('a receipt names the devices that hold a line, and the members who can see it there', async () => {
-  const { services, mara, ben, chat } = await testCompany();
+  const { services, mara, ben, chat, say } = await testCompany();
   const pia = addColleague(services, { name: 'Pia' }).id;
   const conversationId = chat([mara, ben], { people: [pia] });
   services.pcs.store.upsert(testDevice('Laptop', { personId: pia }));
   services.db.run("UPDATE devices SET n = 9, user_n = ? WHERE id = 'Laptop'", [services.numbers.userOf(pia)!.n]);
   services.db.run("UPDATE agents SET device_id = 'Laptop' WHERE id = ?", [ben]);
   insertRows(services.db, 'sync_seen', { device: 9, src: '1.1', c: 5 });
-  const units = { held: '1.1.5', fresh: '1.1.6', gone: '1.1.4' };
-  for (const [key, v] of Object.entries(units))
-    new SyncUnits(services.db).put('messages', key, { v, at: 1, gone: key === 'gone', h: '' });
+  const versions = { held: '1.1.5', fresh: '1.1.6', gone: '1.1.4' };
+  const [held = '', fresh = '', ...rest] = Object.entries(versions).map(([body, v]) => {
+    const { id } = say(conversationId, body);
+    new SyncUnits(services.db).put('messages', id, { v, at: 1, gone: body === 'gone', h: '' });
+    return id;
+  });
 
-  expect(
-    await callMethod(services, 'sync.receipts', { conversationId, ids: [...Object.keys(units), 'unsynced'] }),
-  ).toEqual({
-    held: { on: ['Laptop'], members: services.chats.members(conversationId).map(({ memberId }) => memberId) },
-    fresh: { on: [], members: ['human', mara] },
+  const ids = [held, fresh, ...rest, 'unsynced'];
+  expect(await callMethod(services, 'sync.receipts', { conversationId, ids })).toEqual({
+    [held]: { on: ['Laptop'], members: services.chats.members(conversationId).map(({ memberId }) => memberId) },
+    [fresh]: { on: [], members: ['human', mara] },
   });
   expect(await callMethod(services, 'sync.receipts', { conversationId: 'ch_missing0', ids: ['no id'] })).toEqual({});
 });

@@ -1,8 +1,14 @@
 import type { LineReceipt } from '../../common/chats/answers.ts';
+import { humanId, ownerEntryId } from '../../common/ids.ts';
 import type { Member } from '../../common/records/conversation.ts';
+import type { Message } from '../../common/records/message.ts';
 import type { DeviceEntry, OwnNumbers } from '../../common/records/numbers.ts';
 import type { Services } from '../services.ts';
 import { SyncUnits } from '../storage/sync-units/sync-units.ts';
+import { personReadsFrom } from '../visibility/chat-access.ts';
+import { CompanyRecords } from './members/company-records.ts';
+import { seatOf } from './members/seat.ts';
+import { isSaidAmongOwn } from './members/to-company.ts';
 import { SyncSeen } from './records/sync-seen.ts';
 
 /** No receipt is ever sent: what sync knows of each device is the receipt. A line it has not taken up has none. */
@@ -22,17 +28,35 @@ export function lineReceipts(
   const receipts = lineIds.flatMap((id): [string, LineReceipt][] => {
     const unit = units.get('messages', id);
     if (!unit || unit.gone) return [];
-    const holders = others.filter(({ n }) => seen.holds(n, unit.v));
+    const line = services.chats.message(id);
+    const holders = others.filter(({ n }) => seen.holds(n, unit.v) && line && mayHold(services, self.device, n, line));
     const members = readers.filter(({ sees }) => sees(holders)).map(({ id }) => id);
     return [[id, { on: holders.map(({ name }) => name), members }]];
   });
   return Object.fromEntries(receipts);
 }
 
+/** A device claims what it was sent, and also what was kept from it. */
+function mayHold(services: Services, self: number, device: number, line: Message): boolean {
+  const { db, chats } = services;
+  const [here, there] = [seatOf(db, self), seatOf(db, device)];
+  if (!here || !there) return false;
+  const { conversationId: id } = line;
+  if (here.person === there.person) return true;
+  if (!there.person) {
+    const company = new CompanyRecords(services);
+    return company.has({ k: 'conversations', id }) && !isSaidAmongOwn(services, company, line);
+  }
+  if (here.person) return chats.isMember(id, there.person);
+  return line.createdAt >= (personReadsFrom(db, there.person, id) ?? Infinity);
+}
+
 /** An agent sees a line on the PC it runs on, a person on any device of theirs; this PC always holds it. */
 function seesOn(services: Services, self: OwnNumbers, { memberId, kind }: Member): (holders: DeviceEntry[]) => boolean {
   if (kind !== 'agent') {
-    const user = services.numbers.userOf(memberId)?.n;
+    const { numbers } = services;
+    // On a member's PC "human" is that member, and the owner is "human" in the company's lists.
+    const user = memberId === humanId ? self.user : numbers.userOf(memberId === ownerEntryId ? humanId : memberId)?.n;
     return (holders) => user === self.user || holders.some((device) => device.user === user);
   }
   const homeId = services.org.get(memberId)?.deviceId;

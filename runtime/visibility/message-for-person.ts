@@ -12,7 +12,7 @@ const memberChangeVerbs = new Map([
 ]);
 
 export function messageForPerson(services: Services, personId: string, line: Message): Message {
-  const { secrets: _, behind: __, readThere: ___, call, ...rest } = line.meta;
+  const { secrets: _, behind: __, readThere: ___, pc: ____, call, ...rest } = line.meta;
   const meta = { ...rest, ...(call && { call: callForPerson(call) }) };
   const view = (id: string) => idForPerson(personId, id);
   const shown = { ...line, authorId: view(line.authorId), mentions: line.mentions.map(view), meta };

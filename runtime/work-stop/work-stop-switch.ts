@@ -24,6 +24,8 @@ const place = ['work', 'stop'] as const;
 const resumedPlace = ['work', 'resumed'] as const;
 /** Holds this PC's own key: whoever gets a backup of it is another PC. */
 export const removedPlace = ['work', 'removed'] as const;
+/** The company has yet to hear that this PC left it. */
+const untoldPlace = ['work', 'untold'] as const;
 
 type Stop = Pick<WorkState, 'at' | 'stoppedFrom' | 'stoppedRuns'>;
 
@@ -59,6 +61,11 @@ export class WorkStopSwitch {
   /** The company goes on without this PC. */
   get isRemoved(): boolean {
     return this.#removed !== undefined;
+  }
+
+  /** It left by itself while nobody could be told, so its links go on until the company has heard of it. */
+  get isUntold(): boolean {
+    return this.isRemoved && this.services.kv.has(...untoldPlace);
   }
 
   /** All that lies here is the company's: its person reads and exports it. On a member's PC, their own things go on. */
@@ -125,8 +132,10 @@ export class WorkStopSwitch {
   }
 
   /** Others do the work of its agents now, so it must not go on here as well. */
-  async remove(): Promise<void> {
-    const { kv, identity } = this.services;
+  async remove({ isUntold = false } = {}): Promise<void> {
+    const { kv, identity, clock } = this.services;
+    if (isUntold) kv.set(...untoldPlace, true, clock.now());
+    else kv.delete(...untoldPlace);
     if (this.isRemoved) return;
     this.#removed = this.#closedByRemoval();
     const ending = this.isClosed ? this.#end(byRemoval, { at: this.#pressedAt() }) : this.#changed();
@@ -138,6 +147,7 @@ export class WorkStopSwitch {
   forgetRemoval(): void {
     const { kv } = this.services;
     kv.delete(...removedPlace);
+    kv.delete(...untoldPlace);
     kv.delete(...place);
     kv.delete(...resumedPlace);
   }

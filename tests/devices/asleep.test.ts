@@ -36,7 +36,6 @@ test('what an agent was answering as its PC fell asleep is answered once, by the
     await atFirst.stop('SIGKILL');
     home = await launchRuntime({ data: atFirst.data, port: atFirst.port, peer: 'lan', env: atFirst.env });
     await home.call('agents.update', { id: agentId, patch: { deviceId: idOf(true) } });
-    await home.call('messages.send', { conversationId: chatId, body: 'Are you there?' });
     await expect.poll(() => runs(home), poll).toMatchObject([{ status: 'done' }]);
     await night;
   } finally {

@@ -7,7 +7,7 @@ import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { openPage } from './browser.ts';
-import { firstChat } from './chat-page.ts';
+import { ChatPage, firstChat } from './chat-page.ts';
 import { redDot } from './phone-app.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -106,6 +106,29 @@ test('a file opened on another PC is read and saved there, and both PCs show the
   await button(here, 'New tab').click();
   await button(here, 'Files on Laptop').click();
   await here.getByRole('list', { name: 'Folder' }).getByText('For agents.md').waitFor();
+});
+
+test('an agent hears at which PC the person sits, and its links lead to the PC where it wrote them', async () => {
+  const [home, laptop] = await ownPcs();
+  const { id: pc } = (await home.call('devices.list')).find(({ self }) => !self)!;
+  const { chatId, agentId } = await firstChat(home);
+  await home.call('agents.update', { id: agentId, patch: { deviceId: pc } });
+  const agentOn = async (of: RuntimeProcess) => (await of.call('agents.list')).find(({ id }) => id === agentId);
+  await expect.poll(() => agentOn(laptop)).toBeDefined();
+  const path = join(tempFolder(), 'plan.txt');
+  writeFileSync(path, 'Mia');
+  const page = await openPage(home, { route: `/chat/${chatId}` });
+  const chat = new ChatPage(page);
+  await chat.loaded();
+  await chat.send(`Put file://${path} into my Documents.`);
+  await page.locator('article.agent').getByText('not the one I work on').waitFor();
+
+  await home.call('agents.update', { id: agentId, patch: { deviceId: null } });
+  await expect.poll(async () => (await agentOn(home))?.deviceId).toBe(undefined);
+  await page.locator('article.agent [data-path]').last().click();
+  const tabs = async () => Object.values((await home.call('tabs.get')).spaces).flatMap((space) => space?.tabs ?? []);
+  await expect.poll(tabs).toMatchObject([{ path, device: pc }]);
+  await expect.poll(() => page.getByRole('textbox', { name: 'File text' }).inputValue()).toBe('Mia');
 });
 
 test('a picture on another PC is shown here', async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { joinAs, twoPcs } from '../devices/two-pcs.ts';
+import { joinAs, sayYes, twoPcs } from '../devices/two-pcs.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import { openPage } from './browser.ts';
 import { ChatPage } from './chat-page.ts';
@@ -93,4 +93,35 @@ test('a chat’s notes follow on a colleague’s own PC, and keep what both side
   await owners.locator('#main').getByRole('button', { name: 'Ann', exact: true }).click();
   await owners.getByRole('menuitem', { name: 'Devices and chats' }).click();
   await owners.getByRole('dialog').getByText('PC · Online').waitFor();
+}, 120_000);
+
+test('the owner takes somebody back who was removed, and their chat goes on', async () => {
+  const [home, anns] = await twoPcs();
+  await joinAs('member', home, anns, 'Ann');
+  const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
+  const { id } = await home.call('chats.direct', { memberId: ann });
+  await expect.poll(async () => (await anns.call('chats.list')).map((chat) => chat.id), linked).toContain(id);
+  const page = await openPage(home, { route: `/chat/${id}` });
+  const chat = new ChatPage(page);
+  await chat.loaded();
+  await home.call('people.revoke', { id: ann });
+  await page.getByText('This chat has ended').waitFor();
+  await expect.poll(() => anns.call('work.state'), linked).toMatchObject({ left: true });
+
+  const { companyId } = (await home.call('remote.state')).self;
+  await page.evaluate(() => Object.assign(location, { hash: '#/settings/devices' }));
+  await anns.call('remote.connect', { code: companyId, name: 'Ann' });
+  await page.getByRole('button', { name: 'Accept…' }).click();
+  const form = page.getByRole('form', { name: /^Accept/ });
+  await form.getByText('Ann has left the company.').waitFor();
+  await form.getByText('An existing person').click();
+  await form.getByText('in the chats of before').waitFor();
+  await form.getByRole('button', { name: 'Accept' }).click();
+  await sayYes(anns);
+  await page.evaluate((to) => Object.assign(location, { hash: `#/chat/${to}` }), id);
+  await chat.send('Welcome back');
+  await anns.stop();
+  const back = await launchRuntime({ data: anns.data, env: anns.env, peer: 'lan' });
+  const lines = async () => (await back.call('messages.list', { conversationId: id })).map(({ body }) => body);
+  await expect.poll(lines, linked).toContain('Welcome back');
 }, 120_000);

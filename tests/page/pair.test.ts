@@ -35,6 +35,8 @@ test('a phone’s browser joins by the company’s QR code, and its person is si
     await phone.waitForURL((url) => !url.pathname.startsWith('/pair'));
     await ownKey(phone);
     await phone.locator('.app-frame, main').first().waitFor();
+    // Once it is removed, only the page itself still knows whose it was.
+    if (who === 'Ann') await phone.waitForFunction(() => localStorage.getItem('ot.person'));
     const device = (await home.call('devices.list')).find(
       ({ userName, kind }) => kind === 'browser' && userName === who,
     );

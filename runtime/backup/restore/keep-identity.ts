@@ -8,7 +8,7 @@ import { keepOrders } from './keep-orders.ts';
 /** The company's key is sealed for its PC. A company without one gets a new one, under which its devices find it again. */
 const identityRows = `(ns, key) IN (VALUES
   ('device', 'identity'), ('device', 'identity-before-recovery'), ('company', 'key'),
-  ('pwa', 'vapid'), ('pwa', 'vapid-before-recovery'), ('work', 'removed'))`;
+  ('pwa', 'vapid'), ('pwa', 'vapid-before-recovery'), ('work', 'removed'), ('work', 'untold'))`;
 const deviceColumns = `id, name, kind, role, fingerprint, public_key, addresses, caps, status, self,
   paired_at, last_seen_at, revoked_at`;
 const isSamePc = `EXISTS (

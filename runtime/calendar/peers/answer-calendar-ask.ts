@@ -3,9 +3,8 @@ import { humanId } from '../../../common/ids.ts';
 import { asObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import { isOtherPc } from '../../../common/records/device.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
-import { calendarHere, sharedEntries } from '../who/calendar-here.ts';
+import { bookedFrom, calendarHere, sharedEntries } from '../who/calendar-here.ts';
 import { isSpan } from './calendar-request.ts';
 import { withOwnPcs } from './with-own-pcs.ts';
 
@@ -33,13 +32,14 @@ export async function answerCalendarAsk(services: Services, request: unknown, ca
   const span = { startAt: from, endAt: to };
   if (!isSpan(span, maxAskedDays)) throwBadRequest(`Give from and to (at most ${maxAskedDays} days).`);
   const here = calendarHere(services, humanId, span.startAt, span.endAt);
+  const asked = { from: span.startAt, to: span.endAt };
   // The person's own PCs ask each of them.
-  const answer = services.pcs.isOwn(caller.id)
-    ? here
-    : await withOwnPcs(services, here, { from: span.startAt, to: span.endAt });
+  const answer = services.pcs.isOwn(caller.id) ? here : await withOwnPcs(services, here, asked);
+  const role = services.pcs.roleOf(caller);
   // An employee's PC hears when its manager is busy, never with what.
-  if (op === 'busy' || linkRole(caller) === 'employee') return answer;
-  return { ...answer, entries: sharedEntries(services, humanId, span.startAt, span.endAt).slice(0, maxEntries) };
+  if (op === 'busy' || role === 'employee') return answer;
+  const entries = sharedEntries(services, humanId, asked, { forCompany: role === 'employer' });
+  return { ...answer, entries: entries.slice(0, maxEntries) };
 }
 
 async function book(services: Services, sent: JsonObject, caller: { id: string; name: string }) {
@@ -49,6 +49,6 @@ async function book(services: Services, sent: JsonObject, caller: { id: string; 
   }
   const { startAt, endAt } = sent;
   const text = `${title}\nBooked from ${caller.name}`;
-  const { event } = await services.calendar.add({ text, startAt, endAt, kind: 'event' }, `device:${caller.id}`);
+  const { event } = await services.calendar.add({ text, startAt, endAt, kind: 'event' }, bookedFrom(caller.id));
   return { ...calendarHere(services, humanId, startAt, endAt), event: { id: event.id, startAt, endAt } };
 }

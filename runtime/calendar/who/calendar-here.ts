@@ -6,6 +6,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { currentDaySettings } from '../../storage/current-day-settings.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { originOf } from '../../sync/members/company-chats.ts';
 import type { WorkingHours } from '../free/work-window.ts';
 import type { BusyAnswer } from './busy-answer.ts';
 import { isPrivateWork } from './private-work.ts';
@@ -29,19 +30,37 @@ export function workingHours(services: Services): WorkingHours {
   return { start: workStart, end: workEnd };
 }
 
-/** An owner's entries as others see them. */
-export function sharedEntries(services: Services, ownerId: string, from: number, to: number): SharedEntry[] {
+/** An owner's entries as others see them. `forCompany`: as the company does that the owner of this PC works for. */
+export function sharedEntries(
+  services: Services,
+  ownerId: string,
+  { from, to }: { from: number; to: number },
+  { forCompany = false } = {},
+): SharedEntry[] {
   const { events, tasks } = services.calendar.list(ownerId, from, to);
   const taskById = new Map(tasks.map((task) => [task.id, task]));
+  const title = (entry: CalendarEntry) =>
+    forCompany && !isCompanys(services, entry) ? '' : sharedTitle(services, entry, taskById.get(entry.id));
   return events.map((entry) =>
     dropUndefined<SharedEntry>({
-      title: firstChars(sharedTitle(services, entry, taskById.get(entry.id)), maxTitle) || 'Busy',
+      title: firstChars(title(entry), maxTitle) || 'Busy',
       startAt: entry.startAt,
       endAt: entry.endAt,
       kind: entry.kind === 'todo' ? 'to-do' : 'event',
       allDay: entry.allDay,
     }),
   );
+}
+
+/** On a member's PC: a task of the company, or what one of its PCs has booked here. */
+function isCompanys({ kv, pcs }: Services, { taskId, createdBy }: CalendarEntry): boolean {
+  if (taskId) return originOf({ kv }, 'tasks', taskId) !== undefined;
+  return pcs.ofCompany().some(({ id }) => createdBy === bookedFrom(id));
+}
+
+/** Who made an appointment that another PC has booked. */
+export function bookedFrom(deviceId: string): string {
+  return `device:${deviceId}`;
 }
 
 function sharedTitle(services: Services, entry: CalendarEntry, task: Task | undefined): string {

@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { SharedCalendar } from '../../../common/records/calendar-list.ts';
+import { knows } from '../../devices/known-since.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { askPcCalendar } from '../peers/ask-pc-calendar.ts';
@@ -58,9 +59,14 @@ export async function listTargetCalendar(
 
 async function listed(services: Services, target: CalendarTarget, question: CalendarQuestion): Promise<BusyAnswer> {
   const { from, to, signal } = question;
-  if (target.where === 'linked') return askPcCalendar(services, target, { op: 'list', from, to }, signal);
+  if (target.where === 'linked') {
+    const pc = services.pcs.store.get(target.deviceId);
+    // An older app tells what a member does in their own time.
+    const isOpen = pc !== undefined && services.pcs.memberAt(pc) !== undefined && !knows(pc, 'ownTime');
+    return askPcCalendar(services, target, { op: isOpen ? 'busy' : 'list', from, to }, signal);
+  }
   const answer = await targetCalendar(services, target, question);
-  return target.where === 'here' ? { ...answer, entries: sharedEntries(services, target.ownerId, from, to) } : answer;
+  return target.where === 'here' ? { ...answer, entries: sharedEntries(services, target.ownerId, question) } : answer;
 }
 
 export function whyUnreachable(error: unknown): string {

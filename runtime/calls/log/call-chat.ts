@@ -3,6 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { companyPcOf } from '../../sync/members/company-chats.ts';
 import { isClosedHere } from '../../sync/members/companys-part.ts';
 
 /** Where earlier versions kept the id of the calls chat, which other PCs then did not know for one. */
@@ -30,6 +31,7 @@ export function ensureCallsChat(services: Services, leadId: string): string {
   const [known] = chats.conversationStore
     .list()
     .filter(({ id, settings }) => (settings.calls || id === earlier) && chats.isMember(id, humanId))
+    .filter(({ id }) => !companyPcOf(services, id))
     .sort((a, b) => a.createdAt - b.createdAt);
   if (!known) {
     const settings = { calls: true };

@@ -52,6 +52,7 @@ export const peerRights = {
   'notes.changed': leaders,
   'messages.delete': members,
   'blocks.event': members,
+  'tasks.addLine': members,
   'tasks.update': members,
   'tasks.give': members,
   'tasks.undo': members,

@@ -24,7 +24,7 @@ const decided = `
   agents.models c         files.ofLine c m e        notes.get c m             notes.save c m            work.press c
   splits.merge c          notes.changed c e         messages.delete c m       blocks.event c m          tasks.update c m          tasks.give c m
   computer.programs c     tasks.undo c m            tasks.finish c m          chats.thread c m
-  people.name c m`;
+  people.name c m         tasks.addLine c m`;
 const roles = { c: 'ceo', m: 'employee', e: 'employer' } as const satisfies Record<string, LinkRole>;
 
 test('each method for linked PCs serves those whose PCs may call it, and no method comes without a decision', async () => {

@@ -5,7 +5,7 @@ import { awayRecord } from '../../../common/records/device.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { hasMoved, isLeftNotice } from '../../storage/devices/goodbye.ts';
-import { endWithoutDevice } from '../company/end-without-device.ts';
+import { afterLeaving } from '../company/has-left.ts';
 import { tellWhomItLeaves } from '../company/tell-of-new-device.ts';
 import { passOnVouching } from '../company/vouchers.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
@@ -39,12 +39,12 @@ export function registerMeshMethods(services: Services, mesh: DeviceMesh): void 
     'device.bye'(params, caller) {
       // Its answer goes out first.
       const leave = () => {
-        const person = hasMoved(params) ? pcs.store.get(caller)?.personId : undefined;
+        const endLeft = afterLeaving(services, caller, hasMoved(params));
         tellWhomItLeaves(services, caller);
         mesh.hooks.company?.leaves?.(pcs.store.get(caller)?.publicKey ?? '');
         passOnVouching(numbers, caller, numbers.deviceByRef(caller)?.addedBy);
         mesh.revoke(caller);
-        if (person) endWithoutDevice(services, person);
+        endLeft();
       };
       if (isLeftNotice(params)) setImmediate(() => guarded(log, 'a PC that left was not removed', leave));
       const away = awayRecord(params, clock.now());

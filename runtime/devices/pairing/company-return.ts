@@ -141,7 +141,7 @@ export class CompanyReturn {
         letIn.map(({ n }) => n),
         numbers.self()?.device,
       );
-      if (former !== undefined) awaitCompanysPart(db, former);
+      if (former !== undefined) awaitCompanysPart(db, former, now);
       keepNextIdentity(kv, key, now);
       const signed = new SignedRows(services, publicKey);
       signed.keepRow(row);

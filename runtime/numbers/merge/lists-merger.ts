@@ -110,7 +110,7 @@ export class ListsMerger {
     return { ...given(), hasVersions: this.versions() !== undefined, at: this.options.clock.now() };
   }
 
-  /** Announces every number that moved, once what is named after ids has followed. */
+  /** Announces every entry whose number moved or that was copied anew, once what is named after ids has followed. */
   #merged(result: NumberingResult, { message, placed = {} }: Told): NumberingResult {
     const { db, paths, log, bus } = this.options;
     const { users, devices, ids, restamped } = result;
@@ -121,7 +121,7 @@ export class ListsMerger {
       guarded(log, 'numbers: an announcement failed', () => bus.emit('ids.moved', { ids }));
     }
     for (const list of ['users', 'devices'] as const) {
-      const numbers = new Set([...result[list].map(([, to]) => to), placed[list]]);
+      const numbers = new Set([...result[list].map(([, to]) => to), ...(result.copied?.[list] ?? []), placed[list]]);
       for (const n of numbers) if (n !== undefined) announceNumber(db, list, n);
     }
     if (users.length + devices.length + restamped > 0) log.info(message, { users, devices, restamped });

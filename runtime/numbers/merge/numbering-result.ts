@@ -8,6 +8,8 @@ export interface NumberingResult {
   devices: Moves<number>;
   /** Rows added. */
   added: { users: number; devices: number };
+  /** Entries that came as copies, or say something else now. */
+  copied?: { users: number[]; devices: number[] };
   /** Cells rewritten. */
   restamped: number;
   ids: Moves<string>;

@@ -54,10 +54,13 @@ export function takeNumbers(
     }))
     .filter((device) => addListedDevice(db, device));
 
-  markAsCopies(db, 'users', follows ? [...newUsers, ...copyUsers(db, theirs)] : newUsers);
-  markAsCopies(db, 'devices', follows ? [...newDevices, ...copyDevices(db, theirs)] : newDevices);
+  const copiedUsers = [...newUsers, ...(follows ? copyUsers(db, theirs) : [])];
+  const copiedDevices = [...newDevices, ...(follows ? copyDevices(db, theirs) : [])];
+  markAsCopies(db, 'users', copiedUsers);
+  markAsCopies(db, 'devices', copiedDevices);
   const added = { users: newUsers.length, devices: newDevices.length };
-  return { users: [...users.myMoves], devices: [...devices.myMoves], added, restamped, ids };
+  const copied = follows && { users: copiedUsers.map(({ n }) => n), devices: copiedDevices.map(({ n }) => n) };
+  return { users: [...users.myMoves], devices: [...devices.myMoves], added, ...(copied && { copied }), restamped, ids };
 }
 
 /** Where the numbers are merged, but the company alone says who its people are. Gives the numbers of those who changed. */
@@ -69,12 +72,18 @@ export function copyPeople(db: Database, theirs: NumbersLists): number[] {
   });
 }
 
-/** Takes over what the company says of its people, and gives those of whom it says something else. Who was removed stays so. */
-function copyUsers(db: Database, { users }: NumbersLists): Pick<UserEntry, 'n'>[] {
+/**
+ * Takes over what the company says of its people, and gives those of whom it says something else. Who was removed stays so,
+ * until they come back with another device: a PC that has yet to hear of the removal still lists those of before.
+ */
+function copyUsers(db: Database, { users, devices }: NumbersLists): Pick<UserEntry, 'n'>[] {
   const known = new Map(userRows(db).map((row) => [row.ref, row]));
+  const gone = new Set(deviceEntries(db).flatMap(({ key, removedAt }) => (removedAt === undefined ? [] : key)));
+  const isBack = (n: number) =>
+    devices.some((one) => one.user === n && one.removedAt === undefined && !gone.has(one.key));
   return users.flatMap((user) => {
     const { n = user.n, facts } = known.get(user.ref) ?? {};
-    const status = facts?.status === 'removed' ? facts.status : user.status;
+    const status = facts?.status === 'removed' && !isBack(user.n) ? facts.status : user.status;
     const isSame = facts?.name === user.name && facts.role === user.role && facts.title === user.title;
     if (isSame && facts.status === status) return [];
     writeUserFacts(db, user.ref, { ...user, status });

@@ -5,7 +5,7 @@ import type { ChatSettings, Conversation, Member } from '../../../common/records
 import { newRecordId } from '../../numbers/new-record-id.ts';
 import type { Services } from '../../services.ts';
 import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
-import { refuseMixedCompanies } from '../../sync/members/company-chats.ts';
+import { refuseMixedCompanies } from '../../sync/members/chat-sides.ts';
 import { settingsToStore } from './chat-settings.ts';
 import { chooseLead } from './choose-lead.ts';
 import { requireAgent, requireInCompany } from './member-checks.ts';

@@ -6,6 +6,7 @@ import type { Conversation } from '../../../common/records/conversation.ts';
 import type { StatusLine } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { refuseFromOtherSide } from '../../sync/members/chat-sides.ts';
 import { refuseOnCompanyChat } from '../../sync/members/company-chats.ts';
 import { hideUnseenQuotes } from '../task-rooms/quotes.ts';
 import { chooseLead } from './choose-lead.ts';
@@ -77,7 +78,10 @@ function addMember(services: Services, chat: Conversation, memberId: string, act
     const details = { conversationId: chat.id, reason: 'direct' };
     throw new OstrelError('conflict', directChatLimitText(actor), { details });
   }
-  if (kind === 'agent') requireAgent(services, memberId);
+  if (kind === 'agent') {
+    requireAgent(services, memberId);
+    refuseFromOtherSide(services, chat.id, memberId);
+  }
   if (kind === 'human' && memberId !== humanId) requireActivePerson(services, memberId);
   services.chats.conversationStore.upsertMember({
     conversationId: chat.id,

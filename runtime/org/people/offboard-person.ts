@@ -12,17 +12,14 @@ export type Offboarded = Record<'chats' | 'tasks' | 'reports', number>;
 
 /** Takes a person out of the company's work. Whatever fails is logged, and the rest is still done. */
 export function offboardPerson(services: Services, person: Person, at: number): Offboarded {
-  const { db, log, chats, org, people } = services;
+  const { db, chats, org, people } = services;
   const personId = person.id;
-  const forEach = <Item>(step: string, items: Item[], handle: (item: Item) => unknown): number =>
-    items.filter((item) => guarded(log, `offboarding: ${step} failed`, () => [handle(item)], { personId })).length;
+  const forEach = eachFor(services, personId);
 
   const left = forEach('leaving a chat', [...chatsOfPerson(db, personId)], (chatId) =>
     chats.setMembers(chatId, { remove: [personId] }, humanId),
   );
-  const returned = forEach('returning a task', heldTasks(services, personId), (task) =>
-    handBack(services, personId, task),
-  );
+  const returned = returnWorkOf(services, personId);
 
   const above = person.managerId;
   const managerId = above && above !== personId && canHaveReports(services, above) ? above : undefined;
@@ -32,6 +29,17 @@ export function offboardPerson(services: Services, person: Person, at: number): 
     people.repo.save({ ...report, managerId, updatedAt: at }),
   );
   return { chats: left, tasks: returned, reports: movedAgents + movedPeople };
+}
+
+/** All that somebody who is gone still holds. Gives how many tasks that were. */
+export function returnWorkOf(services: Services, personId: string): number {
+  const handle = (task: Task) => handBack(services, personId, task);
+  return eachFor(services, personId)('returning a task', heldTasks(services, personId), handle);
+}
+
+function eachFor({ log }: Services, personId: string) {
+  return <Item>(step: string, items: Item[], handle: (item: Item) => unknown): number =>
+    items.filter((item) => guarded(log, `offboarding: ${step} failed`, () => [handle(item)], { personId })).length;
 }
 
 function heldTasks({ tasks, log }: Services, personId: string): Task[] {

@@ -20,6 +20,7 @@ import { employerPeople } from './colleagues.ts';
 import { type Offboarded, offboardPerson } from './offboard-person.ts';
 import { isActivePerson, PeopleStore } from './people-store.ts';
 import { applyPersonEdit, newPerson, type PersonInput } from './person-edit.ts';
+import { rejoinChats } from './rejoin-chats.ts';
 import { titleAtFirm } from './title-at-firm.ts';
 
 interface Adopted extends Pick<Person, 'name'> {
@@ -138,21 +139,40 @@ export class PeopleService {
       throw new OstrelError('forbidden', 'This person no longer has access.');
     }
     const now = this.services.clock.now();
-    this.repo.save({ ...person, status: 'active', joinedAt: person.joinedAt ?? now, updatedAt: now });
+    const { revokedAt, ...present } = person;
+    this.repo.save({ ...present, status: 'active', joinedAt: person.joinedAt ?? now, updatedAt: now });
     this.record(id, humanId, 'joined', { deviceId: device.id, device: device.name });
-    return this.emit(id);
+    const joined = this.emit(id);
+    if (revokedAt !== undefined) rejoinChats(this.services, person, revokedAt);
+    return joined;
   }
 
-  /** Ends the access first, and announces that at once; only then is the work handed back. */
+  /** Somebody who had left or was removed is invited again, as who they were. */
+  takeBack(id: string): void {
+    const person = this.repo.get(id);
+    if (person?.status !== 'revoked') return;
+    const now = this.services.clock.now();
+    // Later than the removal, or it would stand on the other PCs. Since when they are away is known until they have joined.
+    const joinedAt = Math.max(now, (person.revokedAt ?? 0) + 1);
+    this.repo.save({ ...person, status: 'invited', joinedAt, updatedAt: now });
+    this.record(id, humanId, 'invited');
+    this.emit(id);
+  }
+
+  /**
+   * Ends the access first, and announces that at once; only then is the work handed back. Who leaves is the actor
+   * themselves.
+   */
   revoke(id: string, actor = humanId): Person {
     const person = this.#removable(id);
     const now = this.services.clock.now();
     this.services.db.tx(() => {
       this.tokens.revokeAll(id);
-      this.repo.save({ ...person, status: 'revoked', revokedAt: now, updatedAt: now });
+      const revokedAt = Math.max(now, (person.joinedAt ?? 0) + 1);
+      this.repo.save({ ...person, status: 'revoked', revokedAt, updatedAt: now });
     });
     this.emit(id);
-    this.record(id, actor, 'revoked', this.#offboard(person, now));
+    this.record(id, actor, actor === id ? 'left' : 'revoked', this.#offboard(person, now));
     return this.emit(id);
   }
 

@@ -98,7 +98,7 @@ export function chatsOfPerson(db: Database, personId: string): Set<string> {
   return new Set(rows.map((row) => String(row.conversation_id)));
 }
 
-export function chatsLeftByPerson(db: Database, personId: string): string[] {
-  const rows = db.all('SELECT conversation_id FROM members WHERE member_id = ? AND left_at IS NOT NULL', [personId]);
+export function chatsLeftByPerson(db: Database, personId: string, since = 0): string[] {
+  const rows = db.all('SELECT conversation_id FROM members WHERE member_id = ? AND left_at >= ?', [personId, since]);
   return rows.map((row) => String(row.conversation_id));
 }

@@ -2,7 +2,9 @@ import { hasMember, leadIdOf } from '../../../common/chats/members.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
-import { companyPcOf, originOf } from '../../sync/members/company-chats.ts';
+import { companyPcOf } from '../../sync/members/company-chats.ts';
+import { CompanyRecords } from '../../sync/members/company-records.ts';
+import { isForCompany } from '../../sync/members/to-company.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
 import { isHumanMemberId, isLiveAgentId } from '../member-ids.ts';
 
@@ -20,7 +22,10 @@ export function taskAgents(services: Services, task: Task): string[] {
 export function taskRoomAgents(services: Services, task: Task, caller: string): string[] {
   const agents = taskAgents(services, task);
   // The company does not know the agents that a member has of their own.
-  const isAlone = agents.length === 0 && task.assigneeKind === 'human' && !originOf(services, 'tasks', task.id);
+  const isAlone =
+    agents.length === 0 &&
+    task.assigneeKind === 'human' &&
+    !isForCompany(services, new CompanyRecords(services), task.id);
   const assistant = isAlone ? assistantOf(services, assigneeOf(task)) : undefined;
   return [...agents, ...[assistant?.id, caller].filter((id) => isLiveAgentId(services, id))];
 }

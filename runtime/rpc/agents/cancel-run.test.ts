@@ -4,6 +4,7 @@ import type { Run } from '../../../common/records/run.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { agentActivityOf } from '../../turns/agent-activity.ts';
+import type { LeftCommands } from '../../turns/left-commands.ts';
 
 const split = { id: 's', groupId: 'g', idx: 1, of: 1, title: 'Part', parentRunId: 'r' };
 const turn = (agentId: string, runId: string, more: Partial<LiveActivity> = {}): LiveActivity => {
@@ -24,7 +25,7 @@ test.each<[object, string[], string?]>([
   const here = [turn('ida', 'part', { split }), turn('ida', 'live')];
   const services = await testServices({
     runs: { get: (runId) => (runId === 'over' ? ({ status: 'done' } as Run) : undefined) },
-    turns: { activity: () => here, cancelRun: stop },
+    turns: { activity: () => here, cancelRun: stop, left: { has: (_: string) => false } as LeftCommands },
     devices: {
       call: async (pc, _, sent) => ({ ok: pc === 'office' && (await stop((sent as { runId: string }).runId)) }),
     },

@@ -44,7 +44,7 @@ export function callPlan(services: Services, conversationId: string, scope?: Cal
   const isHere = conversationId !== '' && [...own, ...people].every((id) => chats.isMember(conversationId, id));
   const place = isHere
     ? conversationId
-    : people.length > 0
+    : people.length > 0 || agents.some(({ id, ofCompany }) => ofCompany && own.includes(id))
       ? groupOf(services, own, people)
       : ensureCallsChat(services, lead);
   const members = agents.filter(({ id }) => chats.isMember(place, id));
@@ -55,8 +55,14 @@ export function callPlan(services: Services, conversationId: string, scope?: Cal
   return { conversationId: place, scope: 'pick', lead, roles, people };
 }
 
-/** Colleagues read in the call's chat, and the one for calls with the whole team is the owner's alone. */
-function groupOf({ chats, tasks }: Services, agentIds: readonly string[], people: readonly string[]): string {
+/**
+ * Colleagues read in the call's chat, and so does the company that an agent on a member's PC works for. The one for calls with
+ * the whole team is the person's alone.
+ */
+function groupOf(services: Services, agentIds: readonly string[], people: readonly string[]): string {
+  const { chats, tasks } = services;
+  const [agentId = ''] = agentIds;
+  if (agentIds.length === 1 && people.length === 0) return openDirectChat(services, humanId, agentId);
   const wanted = [humanId, ...agentIds, ...people].sort().join();
   const isSame = (id: string) => {
     const now = chats.members(id).filter(({ leftAt }) => leftAt === undefined);

@@ -84,6 +84,17 @@ test('a company that the desktop fails to take off this PC keeps its agents here
   expect([services.pcs.agentElsewhere(ben), told]).toEqual([undefined, []]);
 });
 
+test('a firm that cannot be reached keeps its folder here until it was told, or its person leaves once more', async () => {
+  const { services, knowCompanies, call } = await firstCompany(['company-2']);
+  knowCompanies();
+  services.pcs.store.upsert({ ...testDevice('firm'), joinedAs: 'employee' });
+  services.devices.bye = async () => {};
+  await expect(call('companies.remove', { id: null })).rejects.toThrow('no PC of the firm can be reached');
+  expect([services.workStop.isUntold, services.host.requests]).toEqual([true, []]);
+  await call('companies.remove', { id: null });
+  expect(services.host.requests).toMatchObject([['removeCompany', { id: null }]]);
+});
+
 test('an export takes the name of its company, and never lies in it', async () => {
   const { services, knowCompanies, call } = await firstCompany(['company-2']);
   services.settings.update({ profile: { company: 'A/B? ' } });

@@ -6,6 +6,7 @@ import { listCompanies } from '../../../machine/companies/companies.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { companiesHere, factsOf } from '../../companies/company-facts.ts';
 import { withLeftMarked } from '../../companies/left-companies.ts';
+import { leaveFirm } from '../../devices/company/leave-firm.ts';
 import { readHeld } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
@@ -51,6 +52,7 @@ export const removeCompany: Handler<'companies.remove'> = ({ id }, { services })
 
 /** The other PCs get what is here while this one still runs, but drop it only once it goes for certain. */
 async function leaveWith<Done>(services: Services, remove: () => Promise<Done>): Promise<Done> {
+  await refuseUnheard(services);
   const { org, pcs, sync, devices, log } = services;
   const agentsHere = org.list().filter(({ id }) => !pcs.agentElsewhere(id));
   const handOver = async () => {
@@ -67,6 +69,17 @@ async function leaveWith<Done>(services: Services, remove: () => Promise<Done>):
       guarded(log, 'agent not taken back', () => org.update(id, { deviceId: undefined }), { agentId: id });
     throw error;
   }
+}
+
+/** Without its folder, this PC could not tell the firm later. */
+async function refuseUnheard(services: Services): Promise<void> {
+  const { pcs, devices, workStop } = services;
+  const firm = pcs.ofCompany();
+  if (workStop.isRemoved || firm.length === 0 || firm.some(({ id }) => devices.isOnline(id))) return;
+  await leaveFirm(services);
+  const text =
+    'This PC has left, but no PC of the firm can be reached to hear it. Tamsel tells it as soon as one can. Leave again to delete the company here now: the firm then hears nothing.';
+  throw new OstrelError('conflict', text);
 }
 
 export const callTool: Handler<'companies.tool'> = async (params, { services, scope, signal }) => {

@@ -1,7 +1,8 @@
-import { OstrelError, throwNotFound, throwUnavailable } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { claimDevice } from '../../devices/company/ask-whose.ts';
+import { leaveFirm } from '../../devices/company/leave-firm.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
@@ -65,16 +66,9 @@ export const wakeDevice: Handler<'devices.wake'> = async ({ id }, { services }) 
 };
 
 export const leaveCompany: Handler<'devices.leave'> = async (_, { services }) => {
-  const { pcs, devices, sync, workStop } = services;
-  const company = workStop.isRemoved ? [] : pcs.ofCompany();
-  if (company.length === 0) throw new OstrelError('conflict', 'This PC works for no other company.');
-  const inReach = company.filter(({ id }) => devices.isOnline(id));
-  if (inReach.length === 0) throwUnavailable("The company's PC cannot be reached right now. Try again once it is on.");
-  await sync.moves.handOverAll();
-  await sync.links.flush();
-  await Promise.any(inReach.map(({ id }) => devices.call(id, 'device.bye', { reason: 'left' })));
-  // Nobody has removed it, so none of the company's PCs would say so.
-  await workStop.remove();
+  if (services.workStop.isRemoved || services.pcs.ofCompany().length === 0)
+    throw new OstrelError('conflict', 'This PC works for no other company.');
+  await leaveFirm(services);
   return { ok: true };
 };
 

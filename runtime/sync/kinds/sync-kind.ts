@@ -92,6 +92,10 @@ export interface RecordKind extends KindBasics {
    */
   writeNew?(records: readonly NewRecord[]): boolean;
   drop(key: string, arrival: Arrival): void;
+  /** For a removal that came: whether the record stays, since what it belongs to does. It then goes out again, as made anew. */
+  outlives?(key: string, arrival: Arrival): boolean;
+  /** Of a record that was removed here: whether another device is about to send it as made anew. What belongs to it waits. */
+  comesBack?(key: string): boolean;
   /** Tells this PC of what was written, after the whole call. `state` is what came. */
   emit(key: string, arrival: Arrival, existed: boolean, state?: JsonObject): void;
   /** Of a kind that stays removed: whether the record began after that removal, under the same key. */

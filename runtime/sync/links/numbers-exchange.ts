@@ -67,7 +67,7 @@ export class NumbersExchange {
       this.#copyPeople(id, answer);
     } else {
       await hear(numbers.lists());
-      if (weight === 'followed') await numbers.follow(this.#read(id, answer));
+      if (weight === 'followed') await this.#copy(id, answer);
     }
     return answer;
   }
@@ -84,9 +84,16 @@ export class NumbersExchange {
     // Both must merge the same two lists.
     const before = weight === 'merged' ? (await numbers.answer(this.#read(caller, params))).ours : undefined;
     if (before) this.#copyPeople(caller, params);
-    if (weight === 'followed') await numbers.follow(this.#read(caller, params));
+    if (weight === 'followed') await this.#copy(caller, params);
     this.#haveAgreed(caller, params, known);
     return this.#shownTo(caller, before ?? numbers.lists());
+  }
+
+  /** Pages hear of each device of which the company says something else now. */
+  async #copy(id: string, lists: unknown): Promise<void> {
+    const { numbers, pcs } = this.services;
+    const { copied } = await numbers.follow(this.#read(id, lists));
+    for (const n of copied?.devices ?? []) pcs.emit(numbers.device(n)?.ref ?? '');
   }
 
   /**

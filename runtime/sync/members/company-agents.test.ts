@@ -55,6 +55,12 @@ test('on a member’s PC, the member’s own Manager, not the company’s, gets 
   expect(companys < own).toBe(true);
   const { lead, roles } = callPlan(services, '', { kind: 'system' });
   expect([lead, Object.keys(roles ?? {})]).toEqual([own, [theo, own]]);
+  // What is said in a call with the company's is not for the chat of calls with one's own.
+  const placeOf = (members: string[]) => callPlan(services, '', { kind: 'pick', members }).conversationId;
+  const withHead = services.chats.members(placeOf([companys])).map(({ memberId }) => memberId);
+  expect(new Set(withHead)).toEqual(new Set(['human', companys]));
+  expect(services.chats.isMember(placeOf([own]), companys)).toBe(false);
+  expect(() => placeOf([own, companys])).toThrow('Mine works for you alone');
   const { id: loose } = tasks.create({ title: 'Buy a ring', createdBy: 'human' });
   const { id: theos } = tasks.create({
     title: 'Book a table',

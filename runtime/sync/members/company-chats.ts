@@ -14,19 +14,6 @@ export function companyPcOf(services: Pick<Services, 'kv'>, chatId: string): str
   return originOf(services, 'conversations', chatId);
 }
 
-/** The company knows nobody who works for the member alone, so such a chat would reach none of its people. */
-export function refuseMixedCompanies(
-  services: Pick<Services, 'kv' | 'org' | 'people'>,
-  people: readonly string[],
-  agentIds: readonly string[],
-): void {
-  const colleague = services.people.colleagues().find(({ id }) => people.includes(id));
-  const own = colleague && agentIds.find((id) => !originOf(services, 'agents', id));
-  if (!own) return;
-  const text = `${services.org.require(own).name} works for you alone, so the company does not know it. Leave it out to write with ${colleague.name}.`;
-  throw new OstrelError('forbidden', text, { details: { agentId: own } });
-}
-
 /** What was changed here alone would stand until the company's next word, and nobody else would see it. */
 export function refuseOnCompanyChat(services: Pick<Services, 'kv'>, chatId: string): void {
   if (!companyPcOf(services, chatId)) return;

@@ -90,11 +90,14 @@ export class CompanyGates implements SyncGates {
   /** Both sides agree on everybody's number, but an agent's name is only for those who know it. */
   lists({ users, devices }: NumbersLists, to: SyncPeer): NumbersLists {
     const seats = this.seats(to);
-    return { users: seats ? users.map((user) => this.#listed(user, seats)) : users, devices };
+    return { users: users.map((user) => this.#listed(user, seats)), devices };
   }
 
-  #listed(user: UserEntry, [here, there]: [Seat, Seat]): UserEntry {
-    if (user.kind !== 'ai' || here.person === there.person) return user;
+  #listed(user: UserEntry, seats: [Seat, Seat] | undefined): UserEntry {
+    if (user.kind !== 'ai') return user;
+    if (!seats) return { ...user, name: '', title: undefined };
+    const [here, there] = seats;
+    if (here.person === there.person) return user;
     const agent = { k: 'agents', id: user.ref };
     const isKnown = isMember(there)
       ? !here.person && memberReads(this.services, agent, there.person)
@@ -104,7 +107,9 @@ export class CompanyGates implements SyncGates {
 
   /** This device's and the other one's. */
   seats({ device }: SyncPeer): [Seat, Seat] | undefined {
-    const { db, numbers } = this.services;
+    const { db, numbers, workStop } = this.services;
+    // Its links go on only to say that it left.
+    if (workStop.isRemoved) return undefined;
     if (this.#readAt !== db.writes) this.#seats.clear();
     this.#readAt = db.writes;
     if (!this.#seats.has(device)) {

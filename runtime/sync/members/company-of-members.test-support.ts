@@ -3,16 +3,21 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { afterLeaving } from '../../devices/company/has-left.ts';
 import { settleDeviceRelations } from '../../devices/company/relations.ts';
+import { replaceSelf } from '../../numbers/replace-self.ts';
 import { registerMembersPeer } from '../../rpc/chats/colleagues/members-peer.ts';
 import type { Services } from '../../services.ts';
+import { WorkStopSwitch } from '../../work-stop/work-stop-switch.ts';
 import { syncKinds } from '../kinds/sync-kinds.ts';
 import { syncMethods } from '../links/peer-methods.ts';
 import { SyncLinks } from '../links/sync-links.ts';
 import { SyncRecords } from '../records/sync-records.ts';
 import { CatchUp } from './catch-up.ts';
 import { CompanyGates } from './company-gates.ts';
+import { awaitCompanysPart, leaveCompanysPart } from './companys-part.ts';
 import { tellMembersOfNotes } from './notes-news.ts';
 
 /** Timers that run in real time elsewhere follow it, once a test has faked them. */
@@ -84,6 +89,52 @@ export class CompanyOfMembers {
     return next;
   }
 
+  /** A member's PC has no more to do with the company: its person leaves by themselves, or `at` removes them. */
+  async part(pc: PlayedPc, at: PlayedPc, personId: string, isRemoved: boolean): Promise<void> {
+    const { devices, people } = at.services;
+    const endLeft = isRemoved ? () => void people.revoke(personId) : afterLeaving(at.services, pc.id, false, at.timers);
+    devices.revoke(pc.id);
+    endLeft();
+    for (const other of this.pcs) if (other !== pc) pc.cut(other);
+    await pc.services.workStop.remove();
+    leaveCompanysPart(pc.services);
+  }
+
+  /** The PC of somebody who had parted joins again in place, as a new device of the same person. */
+  async takeBack(pc: PlayedPc, at: PlayedPc, personId: string): Promise<PlayedPc> {
+    const { services } = pc;
+    const now = this.clock.now();
+    const { id, publicKey = '', fingerprint = '' } = testDevice(`${pc.name}-${now}`);
+    const { numbers, people, pcs } = at.services;
+    people.takeBack(personId);
+    const row = { ...testDevice(`${pc.name}-${now}`), personId, user: numbers.userOf(personId)?.n, pairedAt: now };
+    pcs.store.upsert({ ...row, self: false });
+    people.joinedWith(personId, { id, name: pc.name });
+    pcs.emit(id);
+    const entry = numbers.deviceByRef(id);
+    if (!entry) throw new Error(`${pc.name} got no number.`);
+    const { users, devices } = numbers.lists();
+    await services.numbers.follow({
+      users: users.filter(({ kind }) => kind === 'human'),
+      devices: devices.filter((device) => device.ref !== id),
+    });
+    const former = services.numbers.self()?.user ?? 0;
+    pc.kill();
+    services.db.tx(() => {
+      replaceSelf(services.db, { id, publicKey, fingerprint }, entry, now);
+      awaitCompanysPart(services.db, former, now);
+      services.workStop.forgetRemoval();
+    });
+    // As the next start finds it.
+    Object.assign(services, { workStop: new WorkStopSwitch(services) });
+    for (const { ref, n } of services.numbers.devices({ withRemoved: true })) {
+      services.pcs.emit(ref);
+      services.bus.emit('numbers.changed', { list: 'devices', n });
+    }
+    settleDeviceRelations(services);
+    return this.restart(pc, services);
+  }
+
   async #add(name: string): Promise<PlayedPc> {
     const pc = new PlayedPc(name, await testServices(), this);
     this.pcs.push(pc);
@@ -114,6 +165,8 @@ type Method = (params: unknown, caller: string) => Promise<unknown>;
 class OwnTimers implements Timers {
   readonly #set = new Set<unknown>();
   #isOver = false;
+  /** While their PC sleeps: what is due when it wakes. */
+  #due?: (() => void)[];
 
   constructor(private readonly timers: Timers) {}
 
@@ -121,7 +174,10 @@ class OwnTimers implements Timers {
     if (this.#isOver) return undefined;
     const timer = this.timers.set(() => {
       this.#set.delete(timer);
-      callback();
+      if (!this.#due) return callback();
+      const late = () => this.#set.delete(late) && callback();
+      this.#set.add(late);
+      this.#due.push(late);
     }, ms);
     this.#set.add(timer);
     return timer;
@@ -130,6 +186,16 @@ class OwnTimers implements Timers {
   clear(timer: unknown): void {
     this.#set.delete(timer);
     this.timers.clear(timer);
+  }
+
+  sleep(): void {
+    this.#due ??= [];
+  }
+
+  wake(): void {
+    const due = this.#due?.splice(0) ?? [];
+    this.#due = undefined;
+    for (const late of due) late();
   }
 
   end(): void {
@@ -190,6 +256,7 @@ export class PlayedPc {
 
   /** Brings the link up where both know each other. */
   reach(other: PlayedPc): boolean {
+    if ([this, other].some(({ services }) => services.workStop.isRemoved)) return false;
     this.offline.delete(other.id);
     other.offline.delete(this.id);
     const isKnown = this.services.sync.records.peer(other.id) !== undefined;
@@ -217,6 +284,10 @@ export class PlayedPc {
   kill(): void {
     this.isOver = true;
     this.timers.end();
+    this.loseAll();
+  }
+
+  loseAll(): void {
     for (const pc of this.company.pcs) if (pc !== this) this.cut(pc);
   }
 

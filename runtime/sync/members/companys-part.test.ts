@@ -37,6 +37,6 @@ test('a member who is out keeps what is theirs: the company’s agents go home, 
   ]);
 
   // Let in again, this PC asks for the account anew.
-  awaitCompanysPart(db, 1);
+  awaitCompanysPart(db, 1, clock.now());
   expect(db.all("SELECT key FROM sync_units WHERE kind = 'accounts' AND key = 'plan'")).toEqual([]);
 });

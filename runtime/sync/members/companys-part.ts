@@ -4,7 +4,9 @@ import { ownNumbers } from '../../numbers/stores/device-numbers.ts';
 import { forgetGrantsWith } from '../../security/grants/grants.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
+import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import { removeSyncedAccount } from '../kinds/tables/remove-synced-account.ts';
+import { suspendMarking } from '../records/mark-changes.ts';
 import { CompanyRecords } from './company-records.ts';
 import { keepsCompany } from './seat.ts';
 import { isWithCompany } from './to-company.ts';
@@ -50,13 +52,34 @@ export function leaveCompanysPart(services: Services): void {
     void removeSyncedAccount(services, key.slice('accounts/'.length));
 }
 
-/** The company lets the member in again: what it had given comes anew, for some of it was taken away here meanwhile. */
-export function awaitCompanysPart(db: Database, former: number): void {
+const ofCompany = (kind: string, id: string) =>
+  `EXISTS (SELECT 1 FROM kv WHERE ns = 'sync.origin' AND kv.key = '${kind}/' || ${id})`;
+
+/**
+ * The company lets the member in again: what it had given comes anew, for some of it was taken away meanwhile, there or here.
+ * Until it does, the member is in none of its chats and has none of its tasks to do: as somebody new, they never will be.
+ */
+export function awaitCompanysPart(db: Database, former: number, now: number): void {
   const self = ownNumbers(db);
   if (!self) return;
-  db.run(
-    `DELETE FROM sync_units WHERE kind = 'accounts'
-       AND EXISTS (SELECT 1 FROM kv WHERE ns = 'sync.origin' AND kv.key = 'accounts/' || sync_units.key)`,
-  );
+  const marking = suspendMarking(db);
+  try {
+    db.run(
+      `UPDATE members SET left_at = max(?, joined_at + 1)
+         WHERE member_id = ? AND left_at IS NULL AND ${ofCompany('conversations', 'conversation_id')}`,
+      [now, humanId],
+    );
+    db.run(
+      `UPDATE conversations SET archived_at = ? WHERE archived_at IS NULL AND ${ofCompany('conversations', 'id')}`,
+      [now],
+    );
+    const tasks = new TasksRepo(db);
+    const open = `SELECT id FROM tasks WHERE status NOT IN ('done', 'dropped') AND ${ofCompany('tasks', 'id')}`;
+    for (const { id } of db.all(open)) tasks.delete(String(id));
+  } finally {
+    marking.resume();
+  }
+  for (const kind of ['accounts', 'conversations', 'tasks'])
+    db.run(`DELETE FROM sync_units WHERE kind = ? AND ${ofCompany(kind, 'sync_units.key')}`, [kind]);
   db.run('DELETE FROM sync_seen WHERE device = ? AND src NOT GLOB ?', [self.device, `${former}.*`]);
 }

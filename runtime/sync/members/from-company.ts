@@ -1,6 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
 import { announceRecord } from '../kinds/tables/announce-record.ts';
@@ -45,7 +46,7 @@ export function fromCompany(
     const local = services.sync.records.units.get(k, id);
     if (!local || compareUnits(unit, local) > 0) company.noteReceived(unit);
   }
-  const wire = { ...unit, s: mergedState(unit, here, from) };
+  const wire = { ...unit, s: mergedState(unit, here, { from, now: services.clock.now() }) };
   const instructions = k === 'agents' ? unit.s?.instructions : undefined;
   if (typeof instructions !== 'string') return { wire };
   const arrived = () => services.agentCore.created(services.org.require(id), instructions);
@@ -90,7 +91,7 @@ function isOfCompany(
   if (company.has({ k, id })) return true;
   // Either side opens the room of a task.
   if (k === 'conversations') return company.has({ k: 'tasks', id }) || isWithCompany(services, company, id);
-  return k === 'tasks' && isTaskWithCompany(services, company, { ...here, id });
+  return k === 'tasks' && isTaskWithCompany(services, company, taskFromRow({ ...here, id }));
 }
 
 /**
@@ -110,7 +111,11 @@ function dropOwnVersion(
 }
 
 /** The company's word stands, whatever was changed here meanwhile. */
-function mergedState({ k, at, s }: SyncUnitWire, here: JsonObject | undefined, from: SyncPeer): JsonObject | null {
+function mergedState(
+  { k, at, s }: SyncUnitWire,
+  here: JsonObject | undefined,
+  { from, now }: { from: SyncPeer; now: number },
+): JsonObject | null {
   if (!here) return s;
   // An agent that is gone from the member's sight works elsewhere. Its name stays with what it said.
   if (!s) return k === 'agents' ? { ...here, archived_at: at, device_id: from.id } : null;
@@ -120,7 +125,7 @@ function mergedState({ k, at, s }: SyncUnitWire, here: JsonObject | undefined, f
   if (k !== 'conversations') return { times, ...here, ...s };
   const members = asObjects(here.members);
   if (!isFarewell(s)) {
-    const settled = settledMembers(members, asObjects(s.members));
+    const settled = settledMembers(members, asObjects(s.members), now);
     const state = keepOwn(k, here, { times, ...here, ...s, members: settled });
     // Whoever left a chat finds it among the archived ones, and on the list again once they are back.
     const isBack = hasLeft(members) && !hasLeft(settled);
@@ -140,7 +145,7 @@ function hasLeft(members: JsonObject[]): boolean {
 }
 
 /** The company says who is in its chats: nobody else is, and no later time here says otherwise. */
-function settledMembers(here: JsonObject[], came: JsonObject[]): JsonObject[] {
+function settledMembers(here: JsonObject[], came: JsonObject[], now: number): JsonObject[] {
   const lastMove = ({ joined_at, left_at }: JsonObject) => Math.max(asNumber(joined_at) ?? 0, asNumber(left_at) ?? 0);
   const before = new Map(here.map((member) => [member.member_id, member]));
   const settled = came.map((member) => {
@@ -152,6 +157,10 @@ function settledMembers(here: JsonObject[], came: JsonObject[]): JsonObject[] {
   });
   return [
     ...settled,
-    ...[...before.values()].map((member) => ({ ...member, left_at: member.left_at ?? lastMove(member) + 1 })),
+    // Until now, an agent of the member's own was there, and what it was told is not for the company.
+    ...[...before.values()].map((member) => ({
+      ...member,
+      left_at: member.left_at ?? Math.max(lastMove(member) + 1, now),
+    })),
   ];
 }

@@ -17,7 +17,7 @@ import { cameFromElsewhere } from '../arrived.ts';
 import type { Holder } from '../files/pieces/read-pieces.ts';
 import type { CompanyGates } from './company-gates.ts';
 import { type Seat, seatOf } from './seat.ts';
-import { isWithCompany } from './to-company.ts';
+import { isSaidAmongOwn, isWithCompany } from './to-company.ts';
 
 // Between a company's PCs and those of its members go lines, but no records of stored files. Each side asks the other for
 // the files of the lines that both have.
@@ -113,9 +113,12 @@ function maySee({ db }: Services, { person }: Seat, fileId: string): boolean {
 
 /** On a member's PC: whether a line shows it in a chat that the company has too. */
 function isSaidToCompany(services: Services, { company }: CompanyGates, fileId: string): boolean {
-  return linesShowing(services.db, fileId, linesLookedAt).some(
-    ({ conversationId: id }) => company.has({ k: 'conversations', id }) || isWithCompany(services, company, id),
-  );
+  return linesShowing(services.db, fileId, linesLookedAt).some(({ id, conversationId }) => {
+    const line = services.chats.message(id);
+    const isThere =
+      company.has({ k: 'conversations', id: conversationId }) || isWithCompany(services, company, conversationId);
+    return isThere && line !== undefined && !isSaidAmongOwn(services, company, line);
+  });
 }
 
 function sendersOf({ chats }: Services): (line: { id: string }) => string[] {

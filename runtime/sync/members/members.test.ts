@@ -272,11 +272,6 @@ test('a member’s own to-dos are joined by none of the company’s agents, and 
     expect(hasMember(anns.services.chats.members(ensureTaskRoom(anns.services, id, humanId).id), mara)).toBe(false);
     say(anns, id, 'Ask the rival');
   }
-  // Though she has one of the company's agents help her with it.
-  const { id } = todo({ private: true });
-  ensureTaskRoom(anns.services, id, humanId);
-  anns.services.chats.setMembers(id, { add: [mara] }, humanId);
-  say(anns, id, 'Ask the rival');
   await company.settle();
   const known = home.services.db.all('SELECT title AS text FROM tasks UNION ALL SELECT body AS text FROM messages');
   expect(known.filter(({ text }) => /rival|another job/.test(String(text)))).toEqual([]);
@@ -355,6 +350,32 @@ test('what a member asks of the company’s records on their PC is done at the c
   const late = say(anns, shared, 'Said alone');
   await expect(ask('messages.delete', { id: late })).rejects.toThrow('cannot be reached right now');
   expect(lines(anns, shared)).toContain('human: Said alone');
+});
+
+test('what a member makes a task of in a chat of the company is the company’s work, and all else their own', async () => {
+  const { company, home, anns, ann, chat, say } = await start();
+  home.services.settings.update({ day: { aiHelps: true } });
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const shared = chat('Launch', [ann]);
+  home.services.chats.setMembers(shared, { add: [mara] }, humanId);
+  const line = say(home, shared, 'The flyer is missing');
+  await company.meet();
+  const own = anns.services.chats.create({ title: 'Mine', agentIds: [], createdBy: humanId }).id;
+  const make = (text: string, from: object) =>
+    callMethod(anns.services, 'tasks.addLine', { text, clientId: `up_${text}`, from });
+  const made = await make('Print', { chat: shared });
+  expect(made.tasks).toMatchObject([{ title: 'Print', ofCompany: true, assigneeKind: 'team' }]);
+  await make('Draw', { message: line });
+  await make('Diary', { chat: own });
+  await company.settle();
+  const titlesOf = ({ services }: PlayedPc) =>
+    services.tasks
+      .list({ limit: 100 })
+      .map(({ title }) => title)
+      .sort();
+  for (const pc of [home, anns]) expect(titlesOf(pc)).toEqual(expect.arrayContaining(['Draw', 'Print']));
+  expect([home, anns].map((pc) => titlesOf(pc).includes('Diary'))).toEqual([false, true]);
+  expect(home.services.tasks.list({ limit: 100 }).map(({ createdBy }) => createdBy)).toEqual([ann, ann]);
 });
 
 test('a colleague’s PC changes nothing of what it may not see or what others wrote, whatever it asks', async () => {

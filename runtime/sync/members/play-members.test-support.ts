@@ -1,6 +1,8 @@
 import { type Dirent, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OstrelError } from '../../../common/errors.ts';
+import type { Notice } from '../../../common/notices.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
 import { sharedRecords } from '../kinds/tables/two-open-pcs.test-support.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
@@ -34,6 +36,12 @@ export class MembersPlay {
   readonly #namedAhead = new Set<string>();
   /** What the page has shown each member. */
   readonly #shown: Record<string, Set<string>>;
+  /** What the owner was told, at either PC. */
+  readonly #told: Notice[] = [];
+  /** Tasks that a member declined on their PC. */
+  readonly #declined = new Set<string>();
+  /** How often each member has left by themselves. */
+  readonly #leaves = new Map<string, number>();
   readonly #random: (below: number) => number;
 
   private constructor(
@@ -51,6 +59,8 @@ export class MembersPlay {
     for (const id of [ann, bob]) home.services.people.save({ id, scopes: { spaces: [] } });
     await company.meet();
     company.onSaid = ({ from, to, method, what }) => play.#hear(from, to, method, what);
+    for (const { services } of [home, play.parts.office])
+      services.notifications.addChannel((notice) => void play.#told.push(notice));
     for (let step = 0; step < steps && !play.fault; step++) await play.#step();
     if (!play.fault) await play.#end();
     return (
@@ -61,10 +71,13 @@ export class MembersPlay {
   async #step(): Promise<void> {
     const { company, home, office, anns, bobs } = this.parts;
     const pc = this.#pick([home, home, office, office, anns, anns, bobs]) ?? home;
+    if (pc.services.workStop.isRemoved) return this.#comeBack(pc);
     const isOwners = this.#personOf(pc) === undefined;
     const steps = { ...(isOwners ? ownerSteps : memberSteps) };
     const names = Object.keys(steps);
-    const name = this.#pick([...names, ...names, 'cut', 'reach', 'reach', 'reach', 'forge', 'forge', 'forge']) ?? '';
+    const name =
+      this.#pick([...names, ...names, 'cut', 'reach', 'reach', 'reach', 'forge', 'forge', 'forge', 'part', 'part']) ??
+      '';
     if (isOwners) this.#look();
     try {
       const about = name in steps ? await steps[name]?.(this.#hand(pc)) : await this.#meddle(name, pc);
@@ -81,6 +94,7 @@ export class MembersPlay {
   #noteTitle(step: string, about: string, pc: PlayedPc): void {
     const [id = ''] = about.split(' ');
     if (step === 'give') this.#passedOn.add(id);
+    if (step === 'decline') this.#declined.add(id);
     if (step !== 'word it') return;
     const title = {
       word: [...this.#words.keys()].at(-1) ?? '',
@@ -107,10 +121,61 @@ export class MembersPlay {
   async #meddle(name: string, pc: PlayedPc): Promise<string> {
     const { company, home, office } = this.parts;
     if (name === 'forge') return this.#forge(this.#pick([home, office]) ?? home);
+    if (name === 'part') return this.#part();
     const other = this.#pick(company.pcs.filter((it) => it !== pc)) ?? home;
     if (name === 'cut') pc.cut(other);
     else pc.reach(other);
     return other.name;
+  }
+
+  /** Somebody leaves, or is removed. */
+  async #part(): Promise<string> {
+    const { company, home, office, anns, bobs } = this.parts;
+    const [pc = anns, at = home] = [this.#pick([anns, bobs]), this.#pick([home, office])];
+    const person = this.#personOf(pc) ?? '';
+    if (pc.services.workStop.isRemoved || at.services.people.get(person)?.status === 'revoked') return 'nobody';
+    const isRemoved = this.#random(2) === 0;
+    if (!isRemoved) this.#leaves.set(person, (this.#leaves.get(person) ?? 0) + 1);
+    await company.part(pc, at, person, isRemoved);
+    return `${pc.name} ${isRemoved ? 'removed' : 'leaves'} at ${at.name}`;
+  }
+
+  /** Where the owner has heard that they are gone. */
+  async #comeBack(pc: PlayedPc): Promise<void> {
+    const { company, home, office, anns } = this.parts;
+    const person = this.#personOf(pc) ?? '';
+    const isHeard = [home, office].every(({ services }) => services.people.get(person)?.status === 'revoked');
+    if (!isHeard || this.#random(3) > 0) return;
+    const back = await company.takeBack(pc, this.#pick([home, office]) ?? home, person);
+    this.parts[pc === anns ? 'anns' : 'bobs'] = back;
+    this.story.push(`${pc.name}: comes back`);
+  }
+
+  /** Whoever gave work learns its end, and nobody holds what isn't theirs. */
+  #wrongHolder(): string | undefined {
+    const { home, anns, bobs } = this.parts;
+    const { tasks, people } = home.services;
+    for (const id of this.#declined) {
+      const task = tasks.get(id);
+      if (!task || this.#passedOn.has(id) || isClosedStatus(task.status)) continue;
+      if (!this.#told.some(({ taskId }) => taskId === id)) return `nobody was told that ${id} was declined`;
+    }
+    for (const [person, times] of this.#leaves) {
+      const told = this.#told.filter(({ tag }) => tag === `left:${person}`).length;
+      if (told !== times) return `${person} left ${times} times, and the owner was told ${told} times`;
+    }
+    const open = { status: ['open', 'waiting'], includeSteps: true, limit: 1000 } as const;
+    for (const { id, assigneeId = '' } of tasks.list({ ...open, status: [...open.status] }))
+      if (people.get(assigneeId)?.status === 'revoked') return `${assigneeId} is gone, and still has ${id}`;
+    for (const pc of [anns, bobs]) {
+      if (pc.services.workStop.isRemoved) continue;
+      const own = pc.services.tasks.list({ ...open, status: [...open.status], assigneeKind: 'human' });
+      const wrong = own.find(({ id, assigneeId, ofCompany }) => {
+        return ofCompany && !assigneeId && tasks.get(id)?.assigneeId !== this.#personOf(pc);
+      });
+      if (wrong) return `${pc.name} still has ${wrong.id}`;
+    }
+    return undefined;
   }
 
   /** Whatever Bob's PC sends changes here only what Bob could change on the page. */
@@ -132,6 +197,10 @@ export class MembersPlay {
   async #end(): Promise<void> {
     const { company, home, office, anns, ann } = this.parts;
     for (let round = 0; round < 3; round++) await company.meet();
+    // Whoever leaves may tell a PC that gives another one a moment.
+    await company.settle(7000);
+    for (const { services } of [home, office]) services.ownership.pass();
+    await company.settle();
     if (this.fault) return;
     const [ours, theirs] = [await sharedRecords(home.services), await sharedRecords(office.services)];
     for (const key of new Set([...Object.keys(ours), ...Object.keys(theirs)])) {
@@ -143,9 +212,11 @@ export class MembersPlay {
       const versions = [home, office].map(({ services }) => JSON.stringify(services.sync.records.units.get(kind, id)));
       return this.#blame(`the owner's PCs differ in ${key}: ${versions.join(' and ')}, ${a} and ${b}`);
     }
-    const older = this.#olderTitle();
-    if (older) return this.#blame(older);
+    const wrong = this.#olderTitle() ?? this.#wrongHolder();
+    if (wrong) return this.#blame(wrong);
     this.#look();
+    if (anns.services.workStop.isRemoved) return;
+    if (home.services.people.get(ann)?.status === 'revoked') return this.#blame('Ann is gone, though her PC is in');
     // What a task said earlier stays with the company, and so does the title that its chat had then.
     // A quest shows its steps even to somebody who has left its room; those that they read are listed by themselves too.
     const isKept = (key: string) => ['changes', 'origin', 'steps'].includes(key);
@@ -155,7 +226,7 @@ export class MembersPlay {
     const missing = [...wordsIn(page)].find((word) => !here.has(word));
     if (missing) return this.#blame(`Ann's PC lacks ${missing}: ${around(page, missing)}`);
     const closed = [...wordsInFolder(anns.services.paths.data)].find(
-      (word) => this.#words.has(word) && this.#words.get(word) !== anns && !this.#shown[ann]?.has(word),
+      (word) => this.#words.has(word) && this.#words.get(word)?.name !== anns.name && !this.#shown[ann]?.has(word),
     );
     if (closed) this.#blame(`${closed} lies in the data folder of Ann's PC`);
   }
@@ -196,7 +267,8 @@ export class MembersPlay {
   /** Nothing for the owner's. */
   #personOf(pc: PlayedPc): string | undefined {
     const { anns, bobs, ann, bob } = this.parts;
-    return pc === anns ? ann : pc === bobs ? bob : undefined;
+    // Whoever came back sits at the same PC, which has started anew.
+    return pc.name === anns.name ? ann : pc.name === bobs.name ? bob : undefined;
   }
 
   #hand(pc: PlayedPc): Hand {

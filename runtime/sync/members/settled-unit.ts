@@ -31,10 +31,11 @@ function isLaterRole(here: unknown, there: unknown): boolean {
   return !isUndated && (asNumber(ours?.since) ?? 0) > (asNumber(theirs?.since) ?? 0);
 }
 
-/** Who was removed comes back only as somebody who is invited anew. */
+/** Who was removed comes back only where somebody has let them in since. */
 function stillRemoved(services: Services, unit: SyncUnitWire): SyncUnitWire {
   const person = services.people.repo.get(unit.id);
   if (!unit.s || person?.status !== 'revoked' || unit.s.status === 'revoked') return unit;
+  if (person.revokedAt !== undefined && (asNumber(unit.s.joined_at) ?? 0) > person.revokedAt) return unit;
   stampAnew(services, unit, unit.at);
   return { ...unit, s: { ...unit.s, status: 'revoked', revoked_at: person.revokedAt ?? unit.at } };
 }

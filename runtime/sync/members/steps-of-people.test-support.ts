@@ -1,3 +1,4 @@
+import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { humanId } from '../../../common/ids.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { writeChatNotes } from '../../memory/chat-notes.ts';
@@ -78,7 +79,7 @@ export const ownerSteps: Steps = {
   task({ services, members, word, pick, chance, find }) {
     const conversationId = chance(2) ? find(chat)?.id : undefined;
     const parentId = chance(4) ? find("SELECT * FROM tasks WHERE kind = 'quest'")?.id : undefined;
-    const assigneeId = pick([undefined, ...members]);
+    const assigneeId = pick([undefined, ...members.filter((id) => services.people.get(id)?.status !== 'revoked')]);
     const kind = chance(3) && !parentId ? 'quest' : 'todo';
     const holder = { assigneeKind: 'human', assigneeId } as const;
     return services.tasks.create({ title: word(), createdBy: humanId, conversationId, parentId, kind, ...holder }).id;
@@ -115,6 +116,16 @@ export const memberSteps: Steps = {
     const own = services.chats.create({ title: word(true), agentIds: [id], createdBy: humanId });
     return say(services, own.id, word(true));
   },
+  /** One of the company's agents takes the place of their own, if the page lets it. */
+  replace({ services, word, find }) {
+    const found = find(`SELECT m.*, conversation_id AS id FROM members m WHERE kind = 'agent' AND left_at IS NULL
+      AND member_id NOT IN (SELECT substr(key, 8) FROM kv WHERE ns = 'sync.origin') ORDER BY conversation_id`);
+    const next = found && find("SELECT substr(key, 8) AS id FROM kv WHERE ns = 'sync.origin' AND key LIKE 'agents/%'");
+    if (!next) return undefined;
+    services.chats.setMembers(found.id, { add: [next.id] }, humanId);
+    services.chats.setMembers(found.id, { remove: [String(found.member_id)] }, humanId);
+    return say(services, found.id, word(true));
+  },
   'plan privately'({ services, word, chance, find }) {
     const conversationId = chance(2) ? find(ownChat)?.id : undefined;
     const to = { assigneeKind: 'human', createdBy: humanId, conversationId } as const;
@@ -139,6 +150,11 @@ export const memberSteps: Steps = {
     if (!found) return undefined;
     const summary = word(found.private === 1);
     return services.tasks.finish(found.id, { status: 'done', summary }, humanId).id;
+  },
+  decline({ services, word, find }) {
+    const found = find(ownTask.replace('ORDER BY', "AND created_by = 'owner' AND status = 'open' ORDER BY"));
+    const answer = found && declineFromReason(word());
+    return found && services.tasks.answer({ taskId: found.id, answer, by: humanId, decline: true }) && found.id;
   },
   task({ services, word, find }) {
     const found = find(`${ownChat.replace('ORDER BY', `AND NOT (${isPrivate}) ORDER BY`)}`);

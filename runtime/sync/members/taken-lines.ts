@@ -77,7 +77,7 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
     meta: toJson(
       isPersons
         ? { ...personMeta(state, body), call }
-        : { behind: [person], readThere: lineHere(given.meta.readThere) },
+        : { behind: [person], readThere: lineHere(given.meta.readThere), pc: reader.deviceId },
     ),
     created_at: Math.min(given.createdAt, services.clock.now()),
   };

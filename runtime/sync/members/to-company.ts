@@ -4,9 +4,9 @@ import { humanId, isCompanyRoom, ownerEntryId } from '../../../common/ids.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { Member } from '../../../common/records/conversation.ts';
-import type { MessageMeta } from '../../../common/records/message.ts';
+import type { Message, MessageMeta } from '../../../common/records/message.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
-import { taskFromRow } from '../../../common/records/task.ts';
+import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -48,6 +48,7 @@ const lineOf: Handed = (services, company, { s }, to) => {
   const isSaid = isWords && s.state === 'final' && hasMember(services.chats.members(chatId), authorId);
   if (!isSaid || !speaksHere(services, company, authorId) || !isCompanyChat(services, company, chatId, to))
     return undefined;
+  if (isSaidAmongOwn(services, company, { conversationId: chatId, createdAt: Number(s.created_at) })) return undefined;
   const readThere = authorId === humanId ? undefined : newestRead(services, chatId, authorId);
   return { ...pick(s, lineColumns), kind: 'text', meta: toJson({ ultra, speech, marks, readThere, call }) };
 };
@@ -80,11 +81,12 @@ const taskColumns = [
 /** Of a task that the company knows only what was changed here, or it would open again what it has finished. */
 const taskOf: Handed = (services, company, unit, to) => {
   const { k, id, s } = unit;
-  const { assigneeKind, assigneeId, conversationId, origin, private: isPrivate } = taskFromRow({ ...s, id });
+  const task = taskFromRow({ ...s, id });
+  const { assigneeKind, assigneeId, conversationId, origin, private: isPrivate } = task;
   if (assigneeKind !== 'human' || assigneeId !== undefined) return undefined;
   const cells = company.received({ k, id })?.cells;
   if (!cells) {
-    if (isPrivate) return undefined;
+    if (isPrivate || isOwnAgent(services, company, task.createdBy)) return undefined;
     const chatId = conversationId ?? originChatId(origin) ?? '';
     return isCompanyChat(services, company, chatId, to) ? pick(s, taskColumns) : undefined;
   }
@@ -94,11 +96,19 @@ const taskOf: Handed = (services, company, unit, to) => {
 };
 
 /** The member's own task, from a chat of the company or with it. */
-export function isTaskWithCompany(services: Services, company: CompanyRecords, row: JsonObject): boolean {
-  const { assigneeKind, assigneeId, conversationId, origin, private: isPrivate } = taskFromRow(row);
+export function isTaskWithCompany(
+  services: Services,
+  company: CompanyRecords,
+  { assigneeKind, assigneeId, conversationId, origin, private: isPrivate, createdBy }: Task,
+): boolean {
   const chatId = conversationId ?? originChatId(origin) ?? '';
   const isOwn = assigneeKind === 'human' && assigneeId === undefined && !isPrivate;
-  return isOwn && (company.has({ k: 'conversations', id: chatId }) || isWithCompany(services, company, chatId));
+  // What an agent of their own asks of the member is between those two.
+  return (
+    isOwn &&
+    !isOwnAgent(services, company, createdBy) &&
+    (company.has({ k: 'conversations', id: chatId }) || isWithCompany(services, company, chatId))
+  );
 }
 
 function isCompanyChat(services: Services, company: CompanyRecords, chatId: string, to: SyncPeer): boolean {
@@ -107,19 +117,57 @@ function isCompanyChat(services: Services, company: CompanyRecords, chatId: stri
   return origin ? company.goesThrough(origin, to) : isWithCompany(services, company, chatId);
 }
 
-/** A chat that the member started with people or agents of the company, and nobody else. */
+/**
+ * A chat that the member started with people or agents of the company, and in which nobody else ever was. One that began
+ * without the company stays the member's own, whoever is in it now.
+ */
 export function isWithCompany(services: Services, company: CompanyRecords, chatId: string): boolean {
-  if (services.tasks.repo.get(chatId)?.private) return false;
-  const members = services.chats.members(chatId);
-  const others = members.filter(({ memberId }) => memberId !== humanId);
-  if (isCompanyRoom(chatId) || others.length === 0 || others.length === members.length) return false;
-  return others.every((member) => isOfCompany(services, company, member));
+  if (isCompanyRoom(chatId) || services.tasks.repo.get(chatId)?.private) return false;
+  const { conversationStore } = services.chats;
+  const { createdAt = 0 } = conversationStore.get(chatId) ?? {};
+  const everybody = conversationStore.members(chatId, true);
+  const others = everybody.filter(({ memberId }) => memberId !== humanId);
+  const isHere = ({ leftAt }: Member) => leftAt === undefined;
+  if (!others.some(isHere) || !everybody.some((member) => member.memberId === humanId && isHere(member))) return false;
+  return (
+    others.some(({ joinedAt }) => joinedAt <= createdAt) &&
+    others.every((member) => isOfCompany(services, company, member))
+  );
 }
 
-function isOfCompany({ numbers, people }: Services, company: CompanyRecords, { memberId, kind }: Member): boolean {
+function isOfCompany(
+  { numbers, people }: Services,
+  company: CompanyRecords,
+  { memberId, kind, leftAt }: Member,
+): boolean {
   if (kind === 'agent') return company.has({ k: 'agents', id: memberId });
   if (kind !== 'human') return false;
-  return memberId === ownerEntryId || (!people.repo.get(memberId) && numbers.userOf(memberId)?.status === 'active');
+  const isThere = () => leftAt !== undefined || numbers.userOf(memberId)?.status === 'active';
+  return memberId === ownerEntryId || (!people.repo.get(memberId) && isThere());
+}
+
+/** On a member's PC: whether the company has the chat, or gets it. All others are the member's own. */
+export function isForCompany(services: Services, company: CompanyRecords, chatId: string): boolean {
+  if (['conversations', 'tasks'].some((k) => company.has({ k, id: chatId }))) return true;
+  const task = services.tasks.repo.get(chatId);
+  return isWithCompany(services, company, chatId) || (task !== undefined && isTaskWithCompany(services, company, task));
+}
+
+/** What a member says where an agent of their own listens is said to that agent, also in the room of a company's task. */
+export function isSaidAmongOwn(
+  services: Pick<Services, 'chats' | 'org'>,
+  company: CompanyRecords,
+  { conversationId, createdAt }: Pick<Message, 'conversationId' | 'createdAt'>,
+): boolean {
+  return services.chats.conversationStore
+    .members(conversationId, true)
+    .filter(({ joinedAt, leftAt = Infinity }) => joinedAt <= createdAt && createdAt < leftAt)
+    .some(({ memberId }) => isOwnAgent(services, company, memberId));
+}
+
+/** Not every agent in a chat of the company is known here. */
+function isOwnAgent({ org }: Pick<Services, 'org'>, company: CompanyRecords, id: string): boolean {
+  return org.get(id) !== undefined && !company.has({ k: 'agents', id });
 }
 
 const handedForms: Record<string, Handed> = { messages: lineOf, conversations: chatOf, tasks: taskOf };

@@ -480,7 +480,7 @@ test.each([
   { as: 'was answered here, with one that was not', answer: 'On Monday', more: 'And where?', turns: 1 },
   { as: 'was answered here, with work that was not', answer: 'On Monday', note: 'Book the room.', turns: 1 },
   { as: 'was cut off here, and taken along', isCut: true, turns: 1 },
-  { as: 'it had begun to answer, and was answered here with the next', isBegun: true, answer: 'On Monday', turns: 0 },
+  { as: 'it had begun to answer, and was answered here before the next', isBegun: true, answer: 'On Monday', turns: 0 },
 ])('what a PC brings that was away: a line that $as', async ({ answer, more, note, isCut, isBegun, turns }) => {
   const { services, chat, say, next, attempts, ben, call, laptop, show } = await twoPcs();
   const room = chat([ben]);
@@ -497,11 +497,12 @@ test.each([
     lines.push(id);
     show(false);
     services.org.update(ben, { deviceId: null });
-    await settled();
+    const begun = await next();
+    expect(begun.text).toContain('Are you there?');
+    await begun.end('Yes');
   }
   lines.push(say(room, 'When is the meeting?').id);
   const turn = await next();
-  if (isBegun) expect(turn.text).toContain('Are you there?');
   if (answer) await turn.end(answer);
   if (isCut) {
     services.org.update(ben, { deviceId: 'laptop' });

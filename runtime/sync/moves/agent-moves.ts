@@ -10,6 +10,7 @@ import { ipv4Addresses } from '../../devices/listener/own-addresses.ts';
 import type { Services } from '../../services.ts';
 import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
+import { removeAnsweredFailures } from '../../turns/answer/answered-failures.ts';
 import { dropAgentSessions } from '../../turns/sessions/drop-sessions.ts';
 import { takeUpFarStops, tellFarStops } from '../../work-stop/far-stops.ts';
 import { AgentArrivals } from './agent-arrivals.ts';
@@ -21,7 +22,7 @@ import { handOverTarget, homePcs } from './home-pcs.ts';
 import { leavePc } from './leave-pc.ts';
 import { LinkHolds, linkUpMs } from './link-holds.ts';
 import { arrivalLine, keepMoveLine } from './move-lines.ts';
-import { cutTurns } from './take-up-cut-turns.ts';
+import { cutTurns, goOnWithLostTurns } from './take-up-cut-turns.ts';
 import { takeUpReading } from './take-up-reading.ts';
 import { WakesRelay } from './wakes-relay.ts';
 
@@ -270,9 +271,14 @@ export class AgentMoves {
     };
     guarded(log, 'an agent that moved reads lines anew', read, { agentId });
     takeUpFarStops(this.services, agentId);
+    guarded(log, 'failures of answered lines not removed', () => removeAnsweredFailures(this.services, agentId), {
+      agentId,
+    });
     if (hasMoved) {
       // What woke it there may be there still.
       if (!hasRecord) guarded(log, 'message redelivery failed', () => delivery.recover(agentId), { agentId });
+      for (const pc of away.flatMap((id) => pcs.store.get(id) ?? []))
+        guarded(log, 'lost turns not gone on with', () => goOnWithLostTurns(this.services, agentId, pc), { agentId });
       void sync.ledger.fetchFor(agentId);
     }
     dispatcher.takeUp(agentId);

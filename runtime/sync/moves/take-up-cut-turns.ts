@@ -1,7 +1,15 @@
 import type { Device } from '../../../common/records/device.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { colleaguesOfThread } from '../../../common/threads.ts';
+import { clockTime } from '../../../common/time/format-time.ts';
+import { removeUnfinished } from '../../org/chats/lines/remove-line.ts';
+import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
+import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { linesAfter } from '../../turns/end/lines-after.ts';
+import { hasUnread } from '../../turns/input/chat-delta.ts';
+import { wordsOfChat } from '../../turns/input/words-of.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import { travels } from '../ledger/mark-record-changes.ts';
 
@@ -23,6 +31,10 @@ export function cutTurns({ db }: Pick<Services, 'db'>, agentId: string, pcId: st
   return db.all<LastRow & Record<string, string>>(cutSql, { agentId, pc: pcId });
 }
 
+interface Chat extends Record<string, string> {
+  id: string;
+}
+
 const chatSql = `SELECT m.conversation_id AS id FROM context_items c JOIN messages m ON c.ref = 'msg:' || m.id
   WHERE c.agent_id = :agentId AND c.conversation_id = :thread AND c.run_id = :runId ORDER BY c."order" DESC LIMIT 1`;
 
@@ -32,7 +44,7 @@ const chatSql = `SELECT m.conversation_id AS id FROM context_items c JOIN messag
  */
 export function takeUpCutTurns({ db, wakes }: Pick<Services, 'db' | 'wakes'>, agentId: string, pc: Device): void {
   for (const { thread, runId } of cutTurns({ db }, agentId, pc.id)) {
-    const chat = db.get<{ id: string }>(chatSql, { agentId, thread, runId });
+    const chat = db.get<Chat>(chatSql, { agentId, thread, runId });
     wakes.wake({
       agentId,
       reason: chat ? 'message' : 'event',
@@ -42,4 +54,39 @@ export function takeUpCutTurns({ db, wakes }: Pick<Services, 'db' | 'wakes'>, ag
       note: `My last turn on ${cleanName(pc.name) || pc.id} was cut off for good when that PC was removed. What I know of it stands above: I finish what is left, and make sure first that nothing is paid, sent or ordered twice.`,
     });
   }
+}
+
+const calledSql = `SELECT 1 FROM context_items
+  WHERE agent_id = :agentId AND conversation_id = :thread AND run_id = :runId AND kind = 'tool' LIMIT 1`;
+
+/**
+ * The agent goes on here without its PC, which cannot be reached: it may have been closed in the middle of an answer. What
+ * had woken the agent there is there still. Whoever waits for that answer gets it from here, unless something may have been
+ * done for it already.
+ */
+export function goOnWithLostTurns(services: Services, agentId: string, pc: Device): void {
+  const { db } = services;
+  const lost = cutTurns(services, agentId, pc.id);
+  if (lost.length > 0) removeUnfinished(services, agentId);
+  for (const { thread, runId } of lost) {
+    const about = { agentId, thread, runId };
+    const chatId = db.get<Chat>(chatSql, about)?.id;
+    if (!chatId || !hasUnread(services, agentId, chatId)) continue;
+    const end = db.get(calledSql, about) ? 'lostMidway' : 'lostAtOnce';
+    if (linesAfter[end] === 'again') takeUpLines(services, agentId, chatId);
+    else services.chats.postAgentMessage(chatId, agentId, undefined, { body: waitText(services, pc) });
+  }
+}
+
+function takeUpLines(services: Services, agentId: string, chatId: string): void {
+  const wokenBy = wordsOfChat(services, agentId, chatId);
+  const about = { agentId, conversationId: chatId, coalesceKey: chatCoalesceKey(chatId), wokenBy };
+  services.wakes.wake({ ...about, reason: 'message' });
+  deliverHandedOver(services, agentId, chatId);
+}
+
+function waitText(services: Services, { id, name, lastSeenAt }: Device): string {
+  const there = cleanName(name) || id;
+  const since = lastSeenAt === undefined ? '' : ` since ${clockTime(lastSeenAt, personZone(services))}`;
+  return `I was in the middle of this on ${there}, which has not been reachable${since}. So that nothing is done twice, I go on once it is back. If I am not to wait for it, write to me here.`;
 }

@@ -10,6 +10,7 @@ import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import type { Unsigned, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
+import { forgetLinesOfWakes, keepLinesOfWake, linesOfWake } from '../../turns/end/seen-to.ts';
 import { signed } from '../../turns/input/words-of.ts';
 import { isRetryNote } from '../../turns/retry-note.ts';
 import { comeBackForWords } from './come-back.ts';
@@ -42,6 +43,7 @@ export class WakesRelay {
   attach(): () => void {
     const { scheduler, kv, clock } = this.services;
     kv.deleteOlder(knownNamespace, clock.now() - rememberedMs);
+    forgetLinesOfWakes(this.services, clock.now() - rememberedMs);
     return scheduler.onDueWakes((agentIds) => {
       for (const agentId of agentIds) void this.pass(agentId);
     });
@@ -114,7 +116,10 @@ export class WakesRelay {
         const ownId = singleReminder(db, wake.origin)?.wakeId ?? newId('wt', clock.now());
         const wire = wakeToWire(shown, ownId, clock.now());
         const { reason, conversationId: chatId } = shown;
-        if (reason === 'message' && chatId && !isMembers) wire.lines = unreadLines(this.services, agentId, chatId);
+        if (reason === 'message' && chatId && !isMembers)
+          wire.lines = [
+            ...new Set([...linesOfWake(this.services, wake.trips), ...unreadLines(this.services, agentId, chatId)]),
+          ];
         if (shown.taskId) wire.route = nextTaskRouteOf(kv, agentId, shown.taskId);
         this.#know(Object.fromEntries([wire, ...(wire.joined ?? [])].map(({ id, hop }) => [id, hop])));
         // It may have come around while the same PC still owes its word for the first time.
@@ -163,6 +168,7 @@ export class WakesRelay {
     const isForLines = reason === 'message' && isForLinesAlone(request);
     if (isForLines && areAnswered(this.services, agentId, lines)) return;
     if (conversationId && lines.length > 0) leaveUnread(this.services, agentId, conversationId, lines);
+    if (news && lines.length > 0) keepLinesOfWake(this.services, news, lines);
     wakes.wake(signed(this.services, { ...request, trips: news }));
     if (request.taskId && isOwn)
       setNextTaskRoute(this.services.kv, agentId, request.taskId, { ...routeFromWire(wire), at: clock.now() });

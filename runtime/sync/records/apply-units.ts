@@ -146,8 +146,10 @@ function takeSlice(
 }
 
 /** A line for a chat that was removed: nobody will ever want it. */
-function isForRemoved({ units }: SyncRecords, error: unknown): boolean {
-  return error instanceof NotHereYet && units.get(error.kind, error.key)?.gone === true;
+function isForRemoved(records: SyncRecords, error: unknown): boolean {
+  if (!(error instanceof NotHereYet) || !records.units.get(error.kind, error.key)?.gone) return false;
+  const kind = records.kind(error.kind);
+  return kind?.isOutside === true || !kind?.comesBack?.(error.key);
 }
 
 async function takeNext(

@@ -41,8 +41,9 @@ export function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUni
   const existed = kind.has(wire.id);
   let written: Written;
   if (wire.s) written = kind.write(wire.id, wire.s, arrival, existed);
+  else if (existed && kind.outlives?.(wire.id, arrival)) written = 'kept';
   else if (existed) kind.drop(wire.id, arrival);
-  const here = wire.s === null ? undefined : kind.read(wire.id);
+  const here = wire.s === null && written !== 'kept' ? undefined : kind.read(wire.id);
   const stored = store(records, kind, admitted, { from, written, here });
   unmark(records.services.db, kind.name, wire.id);
   return [{ kind, admitted, arrival, existed, written, unit: stored }];

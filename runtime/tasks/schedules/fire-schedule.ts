@@ -11,6 +11,8 @@ import { wordsOfRecord } from '../../visibility/whose-words.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
+import { plannedClientId } from './planned-line.ts';
+
 /** The schedule can never fire again; the message is the reason in its history. */
 export class ScheduleGone extends Error {}
 
@@ -25,7 +27,8 @@ export function fireSchedule(services: Services, schedule: Schedule, plannedAt: 
   if (schedule.kind === 'reminder') queueReminder(services, schedule, plannedAt);
 }
 
-function postMessage({ chats }: Services, schedule: Schedule, plannedAt: number): void {
+function postMessage(services: Services, schedule: Schedule, plannedAt: number): void {
+  const { chats } = services;
   const { id, ownerId, conversationId, payload } = schedule;
   if (!conversationId || !chats.get(conversationId)) throw new ScheduleGone('chat removed');
   const byPerson = ownerId === humanId;
@@ -38,7 +41,7 @@ function postMessage({ chats }: Services, schedule: Schedule, plannedAt: number)
     priority: payload.priority,
     silent: payload.silent === true || undefined,
     taskId: schedule.taskId,
-    clientId: scheduleClientId(id, plannedAt),
+    clientId: plannedClientId(services, conversationId, id, plannedAt),
     meta: dropUndefined({
       via: payload.byScript ? 'script' : 'schedule',
       scheduleId: id,
@@ -48,11 +51,6 @@ function postMessage({ chats }: Services, schedule: Schedule, plannedAt: number)
       ultra: (byPerson && payload.ultra === true) || undefined,
     }),
   });
-}
-
-/** One planned time is one message id, whichever PC posts it and however often. */
-function scheduleClientId(scheduleId: string, plannedAt: number): string {
-  return `sch:${scheduleId}:${plannedAt}`;
 }
 
 function queueReminder(services: Services, schedule: Schedule, plannedAt: number): void {

@@ -4,24 +4,28 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { nextNotRun } from './plan-pass.ts';
+import { letComeAgain } from './planned-line.ts';
 import type { ScheduleStore } from './schedule-store.ts';
 import { publishSchedule } from './shown-schedule.ts';
 
-/** A run so long before its time was none of that day. */
-const earlyMs = 12 * hourMs;
+/**
+ * A clock that is off by some hours may be that of another time zone, and then what has run was meant for that moment. One
+ * that showed another day was wrong.
+ */
+const otherDayMs = 12 * hourMs;
 
 /**
  * For a clock that was ahead and is right again: what repeats would stay silent until the time that it had shown. What
- * has run is not run again, unless that was long before its time. `after` may lie a moment back, as nobody tells when the clock was set.
+ * has run is not run again, unless that was on another day. `after` may lie a moment back, as nobody tells when the clock was
+ * set; `backMs` says by how much it was, or 0 when nobody saw it.
  */
-export function planAnew(
-  services: Services,
-  store: ScheduleStore,
-  after: number,
-  { wasSeen }: { wasSeen: boolean },
-): void {
+export function planAnew(services: Services, store: ScheduleStore, after: number, backMs: number): void {
   const now = services.clock.now();
-  store.uncountEarly(now + earlyMs);
+  const wasWrong = now + (backMs > otherDayMs ? 0 : otherDayMs);
+  for (const { id, plannedAt } of store.uncountEarly(now + hourMs, wasWrong)) {
+    const schedule = store.get(id);
+    if (schedule) letComeAgain(services, schedule, plannedAt);
+  }
   const plan = (schedule: Schedule) => {
     const { id, spec, createdAt, nextAt: old = Number.POSITIVE_INFINITY } = schedule;
     const nextAt = nextNotRun(spec, createdAt > now ? after : Math.max(after, createdAt), store.hasRun(id));
@@ -30,7 +34,7 @@ export function planAnew(
     store.save(planned);
     publishSchedule(services, store, planned);
   };
-  for (const schedule of store.setAhead(after, { planned: wasSeen }).filter(goesOn)) {
+  for (const schedule of store.setAhead(after, { planned: backMs > 0 }).filter(goesOn)) {
     if (!services.pcs.ownerRunsHere(schedule.ownerId)) continue;
     guarded(services.log, 'schedule not planned anew', () => plan(schedule), { scheduleId: schedule.id });
   }

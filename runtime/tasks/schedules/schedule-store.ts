@@ -170,11 +170,12 @@ export class ScheduleStore {
     return (plannedAt) => this.db.get(sql, [id, plannedAt]) !== undefined;
   }
 
-  /** What a wrong clock has carried out, though it was planned for after that time, is still to come. */
-  uncountEarly(after: number): void {
+  /** What was planned for after the one time, and carried out when the clock showed more than the other, is still to come. Gives it. */
+  uncountEarly(planned: number, handled: number): { id: string; plannedAt: number }[] {
     const sql = `UPDATE schedule_runs SET status = 'skipped', reason = 'Came too early, by a wrong clock'
-      WHERE planned_at > ? AND status IN ('sent', 'wake-queued')`;
-    this.db.run(sql, [after]);
+      WHERE planned_at > ? AND handled_at > ? AND status IN ('sent', 'wake-queued')
+      RETURNING schedule_id AS id, planned_at AS plannedAt`;
+    return this.db.all<{ id: string; plannedAt: number }>(sql, [planned, handled]);
   }
 
   /** Those that were carried out, ended or made at a time that is still to come; with `planned` all that have a next time. */

@@ -35,6 +35,8 @@ export class SchedulerLoop {
   #running = false;
   #firing = false;
   #expectedAt?: number;
+  /** The latest time that the clock has shown since the last look, however often the timer was armed anew. */
+  #latest = 0;
   /** Wakes due up to here have been announced. */
   #wakeScanAt = 0;
   #settleUntil = 0;
@@ -104,6 +106,7 @@ export class SchedulerLoop {
 
     const { clock, log, wakes } = this.services;
     const now = clock.now();
+    this.#latest = Math.max(this.#latest, now);
     this.#wakeScanAt = Math.min(this.#wakeScanAt, now);
     const dueAt = Math.min(this.#nextScheduleAt(now), wakes.nextDueAfter(this.#wakeScanAt) ?? never);
     guarded(log, 'next-due report failed', () => this.options.nextDue?.report(dueAt === never ? undefined : dueAt));
@@ -122,7 +125,9 @@ export class SchedulerLoop {
       log.info('scheduler: clock jump detected', { driftMs });
       this.#beginSettling();
     }
-    if (driftMs < -clockJumpMs) this.#planAnew(now - clockJumpMs, -driftMs);
+    const backMs = this.#latest - now;
+    this.#latest = now;
+    if (backMs > clockJumpMs) this.#planAnew(now - clockJumpMs, backMs);
     this.#fireDue(now);
     this.#announcer.announce(wakes.dueBetween(this.#wakeScanAt, now));
     this.#wakeScanAt = now;
@@ -133,9 +138,7 @@ export class SchedulerLoop {
   /** The clock went back by so much, or perhaps did before the start. */
   #planAnew(after: number, backMs: number): void {
     const { log, wakes } = this.services;
-    guarded(log, 'schedules not planned anew', () =>
-      planAnew(this.services, this.store, after, { wasSeen: backMs > 0 }),
-    );
+    guarded(log, 'schedules not planned anew', () => planAnew(this.services, this.store, after, backMs));
     guarded(log, 'wakes not planned anew', () => wakes.clockSetBack(backMs));
     if (backMs > 0) this.#jobs.planAnew();
   }

@@ -76,8 +76,29 @@ test('after a clock that was a month ahead for an hour, messages, jobs and what 
   clock.advance(-30 * dayMs);
   expect([posted().length, reminded()]).toEqual([1, 1]);
   await timers.pass(3 * dayMs);
-  // A reminder that came a day early comes again at its time. A line stands once.
-  expect([posted().length, reminded(), job.mock.calls.length > 70]).toEqual([3, 4, true]);
+  // What came days early comes again at its time.
+  expect([posted().length, reminded(), job.mock.calls.length > 70]).toEqual([4, 4, true]);
+});
+
+test.each([
+  ['much is going on', 'busy'],
+  ['the app was off when it was put right', 'off'],
+])('a daily message that a clock a day ahead has sent at once comes at its time, too, though %s', async (_, how) => {
+  const { scheduler, clock, timers, post, posted, wakes, agentId } = await testScheduler();
+  const start = clock.now();
+  post({ everyMs: dayMs, at: start + 8 * hourMs });
+  clock.advance(dayMs);
+  await timers.pass(hourMs);
+  expect(posted()).toHaveLength(1);
+  if (how === 'off') await scheduler.stop();
+  clock.advance(-dayMs);
+  if (how === 'off') scheduler.start();
+  // The timer is armed anew before it could see that.
+  else wakes.wake({ wokenBy: ownersWords, agentId, reason: 'manual', dueAt: clock.now() + hourMs });
+  await timers.pass(7 * hourMs);
+  expect(posted().map(({ createdAt }) => createdAt - start)).toEqual([dayMs + 2 * minuteMs, 8 * hourMs]);
+  await timers.pass(dayMs);
+  expect(posted()).toHaveLength(3);
 });
 
 test('a start after the clock was put right plans anew what the wrong one had put off', async () => {

@@ -61,6 +61,13 @@ export function archivedOwners(db: Database): string[] {
   return db.all(sql).map(({ id }) => String(id));
 }
 
+/** Another PC may have given them something before it heard that they are gone. */
+export function goneHolders(db: Database): string[] {
+  const sql = `SELECT p.id FROM people p WHERE p.status = 'revoked'
+    AND EXISTS (SELECT 1 FROM tasks t WHERE t.assignee_id = p.id AND ${isOpen})`;
+  return db.all(sql).map(({ id }) => String(id));
+}
+
 /** The open work that an agent had when it was archived. */
 export function leftBy(db: Database, agentId: string): string[] {
   const sql = `SELECT t.id FROM tasks t WHERE ${isOpen} AND EXISTS (

@@ -1,12 +1,13 @@
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus, openStatuses } from '../../../common/tasks/task-state.ts';
-import { hourMs } from '../../../common/time/durations.ts';
+import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
+import { returnWorkOf } from '../../org/people/offboard-person.ts';
 import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../sync/arrived.ts';
-import { archivedOwners } from '../store/watched-work.ts';
+import { archivedOwners, goneHolders } from '../store/watched-work.ts';
 import { handOverFromArchived } from '../work/giving/archived-owner.ts';
 import { placeTeamTask } from '../work/router/place-team-task.ts';
 import { afterTaskTurn, type TaskTurnEnd } from './after-turn.ts';
@@ -17,6 +18,8 @@ import { giveAsksTheirLine, resumeCutWork } from './recovery.ts';
 import { watchesHere } from './watches-here.ts';
 
 const maxPlacedPerPass = 500;
+/** Whoever removed a person hands their work back, and that takes a moment to arrive. */
+const lateMs = 10 * secondMs;
 
 /** Sees to it that all open work has an owner who moves it, and that people hear of their to-dos when due. */
 export class Ownership {
@@ -26,6 +29,7 @@ export class Ownership {
   readonly #leaving = new Set<string>();
   #unsubscribe?: () => void;
   #hourly?: unknown;
+  #late?: unknown;
 
   constructor(
     private readonly services: Services,
@@ -66,6 +70,7 @@ export class Ownership {
     this.#unsubscribe?.();
     this.#unsubscribe = undefined;
     this.timers.clear(this.#hourly);
+    this.timers.clear(this.#late);
     this.due.stop();
     this.#morning.stop();
   };
@@ -81,7 +86,7 @@ export class Ownership {
     return placement;
   }
 
-  /** Finds owners for the work that has none. Gives the number of tasks and archived agents it took in hand. */
+  /** Finds owners for the work that has none. Gives the number of tasks and former owners it took in hand. */
   pass(): number {
     const { services } = this;
     const handle = () => {
@@ -93,9 +98,11 @@ export class Ownership {
       } as const;
       const ownerless = services.tasks.repo.list(filter);
       for (const { id } of ownerless) void this.place(id);
-      const archived = services.pcs.keepsCompanyDuties() ? archivedOwners(services.db) : [];
+      const isOnDuty = services.pcs.keepsCompanyDuties();
+      const [archived, gone] = isOnDuty ? [archivedOwners(services.db), goneHolders(services.db)] : [[], []];
       for (const agentId of archived) handOverFromArchived(services, agentId);
-      return ownerless.length + archived.length;
+      for (const personId of gone) returnWorkOf(services, personId);
+      return ownerless.length + archived.length + gone.length;
     };
     return guarded(services.log, 'task watcher pass failed', handle) ?? 0;
   }
@@ -123,6 +130,11 @@ export class Ownership {
     const agentId = agentOwnerOf(task);
     if (task.assigneeKind === 'team') void this.place(task.id);
     else if (agentId && !cameFromElsewhere(task) && !isLiveAgentId(this.services, agentId)) this.#handOverSoon(agentId);
+    else if (this.services.people.repo.get(task.assigneeId ?? '')?.status === 'revoked')
+      this.#late ??= this.timers.set(() => {
+        this.#late = undefined;
+        this.pass();
+      }, lateMs);
   }
 
   /** Not at once: the change may come from a handover that is under way. */

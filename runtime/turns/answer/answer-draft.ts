@@ -94,7 +94,8 @@ export class AnswerDraft {
       const meta = draft ? { ...ending.meta, begunAt: draft.createdAt } : ending.meta;
       return services.chats.postAgentMessage(chatId, agentId, turn.runId, { ...ending, meta, body });
     }
-    const { state, meta, files } = ending;
+    const { state, files } = ending;
+    const meta = { ...draft.meta, ...ending.meta };
     const line = { ...draft, body, state, meta, mentions: services.chats.mentionsOf(chatId, agentId, body) };
     services.chats.messageStore.update(line);
     publishLine(services, line, { deliver: state === 'final', event: 'message.updated', files });

@@ -90,7 +90,7 @@ function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedT
     settleStopped(services, turn);
     ending = { outcome: 'stopped', comesBack: false, error: turn.stopText };
   } else if (stopKind) {
-    settleInterrupted(services, turn);
+    settleInterrupted(services, turn, stopKind);
     ending = { outcome: 'interrupted', comesBack: true, error: turn.stopText };
   } else {
     const given = result.error ?? unexplained;

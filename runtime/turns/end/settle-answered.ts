@@ -2,8 +2,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { claimWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
-import { finishWakes } from './finish-wakes.ts';
-import { markAnswered } from './mark-read.ts';
+import { settleLines } from './settle-lines.ts';
 
 /**
  * The model has given a whole answer, and goes on with lines that came in behind it. The answer is final: whatever becomes of
@@ -12,8 +11,7 @@ import { markAnswered } from './mark-read.ts';
 export function settleAnswered(services: Services, turn: Turn): void {
   const settle = () => {
     if (!turn.draft.closeBeforeNewLines()) return;
-    markAnswered(services, turn, turn.steering.beginAnew());
-    finishWakes(services, turn);
+    settleLines(services, turn, 'answered');
     const { work } = turn;
     work.isBehind = true;
     const { wakes } = claimWork(services, work);

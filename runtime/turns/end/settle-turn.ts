@@ -13,15 +13,13 @@ import type { Services } from '../../services.ts';
 import { awaitingChat } from '../answer/answer-rule.ts';
 import { postNoAnswer, postTurnAnswer } from '../answer/post-turn-answer.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
-import { idsOf } from '../dispatch/claim-work.ts';
 import { wordsOfTurn } from '../input/words-of.ts';
 import { appStoppedText } from '../journal/run-service.ts';
 import { addRepairNotes, forgetRepairNotes } from '../repair-notes.ts';
 import { isRetryNote, type RunErrorKind, retryNote, runErrorKind } from '../retry-note.ts';
 import type { Attempt } from '../run/run-attempt.ts';
-import type { Turn } from '../run/turn.ts';
-import { finishWakes } from './finish-wakes.ts';
-import { markInputRead, markTurnRead } from './mark-read.ts';
+import type { Cut, Turn } from '../run/turn.ts';
+import { giveLinesBack, settleLines } from './settle-lines.ts';
 
 const maxAttempts = 3;
 /** A PC that wakes first needs its network, and hears by it which agents have gone on elsewhere. */
@@ -32,26 +30,25 @@ type Blame = Pick<Attempt, 'accountsFailed' | 'held' | 'asked'>;
 export function settleDone(services: Services, turn: Turn, result: EngineResult, answer: ParsedText): void {
   const { agent } = turn.work;
   const notes = postTurnAnswer(services, turn, result, answer);
-  markTurnRead(services, turn);
+  settleLines(services, turn, 'done');
   forgetRepairNotes(services, agent.id, turn.thread, turn.repairNotes);
   addRepairNotes(services, agent.id, turn.thread, [...notes, ...blockErrorLines(turn.draft.words(result.text))]);
-  finishWakes(services, turn);
 }
 
 /** The person's stop: the work is over. */
 export function settleStopped(services: Services, turn: Turn): void {
   postNoAnswer(services, turn, 'stopped');
-  markInputRead(services, turn);
-  finishWakes(services, turn);
+  settleLines(services, turn, 'human');
 }
 
 /** Cut off through no fault of its own: the work comes back at once, and the claim does not count. */
-export function settleInterrupted(services: Services, turn: Turn): void {
+export function settleInterrupted(services: Services, turn: Turn, stopKind: Cut): void {
   turn.draft.withdraw();
-  const { stopKind, handOver, work } = turn;
+  const { handOver, work } = turn;
   const cause = stopKind === 'shutdown' ? 'restart' : 'cut';
   const dueAt = stopKind === 'sleep' ? services.clock.now() + afterSleepMs : undefined;
-  services.wakes.release(idsOf(work.wakes), dueAt, true, turn.steering.reading && noteFor(services, turn, cause));
+  const note = turn.steering.reading && noteFor(services, turn, cause);
+  giveLinesBack(services, turn, stopKind, { dueAt, isNoTry: true, note });
   if (handOver === undefined) return;
   const { agent, reason, conversationId, taskId, origin } = work;
   const coalesceKey = `${stopKind === 'move' ? 'moved' : 'continue'}:${conversationId ?? ''}:${taskId ?? ''}`;
@@ -66,8 +63,7 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, b
   // Whoever reads half an answer decides how it goes on.
   if (error.details?.cutOff && awaitingChat(services, turn)) {
     postNoAnswer(services, turn, 'failed', { error: error.message }, { keepsWords: true });
-    markInputRead(services, turn);
-    finishWakes(services, turn);
+    settleLines(services, turn, 'halfAnswered');
     return false;
   }
   if (blame.accountsFailed || (triesOf(turn) < maxAttempts && !error.details?.crashLoop)) {
@@ -84,8 +80,7 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, b
     return true;
   }
   postNoAnswer(services, turn, 'failed', { ...contextLimitOf(turn, error), error: error.message });
-  markInputRead(services, turn);
-  finishWakes(services, turn);
+  settleLines(services, turn, 'givenUp');
   addRepairNotes(services, agent.id, turn.thread, givenUpNotes(turn));
   const notice = {
     title: `${agent.name} could not finish its work`,
@@ -110,7 +105,7 @@ export function tryAgainLater(
   const delay = held ? 0 : backoffDelay(nth, backoffTable.work, error.retryAfterMs);
   const cause = runErrorKind(error);
   const note = noteFor(services, turn, cause, cause === 'error' ? error.message : undefined);
-  services.wakes.release(idsOf(turn.work.wakes), services.clock.now() + delay, accountsFailed, note);
+  giveLinesBack(services, turn, 'failed', { dueAt: services.clock.now() + delay, isNoTry: accountsFailed, note });
   return delay;
 }
 

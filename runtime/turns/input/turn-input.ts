@@ -21,6 +21,7 @@ import { stoppedText, type Turn } from '../run/turn.ts';
 import { noteAnswered } from './answered-line.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
 import { effectsApartText, isAskedAgain, isResumed, runsLookedAt, unknownEffectsText } from './earlier-attempts.ts';
+import { chatStoppedElsewhere, hasAnsweredElsewhere } from './ended-elsewhere.ts';
 import { lastKnownSeq } from './missed-lines.ts';
 import { colleaguesOfTurn } from './speakers.ts';
 import { wakeNotes } from './wake-notes.ts';
@@ -56,9 +57,13 @@ const isOver = 'What it was about is over, unless they now ask me to go on with 
  * The agent's record shows what a stopped turn was asked for. Without a word of the stop, a turn elsewhere that fails and then
  * goes on would take that up, too.
  */
-function stoppedElsewhereText(services: Services, { runId, thread, work }: Turn): string {
+function stoppedElsewhereText(services: Services, turn: Turn): string {
+  const { runId, thread, work } = turn;
   const isInRecord = ({ id }: Run) => id !== runId && threadOfTurn(services, { runId: id }) === thread;
-  const last = work.split ? undefined : services.runs.listTopLevel(work.agent.id, runsLookedAt).find(isInRecord);
+  if (work.split) return '';
+  const chatElsewhere = chatStoppedElsewhere(services, turn);
+  if (chatElsewhere) return `A person stopped my last turn, in ${chatElsewhere}. ${isOver}`;
+  const last = services.runs.listTopLevel(work.agent.id, runsLookedAt).find(isInRecord);
   if (!last || !wasStopped(last)) return '';
   const { taskId, conversationId } = last;
   if (taskId === work.taskId && conversationId === work.conversationId) return '';
@@ -76,6 +81,7 @@ function lostAnswerText(services: Services, turn: Turn): string {
   if (earlier.length === 0) return '';
   if (earlier[0] && wasStopped(earlier[0]) && !isResumed(work) && !isAskedAgain(work))
     return `A person stopped my last turn here. ${isOver}`;
+  if (!isResumed(work) && hasAnsweredElsewhere(services, turn)) return '';
   if (leftUnanswered(services, turn))
     return 'No answer of mine was posted here: whatever I had begun to write reached nobody. I answer now, whole.';
   const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;

@@ -37,8 +37,18 @@ export class Reading {
   ) {}
 
   get input(): string {
-    const input = this.request.input.map((item) => ('text' in item ? (item.text ?? '') : ''));
-    return [...input, ...this.#told].join('\n');
+    return [this.#given, ...this.#told].join('\n');
+  }
+
+  /** What it began with. */
+  get #given(): string {
+    return this.request.input.map((item) => ('text' in item ? (item.text ?? '') : '')).join('\n');
+  }
+
+  /** What is ordered in the lines that it began with. Those of another chat that come in later get a turn there. */
+  get asked(): string[] {
+    const line = new RegExp(`^\\[\\S+ .* #\\d+\\] ${this.name}, .*\\b(o\\d+)\\.$`, 'gm');
+    return [...this.withoutTakenBack(this.#given).matchAll(line)].map(([, item = '']) => item);
   }
 
   get past(): string {
@@ -145,7 +155,12 @@ export class Reading {
 
   /** Somebody else has it now: a colleague, a part, or whoever is asked. */
   hasPassedOn(item: string): boolean {
-    return this.#isGiven(item) || this.all.includes(`Shall I order ${item}?`) || this.#isHeld(item);
+    const isAsked = this.all.includes(`Shall I order ${item}?`) && !this.hasYes(item);
+    return this.#isGiven(item) || isAsked || this.#isHeld(item);
+  }
+
+  hasYes(item: string): boolean {
+    return new RegExp(`\\(answer to my ask "Shall I order ${item}\\?"\\)\\s*Yes\\b`).test(this.input);
   }
 
   /** It was told that the step did not run, and nobody has allowed it since. */
@@ -204,9 +219,9 @@ export class Reading {
   }
 
   #isGiven(item: string): boolean {
-    return new RegExp(`"(title|brief)":"\\w+, order ${item}\\."(?!.*Nothing was split)|${item} is under way`).test(
-      this.all,
-    );
+    return new RegExp(
+      `"(title|brief)":"\\w+, order ${item}\\."(?!.*(?:Nothing was split|this call did not run))|${item} is under way`,
+    ).test(this.all);
   }
 
   #toChat(item: string, text: string): string {

@@ -39,6 +39,7 @@ interface RunningTurn {
   go(how?: Partial<EngineResult>): void;
 }
 
+const unreachable: ErrorData = { code: 'unavailable', message: 'The provider cannot be reached.' };
 const failures: ErrorData[] = [
   { code: 'unavailable', message: 'The provider is overloaded. Retry later.' },
   { code: 'internal', message: 'The model request failed (HTTP 500).' },
@@ -60,6 +61,8 @@ export class OrdersPlay implements World {
   readonly #broken = new Map<string, Reading>();
   /** By item: the runs whose agent could read of it. */
   readonly #readBy = new Map<string, Set<string>>();
+  /** By agent and item: the turn that was through with the line which asks for it. */
+  readonly #seenTo = new Map<string, { pc: WorkingPc; runId: string }>();
   readonly #random: (below: number) => number;
   #company!: CompanyOfMembers;
   #home!: WorkingPc;
@@ -123,6 +126,10 @@ export class OrdersPlay implements World {
   }
 
   async #meet(): Promise<void> {
+    for (const pc of this.#pcs) {
+      pc.wake();
+      pc.hasNetwork = true;
+    }
     await this.#company.meet(...this.#pcs.map(({ played }) => played));
     this.#look();
     await this.#company.settle(200);
@@ -152,6 +159,11 @@ export class OrdersPlay implements World {
     const { READ_INTO } = process.env;
     if (READ_INTO) writeFileSync(join(READ_INTO, runId), `${reading.past}\n=== New:\n${reading.input}`);
     this.#readings.set(runId, reading);
+    for (const item of reading.asked) {
+      const { pc: there, runId: earlier = '' } = this.#seenTo.get(`${name} ${item}`) ?? {};
+      if (there?.services.db.isOpen && there.services.runs.get(earlier)?.status === 'done')
+        this.#fault(`${name} is given the line of ${item} again, which is done`);
+    }
     this.#broken.set(this.#placeOf(pc, reading), reading);
     try {
       return await this.#work(pc, reading);
@@ -181,7 +193,10 @@ export class OrdersPlay implements World {
         this.#tell(`  ${name} says: ${act.says}`);
         const last = this.#endOf(pc, reading, await this.#turnTo(pc, reading));
         if (last) return last;
-        if (!reading.mustGoOn) return { text: texts.join('\n\n'), stop: 'done' };
+        if (!reading.mustGoOn) {
+          for (const item of reading.asked) this.#seenTo.set(`${name} ${item}`, { pc, runId: request.runId });
+          return { text: texts.join('\n\n'), stop: 'done' };
+        }
         request.onEvent({ type: 'answered' });
         continue;
       }
@@ -213,8 +228,9 @@ export class OrdersPlay implements World {
   #turnTo(pc: WorkingPc, reading: Reading): Promise<Partial<EngineResult>> {
     return new Promise((resolve) => {
       const go = (how: Partial<EngineResult> = {}) => {
+        if (pc.isAsleep) return;
         this.#turns.delete(turn);
-        resolve(how);
+        resolve(pc.hasNetwork ? how : { stop: 'error', error: unreachable });
       };
       const turn = { pc, reading, go };
       this.#turns.add(turn);
@@ -238,8 +254,10 @@ export class OrdersPlay implements World {
     const input = reading.withoutTakenBack(given);
     // A part is stopped, too, when its agent moves, which then takes the work up itself.
     if (input.includes('My part #')) return;
+    // Nor has the person stopped what somebody else has now.
+    if (reading.input.includes('It is no longer mine to work on')) return;
     for (const order of this.#orders.values()) {
-      const isAbout = new RegExp(`\\b${name}, .*\\b${order.item}\\b`).test(input);
+      const isAbout = new RegExp(`\\b${name}, .*\\b${order.item}\\b`).test(input) || reading.hasYes(order.item);
       if (isAbout && order.times === 0 && !reading.hasPassedOn(order.item)) order.isStopped = true;
     }
   }
@@ -284,11 +302,14 @@ export class OrdersPlay implements World {
     const name = this.#pick(bag);
     const pc = this.#pick([this.#home, this.#home, this.#office]);
     this.#tell(`${name} (${pc.name})`);
+    const before = this.#orders.size;
     try {
       await this.#moves[name]?.(pc);
     } catch (error) {
       if (!(error instanceof OstrelError)) throw error;
       this.#tell(`  (${error.message})`);
+      // Whoever gave it has read that.
+      for (const order of [...this.#orders.values()].slice(before)) order.isUnsure = true;
     }
     await this.#company.settle(this.#pick([100, 300, 1000]));
   }
@@ -397,6 +418,13 @@ export class OrdersPlay implements World {
         [this.#home, this.#anns],
       ]) as [WorkingPc, WorkingPc];
       if (!a.isDead && !b.isDead) a.played.cut(b.played);
+    },
+    'is closed': (pc) => pc.sleep(),
+    'is opened': (pc) => pc.wake(),
+    'loses its network': (pc) => {
+      if (pc.isDead) return;
+      pc.played.loseAll();
+      pc.hasNetwork = false;
     },
     'all meet': () => this.#restart(),
     'presses Stop': async (pc) => {
@@ -627,5 +655,9 @@ const bag = [
   'is killed',
   'starts again',
   'two PCs lose each other',
+  'is closed',
+  'is closed',
+  'is opened',
+  'loses its network',
   'all meet',
 ];

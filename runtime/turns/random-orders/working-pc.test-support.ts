@@ -1,6 +1,7 @@
 import { cpSync } from 'node:fs';
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -16,6 +17,7 @@ import { runShutdownSteps } from '../../start/run-shutdown-steps.ts';
 import { shutdownSteps } from '../../start/shutdown-steps.ts';
 import { LiveWorkMirror } from '../../sync/far/live/live-work-mirror.ts';
 import type { CompanyOfMembers, PlayedPc } from '../../sync/members/company-of-members.test-support.ts';
+import { AgentMoves } from '../../sync/moves/agent-moves.ts';
 import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
@@ -39,6 +41,10 @@ export class WorkingPc {
   /** Copied in the moment of the kill. */
   #left?: string;
   #commitsLeft = Infinity;
+  /** Its lid is closed. */
+  isAsleep = false;
+  /** Without a network, it takes nobody for being away, and reaches no model. */
+  hasNetwork = true;
   #ended?: Promise<void>;
   #stops: (() => void)[] = [];
 
@@ -62,6 +68,7 @@ export class WorkingPc {
 
   /** As its window, unless told otherwise. */
   ask(method: string, params: object, scope: CallerScope = callers.window) {
+    this.wake();
     return callMethod(this.services, method, params, scope);
   }
 
@@ -114,12 +121,18 @@ export class WorkingPc {
       run: ({ item }) => world.find(String(item)),
     });
     const place = () => rearmSchedules(services);
+    const seen = (status: 'online' | 'offline') => (id: string) => {
+      services.pcs.store.seen(id, status, services.clock.now());
+      services.pcs.emit(id);
+    };
+    sync.moves = new AgentMoves(services, this.played.timers, () => this.hasNetwork);
     services.workStop.restore();
     const mirror = new LiveWorkMirror(services, this.played.timers);
     this.#stops = [
       () => mirror.stop(),
       sync.links.join({ online: (id) => mirror.linkUp(id), offline: (id) => mirror.linkDown(id) }),
       sync.links.join({ online: place, offline: place }),
+      sync.links.join({ online: seen('online'), offline: seen('offline') }),
       sync.ledger.start(),
       sync.moves.start(),
       services.workStop.start(),
@@ -143,9 +156,27 @@ export class WorkingPc {
 
   /** Time has passed. */
   look(): void {
-    if (this.isDead) return;
+    if (this.isDead || this.isAsleep) return;
     this.services.scheduler.tick('manual');
     this.services.dispatcher.retryHeld();
+  }
+
+  sleep(): void {
+    if (this.isDead || this.isAsleep) return;
+    this.isAsleep = true;
+    this.played.loseAll();
+    this.played.timers.sleep();
+  }
+
+  /** Its person opens it. Until it meets the others, it knows nothing of what they did meanwhile. */
+  wake(): void {
+    if (!this.isAsleep) return;
+    this.isAsleep = false;
+    const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + minuteMs);
+    this.services.turns.runner.sleep.look();
+    now.mockRestore();
+    this.services.sync.moves.woke();
+    this.played.timers.wake();
   }
 
   /** Right after so many more writes, before anything that follows them. */
@@ -155,6 +186,7 @@ export class WorkingPc {
 
   kill(): void {
     if (this.isDead) return;
+    this.isAsleep = false;
     const { played, services } = this;
     this.#left = tempFolder();
     this.#commitsLeft = Infinity;

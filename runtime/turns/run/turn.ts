@@ -45,8 +45,8 @@ const stopTexts = {
 };
 
 /** The work goes on later. */
-type Cut = keyof typeof stopTexts;
-type StopKind = Cut | 'human';
+export type Cut = keyof typeof stopTexts;
+export type StopKind = Cut | 'human';
 
 /** How long an important line waits for a tool call to end before the call is cut off. */
 const safePointMs = 3 * secondMs;

@@ -11,7 +11,7 @@ import { playScreen } from '../window/play-screen.ts';
 async function onScreen() {
   const screen = await playScreen();
   const data = tempFolder();
-  const env = emptyEnvironment(join(data, '.home'), {
+  const env: NodeJS.ProcessEnv = emptyEnvironment(join(data, '.home'), {
     DISPLAY: screen.display,
     OSTREL_TEST_DATA: data,
     OSTREL_FAKE_ENGINE: '1',
@@ -22,7 +22,7 @@ async function onScreen() {
     return { child, ended: new Promise((resolve) => child.once('exit', resolve)) };
   };
   const runState = () => JSON.parse(readFileSync(join(data, 'run-state.json'), 'utf8'));
-  return { ...screen, data, start, runState };
+  return { ...screen, env, data, start, runState };
 }
 
 test('a company has one app: a second start brings it to the front, and the next knows how it ended', async () => {
@@ -48,13 +48,15 @@ test('a company has one app: a second start brings it to the front, and the next
 });
 
 test('the app ends with its screen, and does not start in the background without one', async () => {
-  const { title, end, start, runState } = await onScreen();
+  const { title, end, env, start, runState } = await onScreen();
   const app = start();
   await expect.poll(title).toBe('Tamsel');
   end();
   expect(await app.ended).toBe(0);
   const ended = runState();
   expect(ended).toMatchObject({ state: 'quit', by: 'system' });
+  // The number of the screen that has ended may be another test's by now.
+  env.DISPLAY = ':9999';
   expect(await start('--background').ended).toBe(0);
   expect(runState()).toEqual(ended);
 });

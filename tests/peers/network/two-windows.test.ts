@@ -58,6 +58,8 @@ onHosts('a person has two PCs, each with its window, for a week', async () => {
 
   // Monday: the new laptop joins, and both talk with the manager.
   await fresh.press('Connect to an existing company');
+  // Whoever sits there sees who asks to join, and needs no notice of the system.
+  await home.press('Chats');
   await fresh.write('Company ID or My ID', (await home.call('remote.state')).self.myId ?? '');
   await home.press('Open');
   const [request] = (await home.call('remote.state')).incoming;

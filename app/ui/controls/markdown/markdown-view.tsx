@@ -5,6 +5,7 @@ import { navigate } from '../../foundation/routes/router.ts';
 import { classes } from '../classes.ts';
 import { closestTo, listen, together } from '../listen.ts';
 import { runOrNotify } from '../notices/toasts.ts';
+import { writtenAround } from '../written-around.ts';
 import { MarkdownContent } from './markdown-content.tsx';
 import { inlineMarkdownHtml, markdownHtml } from './markdown-html.ts';
 import './markdown-view.css';
@@ -57,9 +58,9 @@ function onMarkdownClick(event: Event): void {
   if (address?.startsWith('#')) navigate(parseRoute(address));
   else if (address) openLink(address);
   else if (path && (event.type === 'keydown' || getSelection()?.isCollapsed !== false)) {
-    const author = closestTo(event, '[data-author]')?.dataset.author;
+    const written = writtenAround(event);
     void runOrNotify(async () =>
-      (await import('../../conversation/attachments/open-path-link.ts')).openPathLink(path, author),
+      (await import('../../conversation/attachments/open-path-link.ts')).openPathLink(path, written),
     );
   }
 }

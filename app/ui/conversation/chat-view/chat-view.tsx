@@ -12,6 +12,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { Centered, EmptyState } from '../../controls/empty-state.tsx';
 import { toastError } from '../../controls/notices/toasts.ts';
 import { Spinner } from '../../controls/spinner.tsx';
+import { endOfChat } from '../../data/chats/chat-ended.ts';
 import { type Chat, chatsById, getChat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linesLoaded, linesOf, loadLinesOnce, markChatRead } from '../../data/lines/lines-store.ts';
@@ -56,7 +57,8 @@ function ChatColumn({ chat }: { chat: Chat }) {
   const start = useMemo(() => unreadStart(chat), [liveDataShown.value]);
   const loading = useLinesLoad(chat.id);
   useMarkRead(chat, loading);
-  const canWrite = canCall('messages.send');
+  const ended = endOfChat(chat);
+  const canWrite = canCall('messages.send') && !ended;
   // A file that missed the composer would replace the page.
   const {
     over,
@@ -70,6 +72,7 @@ function ChatColumn({ chat }: { chat: Chat }) {
         {canCall('calls.live') && !canCall('calls.start') && <LazyWatchedCall chatId={chat.id} />}
         {(runsInChat(chat.id).length > 0 || leftInChat(chat.id).length > 0) && <LazyLiveBar chatId={chat.id} />}
         {canWrite && <Composer chat={chat} />}
+        {ended && <p class="chat-ended">{ended}</p>}
       </div>
     </section>
   );

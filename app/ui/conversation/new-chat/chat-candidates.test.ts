@@ -30,8 +30,8 @@ test('on a member’s PC, those of the company and those of the member alone do 
       ({ name, line }) => `${name}, ${line}`,
     );
   const [bob, own, companys] = ['Bob, Driver', 'Manager, Plans', 'Manager, Plans · on Office'];
-  expect(offered(['human'])).toEqual([bob, own, companys]);
-  expect(offered(['human', 'own'])).toEqual([companys]);
+  expect(offered(['human'])).toEqual([own]);
+  expect(offered(['human', 'own'])).toEqual([]);
   expect(offered(['human', 'per_bob'])).toEqual([companys]);
   expect(offered(['human'], true)).toEqual([bob, companys]);
 });

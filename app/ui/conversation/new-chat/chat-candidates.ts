@@ -38,12 +38,10 @@ export function chatCandidates(search: string): ChatCandidate[] {
   return [...agents, ...people].sort((a, b) => a.name.localeCompare(b.name));
 }
 
-/** Whoever may still join the chat: the company knows nobody who works for one of its members alone. */
+/** Whoever may still join. On a member's PC a chat is either with the company or the member's own, and stays so. */
 export function joinCandidates(chat: Chat, search: string): ChatCandidate[] {
   const members = activeMembers(chat);
   const isIn = ({ id }: { id: string }) => hasMember(members, id);
-  const hasOwnAgent = activeAgentList.value.some((agent) => !agent.ofCompany && isIn(agent));
-  const hasColleague = chat.ofCompany || peopleList.value.some((person) => person.fromEmployer && isIn(person));
-  const fits = ({ isAgent, ofCompany }: ChatCandidate) => (ofCompany ? isAgent || !hasOwnAgent : !hasColleague);
-  return chatCandidates(search).filter((candidate) => !isIn(candidate) && fits(candidate));
+  const isCompanys = chat.ofCompany || chatCandidates('').some((one) => one.ofCompany && isIn(one));
+  return chatCandidates(search).filter((one) => !isIn(one) && one.ofCompany === isCompanys);
 }

@@ -125,6 +125,7 @@ function partOfOptions(task: Task) {
   const quests = taskRecords.list
     .peek()
     .filter((quest) => quest.kind === 'quest' && isOpenTask(quest) && quest.id !== task.parentId)
+    .filter(({ ofCompany }) => ofCompany === task.ofCompany)
     .sort((a, b) => b.updatedAt - a.updatedAt)
     .slice(0, maxPartOfOptions);
   const out = `Out of ${taskRecords.peek(task.parentId ?? '')?.title ?? 'its task'}`;

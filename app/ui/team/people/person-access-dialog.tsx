@@ -37,6 +37,7 @@ const personActionLabels: Record<string, string> = {
   join_declined: 'A device was declined',
   device_removed: 'A device was removed',
   revoked: 'Access removed',
+  left: 'Left',
   chat_added: 'Added to a chat',
   chat_removed: 'Removed from a chat',
   owner_joined_chat: 'You joined a chat of theirs',

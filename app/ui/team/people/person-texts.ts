@@ -1,7 +1,7 @@
 import type { Person } from '../../../../common/records/person.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 
-const statusWords = { active: undefined, invited: 'Invited', revoked: 'Access removed' };
+const statusWords = { active: undefined, invited: 'Invited', revoked: 'Has left' };
 
 /** "Design lead · Invited" */
 export function personLine({ title, status }: Person): string {

@@ -4,6 +4,7 @@ import { dictationNote } from '../../../../common/dictation/notation.ts';
 import type { Attachment, Message } from '../../../../common/records/message.ts';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
+import { testDevice } from '../../../../tests/support/numbered-pc.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { aModel } from '../../../models/catalog/catalog.test-support.ts';
 import { CatalogIndex } from '../../../models/catalog/catalog-index.ts';
@@ -97,7 +98,8 @@ test('a text carries the notes of its kind, state and channel', async () => {
   callRow('live');
   callRow('over', 1);
   const own = { authorId: mara, authorKind: 'agent' } as const;
-  const cases: [Partial<Message>, string | undefined][] = [
+  const laptop = services.pcs.store.upsert(testDevice('a-laptop', { name: 'Laptop' }));
+  const cases: [Partial<Message>, unknown][] = [
     [{ body: ' ' }, undefined],
     [
       { priority: 'important', taskId: 't1', meta: { ultra: true } },
@@ -112,6 +114,9 @@ test('a text carries the notes of its kind, state and channel', async () => {
     [{ meta: { via: 'bridge' } }, 'Hi\n(via Telegram)'],
     [{ authorId: 'ext:api:k:Bot', authorKind: 'external', meta: { via: 'bridge' } }, 'Hi'],
     [{ meta: { via: 'phone' } }, 'Hi\n(from the phone bubble)'],
+    [{ meta: { pc: laptop.id } }, expect.stringMatching(/^Hi\n\(written at Laptop.*not the one I work on\)$/)],
+    [{ meta: { pc: services.pcs.self()?.id } }, 'Hi'],
+    [{ ...own, meta: { pc: laptop.id } }, 'Hi'],
     [{ meta: { plannedAt: now - 3 * minuteMs } }, 'Hi'],
     [{ meta: { plannedAt: now - hourMs } }, 'Hi\n(sent late: it was scheduled for 09:00)'],
     [{ replyTo: ask.id }, `(reply to Mara (me): "Which 'day'?")\nHi`],

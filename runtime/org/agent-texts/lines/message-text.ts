@@ -1,7 +1,9 @@
 import { isAgentTextLine, messageLevel } from '../../../../common/chats/line-rules.ts';
 import { previewText } from '../../../../common/chats/preview-text.ts';
+import { humanId } from '../../../../common/ids.ts';
 import type { Message, MessageState } from '../../../../common/records/message.ts';
 import { isLate } from '../../../../common/schedules/late.ts';
+import { cleanName } from '../../../../common/text/clean-name.ts';
 import { brief, cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { callRunning } from '../../../calls/call-running.ts';
@@ -58,7 +60,22 @@ function content(context: LineContext, line: Message, limit: number): string {
   const ultra = line.authorKind === 'human' && meta.ultra ? ultraNote : '';
   if (!text) return ultra;
   const said = joined(' ', [important, text, taskId && kind !== 'answer' && taskMark, ultra]);
-  return asLines([said, callLineNote(context, line), channelNote(line), lateNote(context, line)]);
+  return asLines([
+    said,
+    callLineNote(context, line),
+    channelNote(line),
+    placeNote(context, line),
+    lateNote(context, line),
+  ]);
+}
+
+/** The owner sits at another PC than the one that the agent works on. */
+function placeNote({ services }: LineContext, { authorId, meta: { pc } }: Message): string {
+  const place =
+    authorId === humanId && pc && lookUp(services, () => !services.pcs.isThisPc(pc) && services.pcs.store.get(pc));
+  if (!place) return '';
+  const name = joined(', ', [cleanName(place.name), place.n ? `device ${place.n}` : '']);
+  return `(written at ${name} – "here" and the person's own folders mean that PC, not the one I work on)`;
 }
 
 function lateNote({ zone }: LineContext, { createdAt, meta: { plannedAt } }: Message): string {

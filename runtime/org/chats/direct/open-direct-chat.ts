@@ -5,6 +5,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isOtherHuman } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { Services } from '../../../services.ts';
+import { isFromOtherSide } from '../../../sync/members/chat-sides.ts';
 import { companyPcOf } from '../../../sync/members/company-chats.ts';
 import { memberDisplayName } from '../../member-names.ts';
 import { isInCompany, requireAgent } from '../member-checks.ts';
@@ -23,11 +24,14 @@ export function openDirectChat(services: Services, a: string, b: string, { creat
   return services.db.tx(() => {
     const found = directChatIdOf(services, a, b);
     if (found) return found;
+    const agentIds = pair.filter((id) => memberKindOf(id) === 'agent');
     const old = twoMemberChats(services.db, a, b).find(
-      (chat) => isUnnamed(services, chat, pair) && !companyPcOf(services, chat.id),
+      (chat) =>
+        isUnnamed(services, chat, pair) &&
+        !companyPcOf(services, chat.id) &&
+        !agentIds.some((id) => isFromOtherSide(services, chat.id, id)),
     );
     if (old) return services.chats.update(old.id, { settings }, createdBy).id;
-    const agentIds = pair.filter((id) => memberKindOf(id) === 'agent');
     const humans = pair.includes(humanId);
     return services.chats.create({ agentIds, humans, people: pair.filter(isOtherHuman), createdBy, settings }).id;
   });

@@ -4,7 +4,9 @@ import { personLineMeta } from '../../../../common/dictation/spoken-line.ts';
 import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
 import type { AuthorKind, Message } from '../../../../common/records/message.ts';
+import { isOwnWindowOrDevice } from '../../../../common/rpc.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
+import { callerScopeNow } from '../../../security/caller.ts';
 import type { Services } from '../../../services.ts';
 import { colleaguesBehind } from '../../../visibility/colleague-turn.ts';
 import { mentionsOf } from './line-mentions.ts';
@@ -35,6 +37,8 @@ export function composeLine(services: Services, members: readonly Member[], inpu
       authorKind === 'human' ? personLineMeta(input.meta ?? {}, input.speech, body, input.marks) : { ...input.meta },
     createdAt,
   };
+  const pc = isWrittenHere(authorKind) && services.pcs.self()?.id;
+  if (pc) line.meta.pc = pc;
   if (isAgentTextLine(line)) line.silent = agentLineSilent(input.silent, mentions);
   if (input.taskId) line.taskId = input.taskId;
   if (input.runId) {
@@ -45,6 +49,13 @@ export function composeLine(services: Services, members: readonly Member[], inpu
   }
   if (input.replyTo) addReply(line, services.chats.message(input.replyTo), members);
   return line;
+}
+
+/** By an agent at work here, or in the window of this PC. */
+function isWrittenHere(authorKind: AuthorKind): boolean {
+  const scope = callerScopeNow();
+  const isWindow = scope?.kind === 'owner' && isOwnWindowOrDevice(scope) && !scope.page;
+  return authorKind === 'agent' || (authorKind === 'human' && isWindow);
 }
 
 /**

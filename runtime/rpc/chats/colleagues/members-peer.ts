@@ -17,6 +17,7 @@ import { sendAppEvent } from '../../blocks/app-event.ts';
 import { getNotes, saveNotes } from '../../memory/notes.ts';
 import { finishPersonTask, givePersonTask, undoPersonTask, updatePersonTask } from '../../person-tasks/write-tasks.ts';
 import type { Handler } from '../../registrar.ts';
+import { addPersonLine } from '../../tasks/add-line.ts';
 import { changeMembers } from '../change-chats.ts';
 import { deleteMessage } from '../messages/change-message.ts';
 import { openThread } from '../read-chats.ts';
@@ -31,6 +32,7 @@ const asked: { [Name in AskedMethod]: Handler<Name> } = {
   'notes.get': getNotes,
   'notes.save': saveNotes,
   'blocks.event': sendAppEvent,
+  'tasks.addLine': addPersonLine,
   'tasks.update': updatePersonTask,
   'tasks.give': givePersonTask,
   'tasks.undo': undoPersonTask,
@@ -54,8 +56,10 @@ async function answer<Name extends AskedMethod>(
   const chats = Object.fromEntries(
     ['id', 'conversationId'].flatMap((key) => (given[key] ? [[key, chatOfCompany(asText(given[key]))]] : [])),
   );
+  const { from } = given;
+  const origin = isPlainObject(from) && from.chat ? { from: { ...from, chat: chatOfCompany(asText(from.chat)) } } : {};
   const fields: Fields = contracts[name].fields;
-  const params = readFields(fields, { ...given, ...chats }) as ParamsOf<Name>;
+  const params = readFields(fields, { ...given, ...chats, ...origin }) as ParamsOf<Name>;
   // A colleague's variants look at no more of it.
   const context = { services, scope, signal, secure: true } as RpcContext;
   const result = await runAsCaller(scope, async () => asked[name](params, context));

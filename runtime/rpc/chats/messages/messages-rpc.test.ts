@@ -83,7 +83,10 @@ test('a typed key is never stored in a line, whether sent or edited in', async (
   const { services, conversationId, send } = await inChat();
   const { id, meta } = await send({ body: `Use ${key}`, marks: { dictated: [{ start: 0, end: 3 }] } });
   await callMethod(services, 'messages.edit', { id, body: `Or ${key}` });
-  expect([meta, services.chats.messages(conversationId)[0]?.body]).toEqual([{}, 'Or secret://sec_github-token']);
+  expect([meta.marks, services.chats.messages(conversationId)[0]?.body]).toEqual([
+    undefined,
+    'Or secret://sec_github-token',
+  ]);
 });
 
 test('lines come in pages, the newest last', async () => {

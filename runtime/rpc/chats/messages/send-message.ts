@@ -11,6 +11,7 @@ import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import { type NewLine, refuseNonMember } from '../../../org/chats/lines/send-line.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
+import { refuseSecretToCompany } from '../../../sync/members/chat-sides.ts';
 import { messageSchedulePayload } from '../../../tasks/schedules/message-schedule-payload.ts';
 import { rememberLastChat } from '../../callers/last-chat.ts';
 import type { Handler } from '../../registrar.ts';
@@ -52,6 +53,7 @@ function readOwnersLine(
   const { body } = params;
   const attachments = readAttachments(services, params.attachments);
   const secrets = readChatSecretIds(services, conversationId, params.secrets);
+  if (secrets.length > 0) refuseSecretToCompany(services, conversationId);
   if (!body.trim() && attachments.length === 0 && secrets.length === 0) rejectParam('body', 'text or an attachment');
   const level = readLineLevel(params);
   const { model, pin, speech } = params;

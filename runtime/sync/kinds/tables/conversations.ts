@@ -7,9 +7,11 @@ import { removeLikeElsewhere } from '../../../org/chats/remove-in-steps.ts';
 import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
 import type { Services } from '../../../services.ts';
 import { SyncUnits } from '../../../storage/sync-units/sync-units.ts';
+import { announceChat } from './announce-record.ts';
 import { placeBeforeFirst } from './earlier-lines.ts';
 import { mergeMembers } from './merge-members.ts';
 import type { TableRules } from './table-kind.ts';
+import { outlivesRemoval, sendThreadAgain, wasOpenedAnew } from './task-threads.ts';
 
 /** A chat with its members. What each of them has read travels by itself. */
 export function conversationRules(services: Services): TableRules {
@@ -30,7 +32,16 @@ export function conversationRules(services: Services): TableRules {
     has: (id) => chats.has(id),
     view: (row, id) => ({ ...row, members: chats.syncMembers(id) }),
     compared: (state) => ({ ...state, members: asObjects(state.members).map(({ read_id: _, ...member }) => member) }),
-    write: ({ id, state: { members, ...row }, store }) => {
+    outlives: (id, arrival) => {
+      if (!outlivesRemoval(services, id, arrival)) return false;
+      db.run('UPDATE conversations SET created_at = ? WHERE id = ?', [arrival.at + 1, id]);
+      announceChat(services, id);
+      sendThreadAgain(services, id);
+      return true;
+    },
+    comesBack: (id) => units.get('tasks', id)?.gone === false,
+    write: ({ id, state: { members, ...row }, existed, store }) => {
+      if (existed && wasOpenedAnew(services, id, row)) sendThreadAgain(services, id);
       store(placed(markCompanyRoom({ ...row, id })), { last_seq: placeBeforeFirst(db, id) });
       return mergeMembers(db, id, members) ? 'merged' : undefined;
     },

@@ -21,7 +21,10 @@ export interface Incoming {
 
 /** How the records of one table differ from plain rows. */
 export interface TableRules
-  extends Pick<RecordKind, 'retracts' | 'staysRemoved' | 'isMadeAnew' | 'settle' | 'isPlain'> {
+  extends Pick<
+    RecordKind,
+    'retracts' | 'staysRemoved' | 'isMadeAnew' | 'outlives' | 'comesBack' | 'settle' | 'isPlain'
+  > {
   /** What travels of a row; nothing for one that stays on this PC. */
   view?(row: JsonObject, id: string): JsonObject | undefined;
   /** What of that counts as a change, less the quiet columns. */
@@ -65,6 +68,8 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     retracts: rules.retracts,
     staysRemoved: rules.staysRemoved,
     isMadeAnew: rules.isMadeAnew,
+    outlives: rules.outlives,
+    comesBack: rules.comesBack,
     isPlain: rules.isPlain,
     readMany: rules.isPlain && ((ids) => columns.rows(ids)),
     keys: () => columns.ids(),

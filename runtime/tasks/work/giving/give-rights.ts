@@ -42,9 +42,15 @@ function giveRefusal(
     const text = `${services.org.require(id).name} works for the company and gets no tasks from this PC. Write to it in a chat.`;
     return new OstrelError('forbidden', text, { details: { agentId: id } });
   }
+  const [giver, agent] = [giverId, id].map((one) => services.org.get(one));
+  if (giver && agent && giver.ofCompany !== agent.ofCompany) {
+    // They would talk about it, and the company hears what its agents do.
+    const text = `${agent.name} and I work for two sides: one for the company, one for the person at this PC alone. I ask that person.`;
+    return new OstrelError('forbidden', text, { details: { agentId: id } });
+  }
   if (!isPersonId(giverId)) return undefined;
-  const giver = services.people.repo.get(giverId);
-  if (giver?.scopes.assignAgents && personWorksWithAgent(giver, services.org.get(id))) return undefined;
+  const person = services.people.repo.get(giverId);
+  if (person?.scopes.assignAgents && personWorksWithAgent(person, agent)) return undefined;
   return new OstrelError('forbidden', 'You do not give tasks to this agent.', { details: { agentId: id } });
 }
 

@@ -3,6 +3,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import type { Services } from '../../../services.ts';
+import { refuseQuestOfOtherSide } from '../../../sync/members/chat-sides.ts';
 import { refuseOn } from '../texts.ts';
 
 type Place = Pick<Task, 'kind' | 'parentId'>;
@@ -42,6 +43,7 @@ export function checkPlace(services: Services, task: Task, { kind, parentId }: P
     const quest = requireParent(services, parentId);
     if (quest.kind !== 'quest') refuseOn(parentId, 'bad_request', 'That is a to-do, not a quest.');
     checkOpen(quest);
+    refuseQuestOfOtherSide(services, task.id, quest.id);
   }
   if (kind === task.kind) return;
   if (kind === 'quest' && parentId) {

@@ -6,10 +6,10 @@ import { Button } from '../../../controls/button.tsx';
 import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
 import { Icon } from '../../../controls/icon.tsx';
 import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
+import { writtenAround } from '../../../controls/written-around.ts';
 import { isWebAddress, openLink } from '../../../foundation/addresses.ts';
 import { visibleName } from '../../attachments/file-chip.tsx';
 import { openPathLink } from '../../attachments/open-path-link.ts';
-import { authorAround } from '../author-around.ts';
 import { MediaFigure } from '../media/media-block.tsx';
 import { isReviewMedia } from '../media/media-kinds.ts';
 import type { WidgetProps } from './widget.ts';
@@ -66,7 +66,8 @@ function ReviewPreview({ src, kind, authorId }: { src: string; kind?: string; au
   // The parsed form shows where an address with look-alike letters or a user name really leads.
   const address = isWebAddress(src) ? attempt(() => new URL(src)) : undefined;
   const name = address ? address.origin + address.pathname + address.search : visibleName(pathBaseName(src));
-  const open = (event: Event) => (address ? openLink(src) : openPathLink(src, authorId ?? authorAround(event)));
+  const open = (event: Event) =>
+    address ? openLink(src) : openPathLink(src, { ...writtenAround(event), ...(authorId && { author: authorId }) });
   return (
     <div class="line">
       <Icon name={address ? 'app-window' : 'file'} />

@@ -4,11 +4,11 @@ import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
+import { writtenAround } from '../../../controls/written-around.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
 import { visibleName } from '../../attachments/file-chip.tsx';
-import { openPathLink } from '../../attachments/open-path-link.ts';
-import { authorAround } from '../author-around.ts';
+import { openPathLink, revealPathLink } from '../../attachments/open-path-link.ts';
 import { SaveFileButton } from '../media/media-notes.tsx';
 
 export function FileBlock({ path = '', fileId, label, note }: BlockOf<'file'>) {
@@ -18,10 +18,10 @@ export function FileBlock({ path = '', fileId, label, note }: BlockOf<'file'>) {
   const pcPath = parsePath(path);
   const open = (event: Event) =>
     run(async () => {
-      if (pcPath) await openPathLink(pcPath, authorAround(event));
+      if (pcPath) await openPathLink(pcPath, writtenAround(event));
       else if (fileId) await rpc.call('files.open', { id: fileId, reveal: false });
     }, "Couldn't open the file");
-  const reveal = () => run(() => rpc.call('files.openPath', { path, reveal: true }), "Couldn't open the file");
+  const reveal = (event: Event) => run(() => revealPathLink(path, writtenAround(event)), "Couldn't open the file");
   return (
     <div class="tile">
       <div class="line wrap">

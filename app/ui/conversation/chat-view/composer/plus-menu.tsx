@@ -7,6 +7,7 @@ import { pickFiles } from '../../../controls/pick-files.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf } from '../../../data/drafts/drafts.ts';
 import { pickOnPc, picksOnPc } from '../../../data/files/pick-on-pc.ts';
+import { mayCall } from '../../../data/may-change.ts';
 import { onPhone } from '../../../foundation/layout.ts';
 import { hostFeature } from '../../../foundation/link/native/native-port.ts';
 import { canCall } from '../../../foundation/link/session.ts';
@@ -28,7 +29,8 @@ interface PlusMenuProps extends Pick<PopoverProps, 'open' | 'anchor' | 'onClose'
 export function PlusMenu({ chat, submit, onSecret, ...popover }: PlusMenuProps) {
   const pick = (choice: Parameters<typeof pickFiles>[0]) => async () => attachFiles(chat.id, await pickFiles(choice));
   const pickStored = (kind: 'files' | 'images') => async () => addAttachments(chat.id, await pickOnPc(kind));
-  const takesSecret = secretsAllowed && canCall('secrets.capture') && draftOf(chat.id).secrets.length < maxLineSecrets;
+  const takesSecret =
+    secretsAllowed && mayCall(chat, 'secrets.capture') && draftOf(chat.id).secrets.length < maxLineSecrets;
   const additions = sectionOf([
     {
       label: 'Files & folders',

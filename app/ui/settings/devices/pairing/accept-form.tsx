@@ -18,9 +18,9 @@ import { type ShownRequest, viaOf } from './shown-request.ts';
 /** Says what the device is called, and whose it becomes. */
 export function AcceptForm({ request, onClose }: { request: ShownRequest; onClose(): void }) {
   const { id, kind, deviceKind, proposedName = '' } = request;
-  const people = withProfile(peopleList.value).filter(
-    ({ status, fromEmployer }) => status !== 'revoked' && !fromEmployer,
-  );
+  const known = withProfile(peopleList.value).filter(({ fromEmployer }) => !fromEmployer);
+  // Whoever has left may come back as who they were.
+  const people = [...known.filter((one) => !hasLeft(one)), ...known.filter(hasLeft)];
   const [deviceName, setDeviceName] = useState(request.name);
   const [isKnown, setKnown] = useState(false);
   const [pickedId, setPersonId] = useState<string>();
@@ -41,6 +41,7 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const isAsked = !isKnown && namesake !== undefined && namesake.id !== otherId;
   const whose = isKnown ? 'existing' : isAsked ? undefined : 'new';
   const personId = pickedId ?? people.find(({ owner }) => !owner)?.id;
+  const picked = people.find((one) => one.id === personId);
   const older = olderPhones(request, whose === 'existing' ? personId : undefined);
   const owner = whose === 'new' ? person.name.trim() : whose && personId;
   const isReady = deviceName.trim() && (!isCompany || owner);
@@ -98,15 +99,15 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
       )}
       {isCompany && !isKnown && <PersonForm value={person} onChange={edit} />}
       {isCompany && isKnown && (
-        <Field label="Person" hint={personId === humanId && 'It gets all your chats, files and settings'}>
+        <Field label="Person" hint={picked && whatItGets(picked)}>
           {(field) => (
             <Select
               id={field.id}
               label="Person"
               value={personId}
-              options={people.map(({ id: value, name, title }) => ({
-                value,
-                label: title ? `${name} · ${title}` : name,
+              options={people.map((one) => ({
+                value: one.id,
+                label: [one.name, one.title, hasLeft(one) && 'has left'].filter(Boolean).join(' · '),
               }))}
               onChange={setPersonId}
             />
@@ -130,9 +131,22 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   );
 }
 
-function askWhose({ id, name }: Person): string {
-  return id === humanId
-    ? `You are called ${name} too. Is it your own device, or that of another ${name}?`
+function hasLeft({ status }: Person): boolean {
+  return status === 'revoked';
+}
+
+function whatItGets(person: Person): string | undefined {
+  if (person.id === humanId) return 'It gets all your chats, files and settings';
+  if (!hasLeft(person)) return undefined;
+  const back = `${person.name} is in the company again, and in the chats of before`;
+  return person.role === 'ceo' ? `${back}, and leads it as before` : back;
+}
+
+function askWhose(person: Person): string {
+  const { id, name } = person;
+  if (id === humanId) return `You are called ${name} too. Is it your own device, or that of another ${name}?`;
+  return hasLeft(person)
+    ? `${name} has left the company. Do they come back, or is it another ${name}?`
     : `There is a ${name} already. Is it their device, or that of another ${name}?`;
 }
 

@@ -65,7 +65,9 @@ function Candidates({ chat, onPick }: { chat: Chat; onPick(memberId: string): vo
           </li>
         ))}
       </ul>
-      {candidates.length === 0 && <EmptyState>{query.trim() ? 'No matches' : 'Everyone is in this chat'}</EmptyState>}
+      {candidates.length === 0 && (
+        <EmptyState>{query.trim() ? 'No matches' : 'No one else can join this chat'}</EmptyState>
+      )}
     </>
   );
 }

@@ -10,7 +10,7 @@ const FileBlock = lazyView(async () => (await import('../../../blocks/display/fi
  * What came of a finished task: its files, and its summary, unless the agent wrote in its room as it finished it: then
  * those words say it. Shorter ones only point at it.
  */
-export function TaskOutcome({ line: { authorId, conversationId } }: { line: Line }) {
+export function TaskOutcome({ line: { authorId, conversationId, meta } }: { line: Line }) {
   const { summary = '', evidence = [], runId } = useTask(conversationId)?.result ?? {};
   const saysIt = (line: Line) =>
     line.authorId === authorId &&
@@ -19,7 +19,7 @@ export function TaskOutcome({ line: { authorId, conversationId } }: { line: Line
     line.body.length >= summary.length;
   const files = evidence.filter(({ kind, ref = '' }) => kind === 'file' && parsePath(ref));
   return (
-    <div class="outcome stack" data-author={authorId}>
+    <div class="outcome stack" data-author={authorId} data-pc={meta.pc}>
       {summary && !linesOf(conversationId).some(saysIt) && <p>{summary}</p>}
       {files.map(({ label, ref }) => (
         <FileBlock key={ref} type="file" path={ref} label={label} />

@@ -12,7 +12,7 @@ export function MessageBody({ message }: { message: Line }) {
   const { id: messageId, conversationId, seq, authorKind, state } = message;
   const place = { messageId, conversationId, seq, authorKind, streaming: state === 'streaming' };
   return (
-    <div class="message-body" data-author={message.authorId}>
+    <div class="message-body" data-author={message.authorId} data-pc={message.meta.pc}>
       {parts.current.map((part, index) => (
         <ErrorBoundary key={index}>
           <PartView part={part} {...place} />

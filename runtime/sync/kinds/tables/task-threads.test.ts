@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { writeChatNotes } from '../../../memory/chat-notes.ts';
+import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
+import type { Services } from '../../../services.ts';
+import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
+
+test.each([
+  ['the PC that deleted it speaks first', 'deleted'],
+  ['the other one speaks first', 'renamed'],
+  ['its lines come back before it does', 'lines first'],
+  ['it is opened anew before the other one hears of it', 'opened'],
+])('a task that one PC deletes and another renames later keeps its thread: %s', async (_, how) => {
+  const { home, laptop, carry, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const task = home.tasks.create({ title: 'Ship', createdBy: mara }).id;
+  const room = ensureTaskRoom(home, task).id;
+  const say = ({ chats }: Services, body: string, authorId = humanId) =>
+    chats.send({ conversationId: room, authorId, body, deliver: false });
+  say(home, 'By train');
+  await meet();
+  laptop.chats.markRead(room, humanId, say(laptop, 'Not by train', mara).seq);
+  writeChatNotes(laptop, room, 'Berlin', humanId);
+  await meet();
+
+  home.tasks.remove(task, humanId);
+  for (const { clock } of [home, laptop]) clock.advance(secondMs);
+  laptop.tasks.update(task, { title: 'Ship it' }, humanId);
+  if (how !== 'deleted') await carry(laptop, home);
+  for (const { clock } of [home, laptop]) clock.advance(secondMs);
+  if (how === 'opened') {
+    ensureTaskRoom(home, task);
+    say(home, 'By ship');
+  }
+  if (how === 'lines first') {
+    await carry(home, laptop);
+    await carry(laptop, home, { only: 'messages' });
+    // They are not taken for lines of a chat that nobody wants any more.
+    const told = laptop.sync.records.vector();
+    expect(home.sync.records.holes.lower(told)).not.toEqual(told);
+  }
+  await meet();
+  for (const { tasks, chats } of [home, laptop]) {
+    expect([tasks.get(task)?.title, chats.summaries([room])[0]?.unread]).toEqual(['Ship it', 0]);
+    const bodies = chats.messages(room).flatMap(({ kind, body }) => (kind === 'text' ? body : []));
+    expect(bodies.toSorted()).toEqual([...(how === 'opened' ? ['By ship'] : []), 'By train', 'Not by train']);
+  }
+  expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+
+  // The next removal holds.
+  laptop.tasks.remove(task, humanId);
+  await meet();
+  for (const { tasks, chats } of [home, laptop])
+    expect([tasks.get(task), chats.get(room)]).toEqual([undefined, undefined]);
+});

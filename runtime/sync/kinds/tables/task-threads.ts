@@ -1,0 +1,49 @@
+import type { JsonObject } from '../../../../common/json.ts';
+import { chatFileIds } from '../../../org/chats/files/line-files.ts';
+import { blockStateNamespace } from '../../../org/chats/stores/chat-dependents.ts';
+import type { Services } from '../../../services.ts';
+import { companyPcOf } from '../../members/company-chats.ts';
+import type { Arrival } from '../sync-kind.ts';
+
+/**
+ * The thread of a task goes with it. One PC deleted both, but the task was changed here after that, and so it stays. On a
+ * member's PC the company alone says what is there.
+ */
+export function outlivesRemoval(services: Services, chatId: string, { at, person }: Arrival): boolean {
+  if (person || companyPcOf(services, chatId)) return false;
+  const task = services.sync.records.units.get('tasks', chatId);
+  return task !== undefined && !task.gone && task.at > at;
+}
+
+/** It was deleted elsewhere, and opened once more before this PC heard of that: its older lines are here alone. */
+export function wasOpenedAnew(services: Services, chatId: string, { created_at }: JsonObject): boolean {
+  const isThread = services.tasks.repo.get(chatId) !== undefined && !companyPcOf(services, chatId);
+  return isThread && Number(created_at) > services.chats.require(chatId).createdAt;
+}
+
+/** Whoever deleted the chat has seen all versions of what belongs to it, so it gets new ones. */
+export function sendThreadAgain(services: Services, chatId: string): void {
+  const { db, kv, sync, chats } = services;
+  db.afterCommit(() => {
+    const { records } = sync;
+    const chat = chats.get(chatId);
+    if (!chat) return;
+    records.settle();
+    const lines = chats.messageStore.idsIn(chatId);
+    const keys: Record<string, readonly string[]> = {
+      files: chatFileIds(services, chat),
+      messages: lines,
+      chat_notes: [chatId],
+      reads: [chatId],
+      blocks: lines.flatMap((id) => kv.keys(blockStateNamespace, `${id}:`)),
+    };
+    const units = Object.entries(keys).flatMap(([kind, ofKind]) =>
+      ofKind.flatMap((key) => records.units.get(kind, key) ?? []),
+    );
+    db.tx(() =>
+      records.stamps.reserve(units.length, () => {
+        for (const unit of units) if (!unit.gone) records.stamp({ ...unit, at: unit.at + 1 });
+      }),
+    );
+  });
+}

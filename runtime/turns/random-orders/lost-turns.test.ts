@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import type { EngineRequest, EngineResult } from '../../engines/contract/engine-request.ts';
+import { CompanyOfMembers } from '../../sync/members/company-of-members.test-support.ts';
+import { WorkingPc, type World } from './working-pc.test-support.ts';
+
+interface PlayedTurn {
+  pc: WorkingPc;
+  request: EngineRequest;
+  /** What it was given to read. */
+  text: string;
+  end(result: Partial<EngineResult>): Promise<void>;
+}
+
+const offline = { code: 'unavailable', message: 'The provider cannot be reached.' } as const;
+
+/** The owner's home PC and laptop, with Ben at work on the laptop. The test plays his model. */
+async function benOnLaptop() {
+  const { company, home, office } = await CompanyOfMembers.start();
+  const turns: PlayedTurn[] = [];
+  const think = (pc: WorkingPc, request: EngineRequest) =>
+    new Promise<EngineResult>((resolve) => {
+      const answer = (result: Partial<EngineResult>) => resolve({ text: '', stop: 'done', ...result });
+      request.signal.addEventListener('abort', () => answer({ stop: 'interrupted' }));
+      if (request.agentId !== ben) return answer({ text: 'no' });
+      const end = async (result: Partial<EngineResult>) => {
+        answer(result);
+        await company.settle(500);
+      };
+      const text = request.input.map((item) => ('text' in item ? item.text : '')).join('\n');
+      turns.push({ pc, request, text, end });
+    });
+  const world: World = { think, steer: () => false, recall: () => false, find: () => 'None.', ship() {} };
+  const [atHome, laptop] = [new WorkingPc(home, company, world), new WorkingPc(office, company, world)];
+  for (const pc of [atHome, laptop]) await pc.start();
+  const ben = atHome.services.org.create({ name: 'Ben', createdBy: humanId }).id;
+  const chat = atHome.services.chats.create({ title: 'Money', agentIds: [ben], createdBy: humanId }).id;
+  const pass = async (ms: number) => {
+    await company.timers.pass(ms);
+    for (const pc of [atHome, laptop]) pc.look();
+    await company.settle(500);
+  };
+  const meet = async () => {
+    await company.meet(home, office);
+    await pass(minuteMs);
+  };
+  const moveTo = async (pc: WorkingPc) => {
+    await pc.ask('agents.update', { id: ben, patch: { deviceId: pc.played.id } });
+    await company.settle(1000);
+  };
+  const say = async (pc: WorkingPc, body: string) => {
+    await pc.ask('messages.send', { conversationId: chat, body });
+    await company.settle(500);
+  };
+  const next = () => turns.shift() ?? expect.fail('No turn began.');
+  const answers = () =>
+    [atHome, laptop].map(({ services }) =>
+      services.chats
+        .messages(chat)
+        .flatMap(({ authorId, state, body }) => (authorId === ben ? `${state}: ${body}` : [])),
+    );
+  await meet();
+  await moveTo(laptop);
+  return { home: atHome, laptop, turns, next, pass, meet, moveTo, say, answers };
+}
+
+const waits = /^final: I was in the middle of this on .*, which has not been reachable since 09:\d\d\./;
+
+test.each([
+  { how: 'loses its network, and its model with it', fails: true },
+  { how: 'is closed' },
+  { how: 'is closed after a call', calls: true },
+])('an answer goes on at home, once, when the laptop $how', async ({ fails, calls }) => {
+  const { home, laptop, turns, next, pass, meet, moveTo, say, answers } = await benOnLaptop();
+  await say(laptop, 'Please transfer 80 euros');
+  const { request, end } = next();
+  if (calls) await request.callTool('shop.find', { item: 'o1' }, 'c1');
+  else request.onEvent({ type: 'text', delta: 'I am about to' });
+  await pass(1000);
+  home.played.cut(laptop.played);
+  if (fails) await end({ stop: 'error', error: offline });
+  await pass(5 * minuteMs);
+
+  if (calls) {
+    expect([turns, answers()[0]]).toEqual([[], [expect.stringMatching(waits)]]);
+    await meet();
+  }
+  const there = turns.findIndex(({ pc }) => pc === laptop);
+  if (there >= 0) await turns.splice(there, 1)[0]?.end({ stop: 'error', error: offline });
+  const turn = next();
+  expect([turn.pc, turns]).toEqual([home, []]);
+  if (!calls) expect(turn.text).toContain('Please transfer 80 euros');
+  await turn.end({ text: 'Transferred.' });
+  await meet();
+  for (const lines of answers()) expect(lines.filter((line) => !waits.test(line))).toEqual(['final: Transferred.']);
+
+  // By then its account there is trusted again.
+  await pass(20 * minuteMs);
+  await moveTo(laptop);
+  await say(laptop, 'Thanks');
+  const { text } = next();
+  expect(text).toContain('Thanks');
+  expect(text).not.toMatch(/80 euros|No answer of mine/);
+});
+
+test('an agent knows on another PC that the person stopped what its record shows', async () => {
+  const { home, laptop, next, pass, moveTo, say } = await benOnLaptop();
+  await say(laptop, 'Please transfer 80 euros');
+  const { request } = next();
+  await laptop.services.turns.cancelRun(request.runId);
+  await pass(1000);
+  await moveTo(home);
+  await say(home, 'Hello');
+  expect(next().text).toMatch(/A person stopped my last turn, in .*Hello/s);
+});
