@@ -6,7 +6,7 @@ import { checkBackup } from './check-backup.ts';
 import { exportAgentFile } from './export-agent-file.ts';
 import { liesOutside } from './new-backup-folder.ts';
 import { isKeptCopy } from './restore/kept-copy.ts';
-import { otherPcs } from './restore/other-pcs.ts';
+import { onlyColleaguesFollow, otherPcs } from './restore/other-pcs.ts';
 import { removeMarker, stageRestore } from './restore/restore-marker.ts';
 import { writeBackup } from './write-backup.ts';
 
@@ -37,8 +37,9 @@ export class Portability {
     const folder = isKeptCopy(paths.data, given) ? (await this.#backup({ kept: given })).path : given;
     if (!liesOutside(paths, folder)) throwBadRequest('Choose a backup outside the data folder.');
     await checkBackup(paths, folder);
-    stageRestore(paths.data, folder, clock.now(), { whole });
-    log.info('restore staged', { folder, whole });
+    const isWhole = whole || onlyColleaguesFollow(pcs);
+    stageRestore(paths.data, folder, clock.now(), { whole: isWhole });
+    log.info('restore staged', { folder, whole: isWhole });
     return { ok: true, restartRequired: true };
   }
 

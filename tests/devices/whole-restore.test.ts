@@ -7,7 +7,7 @@ import { openPage } from '../page/browser.ts';
 import { writeFiles } from '../support/folder-files.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
-import { ownPcs } from './two-pcs.ts';
+import { joinAs, ownPcs, twoPcs } from './two-pcs.ts';
 
 const note = 'memory/company/plan.md';
 
@@ -75,4 +75,29 @@ test.each([
     .getByText(whole ? /^Restored .* · On your other PCs, too/ : /^Restored .* · Later changes return/)
     .waitFor();
   for (const pc of [laptop, restored]) expect(await contentOf(pc)).toEqual(wanted);
+});
+
+test('a colleague’s PC follows what the owner restores', async () => {
+  const [home, anns] = await twoPcs();
+  await joinAs('member', home, anns, 'Ann');
+  const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
+  const trip = await home.call('chats.create', { title: 'Trip', agentIds: [], people: [ann] });
+  const rent = await home.call('chats.create', { title: 'Rent', agentIds: [], people: [ann] });
+  const say = (conversationId: string, body: string) => home.call('messages.send', { conversationId, body });
+  await say(trip.id, 'said 1');
+  const line = await say(rent.id, 'said 2');
+  const pack = await home.call('tasks.create', { title: 'Pack', to: ann });
+  const then = { chats: 2, lines: ['said 1', 'said 2'], tasks: ['Pack open'], note: undefined };
+  const hers = async () => ({ ...(await contentOf(anns)), chats: (await contentOf(anns)).chats.length });
+  await expect.poll(hers, { timeout: 30_000 }).toEqual(then);
+  const { path } = await home.call('system.backup');
+
+  await home.call('chats.delete', { id: trip.id });
+  await home.call('messages.delete', { id: line.id });
+  await home.call('tasks.delete', { id: pack.id });
+  await expect.poll(hers, { timeout: 30_000 }).toEqual({ ...then, chats: 1, lines: [], tasks: [] });
+  await home.call('system.restore', { path });
+  await home.stop();
+  await launchRuntime({ data: home.data, env: home.env, peer: 'lan' });
+  await expect.poll(hers, { timeout: 40_000 }).toEqual(then);
 });

@@ -24,7 +24,7 @@ export function putWholeBack(copy: string, previous: string, now: number): boole
   try {
     if (new KvStore(db).has(...movedHere)) return false;
     db.tx(() => {
-      noteWholeRestore(db, now);
+      noteWholeRestore(db, now, replaced);
       keepDone(db, replaced);
       editFilesAnew(db, replaced, copy);
     });

@@ -46,11 +46,21 @@ function isPast(spec: ScheduleSpec, now: number): boolean {
   return isOnceSpec(spec) && spec.at <= now;
 }
 
-/** For a data file from a backup that is to count on the person's other PCs, too. */
-export function noteWholeRestore(db: Database, now: number): void {
+/** By kind, the keys of what the PC itself had removed since the backup. */
+type Removed = Partial<Record<'conversations' | 'messages', string[]>>;
+
+/**
+ * For a data file from a backup that is to count on other PCs, too. Colleagues' PCs never tell what was removed, so that comes
+ * from `replaced`, the data file whose place it takes.
+ */
+export function noteWholeRestore(db: Database, now: number, replaced?: Database): void {
+  const removed = (kind: keyof Removed) =>
+    (replaced?.all('SELECT key FROM sync_units WHERE gone = 1 AND kind = ?', [kind]) ?? [])
+      .map(({ key }) => String(key))
+      .filter((id) => db.get(`SELECT 1 FROM ${kind} WHERE id = ?`, [id]));
   const kv = new KvStore(db);
   kv.set(...place, now, now);
-  kv.set(...due, true, now);
+  kv.set(...due, { conversations: removed('conversations'), messages: removed('messages') } satisfies Removed, now);
 }
 
 /** When the whole company was last put back here: what others removed before then returns, however late they tell. */
@@ -66,9 +76,12 @@ export function followWholeRestore(records: SyncRecords): void {
   const { db } = records.services;
   const [kv, now] = [new KvStore(db), wholeRestoreAt(db)];
   if (now === undefined || !kv.has(...due)) return;
+  const { conversations = [], messages = [] } = kv.get<Removed>(...due) ?? {};
   db.tx(() => {
     for (const [table, how] of Object.entries(meant) as [RecordTable, Meant | string][])
       if (typeof how === 'object' && records.kind(table)) makeLatest(db, table, how, now);
+    renew(records, 'messages', messages, now);
+    for (const id of conversations) renewChat(records, id, now);
     kv.delete(...due);
   });
 }
@@ -115,10 +128,17 @@ export function returns(
     renew(records, kind.name, [id], restoredAt);
     return true;
   }
+  if (!renewChat(records, id, restoredAt)) return false;
+  db.afterCommit(() => kind.emit(id, arrival, true));
+  return true;
+}
+
+/** False for one that has begun since. */
+function renewChat(records: SyncRecords, id: string, restoredAt: number): boolean {
+  const { db } = records.services;
   // A chat stays removed on all PCs, unless it began after that.
   const sql = 'UPDATE conversations SET created_at = :restoredAt WHERE id = :id AND created_at < :restoredAt';
   if (db.run(sql, { id, restoredAt }).changes === 0) return false;
-  db.afterCommit(() => kind.emit(id, arrival, true));
   for (const [name, keys] of Object.entries(keysOfChat))
     renew(
       records,
