@@ -43,7 +43,10 @@ export function placeTask(task: TaskRecord, facts: BoardFacts): (Place & { group
 
   const working = parts.filter((part) => isOpenTask(part) && !isPersonTask(part));
   const ofTodo = todoSection(task, facts);
-  if (ofTodo === 'needs' || (ofTodo && working.length === 0)) {
+  const own = isPersonTask(task);
+  // Whoever is given a quest sees it in its parts, or as a whole while none is open.
+  const ofPerson = ofTodo ?? (own && task.kind === 'quest' && !parts.some(isOpenTask) ? 'now' : undefined);
+  if (ofPerson === 'needs' || (ofPerson && working.length === 0)) {
     // An agent stands still until such a question is answered, and nothing overdue may hide it.
     const order = [
       Number(!isRequest(task)),
@@ -52,9 +55,8 @@ export function placeTask(task: TaskRecord, facts: BoardFacts): (Place & { group
       -task.priority,
       task.createdAt,
     ];
-    return { group: ofTodo, order };
+    return { group: ofPerson, order };
   }
-  const own = isPersonTask(task);
   const covered = parts.some((part) => facts.isOnCard(part.id) || todoSection(part, facts) === 'needs');
   if (parent || covered || (own && working.length === 0)) return undefined;
   if (running || (own ? working : [task]).some(({ status }) => status !== 'waiting'))

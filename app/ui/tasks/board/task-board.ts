@@ -55,7 +55,7 @@ export function idsInSection(section: Section): readonly string[] {
   return sections.idsIn(section);
 }
 
-/** The open quests with and without parts of the person's, and the person's to-dos that lie in none. */
+/** The open quests that are the person’s or have parts of theirs, all other quests, and the to-dos that lie in none. */
 export function questLines(kind: 'withYou' | 'aiOnly' | 'other'): readonly string[] {
   return quests.idsIn(kind);
 }
@@ -67,7 +67,8 @@ export function isRunning(task: TaskRecord): boolean {
 function questPlace(task: TaskRecord): Place | undefined {
   if (!isOpenTask(task)) return undefined;
   const order = [-task.createdAt];
-  if (task.kind === 'quest') return { group: partsOf(task.id).some(isHumanTodo) ? 'withYou' : 'aiOnly', order };
+  const isWithYou = isPersonTask(task) || partsOf(task.id).some(isHumanTodo);
+  if (task.kind === 'quest') return { group: isWithYou ? 'withYou' : 'aiOnly', order };
   return isPersonTask(task) && !questOf(task) ? { group: 'other', order } : undefined;
 }
 
