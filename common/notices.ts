@@ -17,6 +17,8 @@ export interface Notice {
   /** The page to open, such as "#/tasks". */
   route?: string;
   closeAfterMs?: number;
+  /** The page's lists do not show it, so it is told before them, too. */
+  unlisted?: true;
   /** Of the company, not of this PC: it shows on all of the person's PCs. */
   everywhere?: true;
 }

@@ -10,15 +10,17 @@ interface Ending {
   /** Whom it is news for: the giver, or the holder from whom somebody took it. */
   tells: 'giver' | 'holder';
   notice: NoticeKind;
+  /** The list of tasks shows it with what came of it. */
+  listed?: true;
   title(task: string, by: string): string;
 }
 
 /** What a person is told of each end, together with its reason. An agent is woken with the same news. */
 export const handOverEnds: Readonly<Record<HandOverEnd, Ending>> = {
-  done: { tells: 'giver', notice: 'done', title: (task) => `Done: ${task}` },
+  done: { tells: 'giver', notice: 'done', listed: true, title: (task) => `Done: ${task}` },
   dropped: { tells: 'giver', notice: 'done', title: (task) => `Dropped: ${task}` },
   declined: { tells: 'giver', notice: 'todo', title: (task, by) => `${by} can't do: ${task}` },
   holderGone: { tells: 'giver', notice: 'todo', title: (task, by) => `${by} has left: ${task}` },
-  takenBack: { tells: 'holder', notice: 'info', title: (task, by) => `${by} took back: ${task}` },
-  givenOn: { tells: 'giver', notice: 'info', title: (task, by) => `${by} gave on: ${task}` },
+  takenBack: { tells: 'holder', notice: 'done', title: (task, by) => `${by} took back: ${task}` },
+  givenOn: { tells: 'giver', notice: 'done', title: (task, by) => `${by} gave on: ${task}` },
 };

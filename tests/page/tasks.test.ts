@@ -405,6 +405,8 @@ test.each([mouse, finger])(
     await hand.hold(view.row('Count the stock'));
     await expect.poll(() => page.locator('.menu-item').allTextContents()).toEqual(['Important', 'Rename…']);
     await pressKeys(page, 'Escape');
+    const owners = await openPage(runtime, { route: '/tasks' });
+    await owners.getByText('Send the slips').first().waitFor();
     await hand.hold(view.button('Send the slips'));
     await hand.press(view.menuItem("Can't do…"));
     await page.getByRole('textbox', { name: "Why you can't do this" }).fill('I am away');
@@ -413,6 +415,7 @@ test.each([mouse, finger])(
     // It is with its giver again.
     await expect.poll(async () => (await runtime.call('tasks.get', { id })).assigneeId).toBeUndefined();
     expect(await runtime.call('tasks.get', { id })).toMatchObject({ status: 'open', notes: 'From Max: I am away' });
+    await owners.getByText("Max can't do: Send the slips").waitFor();
     expect([await page.getByText('See the doctor').count(), link.refusedByRuntime]).toEqual([0, []]);
   },
 );

@@ -34,10 +34,13 @@ export function wireRuntimeNotices(): void {
   systemInfo.subscribe((info) => info && 'notice' in info && info.notice && showStartNotice(info.notice));
 }
 
-function noticeOnScreen({ conversationId, taskId }: Pick<Notice, 'conversationId' | 'taskId'>): boolean {
+type Place = Pick<Notice, 'conversationId' | 'taskId' | 'unlisted'>;
+
+function noticeOnScreen({ conversationId, taskId, unlisted }: Place): boolean {
   const shown = route.value;
   if (shown.view === 'chat') return conversationId === shown.id;
   if (shown.view !== 'tasks') return false;
+  if (unlisted) return shown.task === taskId;
   if (shown.task && conversationId) return conversationId === currentChatId.value;
   return taskId !== undefined && (!conversationId || humanTodos.value.some(({ id }) => id === taskId));
 }
@@ -50,8 +53,8 @@ function showStartNotice({ id, text, at, failed }: StartNotice): void {
 }
 
 function showNotice(notice: Notice): void {
-  const { title, body, conversationId, taskId, tag } = notice;
-  showToast({ title, body, conversationId, taskId, tag, route: notice.route }, timeOnScreen(notice));
+  const { title, body, conversationId, taskId, unlisted, tag } = notice;
+  showToast({ title, body, conversationId, taskId, unlisted, tag, route: notice.route }, timeOnScreen(notice));
 }
 
 function timeOnScreen({ kind, closeAfterMs = 0, conversationId, taskId }: Notice): number | undefined {

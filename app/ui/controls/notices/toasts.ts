@@ -12,6 +12,8 @@ interface Toast {
   /** "Open" leads to the chat, else to the task, else to the route, which is a hash. */
   conversationId?: string;
   taskId?: string;
+  /** As of the notice that it shows. */
+  unlisted?: true;
   route?: string;
   action?: Pick<NoticeAction, 'label' | 'run'>;
   /** The person closed it without its action. */

@@ -20,7 +20,7 @@ import { afterWrite } from '../after-write.ts';
 import { routedWhy } from '../router/routed-why.ts';
 import { refuseOn, refusePrivateWork } from '../texts.ts';
 import { checkGiveRights, requireLiveAgent } from './give-rights.ts';
-import { releaseFormerOwner, tellNewOwner, tellReturned } from './owner-change.ts';
+import { releaseFormerOwner, tellGivenOn, tellNewOwner, tellReturned } from './owner-change.ts';
 import { endRound, passesWith } from './passed-round.ts';
 import { repeatedWords } from './repeated-words.ts';
 import { holderOf, parseWorkTarget, storeTaskRoute, type TaskRoute, type WorkTarget } from './work-target.ts';
@@ -89,9 +89,14 @@ function handOver(services: Services, id: string, target: WorkTarget, by: string
       handoffLine(services, after, by, back ? note : reasons),
   );
   const view = services.tasks.emit(after);
-  afterWrite(services, after, () =>
-    back ? tellReturned(services, before, after, back, note) : tellNewOwner(services, after, by),
-  );
+  if (back) afterWrite(services, after, () => tellReturned(services, before, after, back, note));
+  else
+    afterWrite(
+      services,
+      after,
+      () => tellNewOwner(services, after, by),
+      () => tellGivenOn(services, before, after, by, note),
+    );
   return view;
 }
 

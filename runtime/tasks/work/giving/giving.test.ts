@@ -168,7 +168,7 @@ test('what a colleague declines is with its giver again, with the reason, and ne
   const plain = add('Door');
   await tasks.give(plain, ann, humanId);
   await tasks.give(plain, bob, ann);
-  takeNotices();
+  expect(takeNotices()).toMatchObject([{ kind: 'done', title: 'Ann gave on: Door', body: 'To Bob' }]);
   expect(decline(plain, bob, 'I have the flu')).toMatchObject({ status: 'open', assigneeId: ann });
   expect(decline(plain, ann)).toMatchObject({
     status: 'open',

@@ -1,11 +1,12 @@
 // What the old and the new owner of a task hear when it changes hands.
 
-import { isPersonId } from '../../../../common/ids.ts';
+import { isHumanId, isPersonId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { type HandOverEnd, handOverEnds, type ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
-import { agentOwnerOf, assigneeOf, isPaused } from '../../../../common/tasks/task-state.ts';
+import { agentOwnerOf, assigneeOf, assignerOf, isPaused } from '../../../../common/tasks/task-state.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
@@ -22,6 +23,16 @@ export function releaseFormerOwner(services: Services, before: Task, after: Task
   if (!former || former === after.assigneeId) return;
   services.wakes.cancel(former, { taskId: after.id });
   stopTaskTurns(services, after, by);
+}
+
+/** Of work that one person gave another, who gives it on. */
+export function tellGivenOn(services: Services, before: Task, after: Task, by: string, note?: string): void {
+  const giver = assignerOf(before);
+  const isHandedOn = isHumanId(by) && by === assigneeOf(before) && isHumanId(giver);
+  if (!isHandedOn || [by, assigneeOf(after)].includes(giver)) return;
+  const to = after.assigneeKind === 'team' ? 'the team' : memberDisplayName(services, assigneeOf(after));
+  const about = presentTexts([`To ${to}`, note]).join(' · ');
+  notifyOfEnd(services, giver, after, 'givenOn', memberDisplayName(services, by), about);
 }
 
 /** A task for the team is placed first; its owner is told once it has one. */
@@ -65,9 +76,9 @@ export function notifyOfEnd(
   by: string,
   reason = '',
 ): void {
-  const { notice, title } = handOverEnds[end];
-  const body = plainSnippet(reason, 160);
-  wakeOrNotify(services, personId, { kind: notice, title: title(cutText(task.title, 80), by), body, taskId: task.id });
+  const { notice: kind, title, listed } = handOverEnds[end];
+  const about = { title: title(cutText(task.title, 80), by), body: plainSnippet(reason, 160), taskId: task.id };
+  wakeOrNotify(services, personId, listed ? { kind, ...about } : { kind, ...about, unlisted: true });
 }
 
 /** A search finds no other agent's notes, so whoever takes over from an archived one is told where they lie. */
