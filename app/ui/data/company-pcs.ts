@@ -68,6 +68,11 @@ export function workplaceOf(agent: Pick<Agent, 'deviceId'>): Owned {
 /** Those of this page's person. On a member's PC the company's hear nothing that is the member's alone. */
 export const ownAgentList = computed(() => activeAgentList.value.filter(({ ofCompany }) => !ofCompany));
 
+/** The company and its members each have a Manager, and what is said to the company's is no secret from its owner. */
+export function agentLine({ role, ofCompany }: Pick<Agent, 'role' | 'ofCompany'>): string {
+  return presentTexts([role, ofCompany && 'works for the company']).join(' · ');
+}
+
 /** Who looks after what the app itself has for this page's person. */
 export const ownManager = computed(() => topManager(ownAgentList.value));
 

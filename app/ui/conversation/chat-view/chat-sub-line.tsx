@@ -5,6 +5,7 @@ import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { classes } from '../../controls/classes.ts';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
+import { agentLine } from '../../data/company-pcs.ts';
 import {
   activeAgentsById,
   allAgentsById,
@@ -78,7 +79,9 @@ function liveLine(chat: Chat): string | undefined {
 function restingLine(chat: Chat): string | undefined {
   const id = chatPartner(chat)?.memberId;
   if (chat.task) return taskSummary(chat.id);
-  if (id) return allAgentsById.value.get(id)?.role ?? peopleById.value.get(id)?.title;
+  const agent = allAgentsById.value.get(id ?? '');
+  if (agent) return agentLine(agent);
+  if (id) return peopleById.value.get(id)?.title;
   const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
   return countOf(others.length, others.every(({ kind }) => kind === 'agent') ? 'agent' : 'member');
 }

@@ -1,26 +1,18 @@
 import { afterEach, expect, test } from 'vitest';
 import type { Agent } from '../../../../common/records/agent.ts';
-import type { DeviceView } from '../../../../common/records/device.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { deviceList } from '../../data/devices.ts';
 import { agentList, peopleList } from '../../data/organisation.ts';
 import { joinCandidates } from './chat-candidates.ts';
 
 afterEach(() => {
-  for (const list of [deviceList.items, agentList, peopleList]) list.value = [];
+  for (const list of [agentList, peopleList]) list.value = [];
 });
 
 test('on a member’s PC, those of the company and those of the member alone do not meet in a chat', () => {
-  const pc = { kind: 'pc', status: 'online' };
-  deviceList.items.value = [
-    { ...pc, id: 'anns', self: true },
-    { ...pc, id: 'danas', name: 'Office', ofFirm: true },
-  ] as DeviceView[];
-  const theirs = { deviceId: 'danas', ofCompany: true };
   agentList.value = [
     { id: 'own', name: 'Manager', role: 'Plans' },
-    { id: 'theirs', name: 'Manager', role: 'Plans', ...theirs },
+    { id: 'theirs', name: 'Manager', role: 'Plans', ofCompany: true },
   ] as Agent[];
   peopleList.value = [
     { id: 'per_bob', name: 'Bob', title: 'Driver', status: 'active', fromEmployer: true },
@@ -29,7 +21,7 @@ test('on a member’s PC, those of the company and those of the member alone do 
     joinCandidates({ members: members.map((memberId) => ({ memberId })), ofCompany } as Chat, '').map(
       ({ name, line }) => `${name}, ${line}`,
     );
-  const [bob, own, companys] = ['Bob, Driver', 'Manager, Plans', 'Manager, Plans · on Office'];
+  const [bob, own, companys] = ['Bob, Driver', 'Manager, Plans', 'Manager, Plans · works for the company'];
   expect(offered(['human'])).toEqual([own]);
   expect(offered(['human', 'own'])).toEqual([]);
   expect(offered(['human', 'per_bob'])).toEqual([companys]);

@@ -1,10 +1,8 @@
 import { hasMember } from '../../../../common/chats/members.ts';
 import { humanId } from '../../../../common/ids.ts';
-import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { agentPlace, companyPcs } from '../../data/company-pcs.ts';
-import { deviceList } from '../../data/devices.ts';
+import { agentLine } from '../../data/company-pcs.ts';
 import { activeAgentList, peopleList } from '../../data/organisation.ts';
 
 export interface ChatCandidate {
@@ -20,15 +18,11 @@ export interface ChatCandidate {
 export function chatCandidates(search: string): ChatCandidate[] {
   const query = search.trim().toLowerCase();
   const found = (...texts: (string | undefined)[]) => texts.join(' ').toLowerCase().includes(query);
-  const pcs = companyPcs(deviceList.items.value);
   const agents = activeAgentList.value
     .filter(({ name, role, team }) => found(name, role, team))
     .map((agent) => {
-      const { id, name, role, ofCompany = false } = agent;
-      const place = agentPlace(agent, pcs);
-      // The company and its members each have a Manager.
-      const line = presentTexts([role, ofCompany && place && `on ${place.name}`]).join(' · ');
-      return { id, name, line, isAgent: true, ofCompany };
+      const { id, name, ofCompany = false } = agent;
+      return { id, name, line: agentLine(agent), isAgent: true, ofCompany };
     });
   const people = peopleList.value
     .filter(({ id, status, name, title }) => id !== humanId && status === 'active' && found(name, title))

@@ -86,7 +86,14 @@ const cases: [string, Fields[], string][] = [
     ],
     '- now',
   ],
-  ['a quest that I was given, with nothing open in it', [{ ...ask, ...quest }, { ...part, ...done }], 'now -'],
+  [
+    'a quest that I was given, with nothing open in it',
+    [
+      { ...ask, ...quest },
+      { ...part, ...done },
+    ],
+    'now -',
+  ],
   ['my to-do with a part at work', [mine, part], 'working -'],
   ['my late to-do with a part at work', [{ ...mine, at: now - 1 }, part], 'needs -'],
   ['a part whose parent the page lacks', [{ parentId: 'unknown' }], 'working'],
