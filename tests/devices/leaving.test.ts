@@ -2,6 +2,7 @@ import { randomInt } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { asObject } from '../../common/json.ts';
+import { colleagueToken } from '../support/colleague.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { joinAs, pcsOfOneNetwork, sayYes, twoPcs } from './two-pcs.ts';
@@ -106,6 +107,8 @@ test.each(['the same person', 'somebody new'])(
         await expect.poll(linesIn(home), poll).toContain(`Back in ${id}`);
       }
       expect((await home.call('chats.direct', { memberId: ann })).id).toBe(direct);
+      const onHerPhone = await home.call('messages.list', { conversationId: direct }, colleagueToken(home, ann));
+      expect(onHerPhone.map(({ body }) => body)).toContain(`Hello in ${direct}`);
     } else {
       for (const id of [direct, shared])
         await expect(say(back, id, 'To nobody')).rejects.toThrow('Only members can post');

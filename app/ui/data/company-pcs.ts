@@ -70,7 +70,7 @@ export const ownAgentList = computed(() => activeAgentList.value.filter(({ ofCom
 
 /** The company and its members each have a Manager, and what is said to the company's is no secret from its owner. */
 export function agentLine({ role, ofCompany }: Pick<Agent, 'role' | 'ofCompany'>): string {
-  return presentTexts([role, ofCompany && 'works for the company']).join(' · ');
+  return presentTexts([ofCompany && 'Company', role]).join(' · ');
 }
 
 /** Who looks after what the app itself has for this page's person. */

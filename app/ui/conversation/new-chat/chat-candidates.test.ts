@@ -21,7 +21,7 @@ test('on a member’s PC, those of the company and those of the member alone do 
     joinCandidates({ members: members.map((memberId) => ({ memberId })), ofCompany } as Chat, '').map(
       ({ name, line }) => `${name}, ${line}`,
     );
-  const [bob, own, companys] = ['Bob, Driver', 'Manager, Plans', 'Manager, Plans · works for the company'];
+  const [bob, own, companys] = ['Bob, Driver', 'Manager, Plans', 'Manager, Company · Plans'];
   expect(offered(['human'])).toEqual([own]);
   expect(offered(['human', 'own'])).toEqual([]);
   expect(offered(['human', 'per_bob'])).toEqual([companys]);
