@@ -23,7 +23,7 @@ export interface SyncGates {
   /** These have arrived at that device. */
   sent(units: readonly SyncUnitWire[], to: SyncPeer): void;
   /** That device could not take these yet. They go out a few times more. */
-  failed?(units: readonly { kind: string; key: string }[], by: SyncPeer): void;
+  failed?(units: readonly { kind: string; key: string; why?: unknown }[], by: SyncPeer): void;
   /** The numbers lists as that device gets them. */
   lists?(ours: NumbersLists, to: SyncPeer): NumbersLists;
 }

@@ -81,10 +81,10 @@ export class CompanyGates implements SyncGates {
     for (const unit of units) this.given.note(to, unit);
   }
 
-  failed(units: readonly { kind: string; key: string }[], by: SyncPeer): void {
+  failed(units: readonly { kind: string; key: string; why?: unknown }[], by: SyncPeer): void {
     const [here, there] = this.seats(by) ?? [];
     if (!here?.person || there?.person) return;
-    for (const { kind, key } of units) if (kind === 'messages') this.#untaken.lineFailed(key);
+    for (const { kind, key, why } of units) if (kind === 'messages') this.#untaken.lineFailed(key, why);
   }
 
   /** Both sides agree on everybody's number, but an agent's name is only for those who know it. */

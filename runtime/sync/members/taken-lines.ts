@@ -18,7 +18,7 @@ import { personChatAccess } from '../../visibility/chat-access.ts';
 import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.ts';
 import { idFromPerson } from '../../visibility/person-ids.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
-import { NotHereYet } from '../kinds/sync-kind.ts';
+import { chatMissing } from '../kinds/tables/require-chat.ts';
 import { FileUnproven } from './proven-files.ts';
 import type { Reader } from './record-for-member.ts';
 
@@ -41,7 +41,7 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
   // What is said about a task opens its room, as on the page.
   if (!chats.get(chatId) && personCanSeeTask(db, person, { id: chatId })) ensureTaskRoom(services, chatId, person);
   const access = personChatAccess(db, person, chatId);
-  if (!access && !chats.get(chatId)) throw new NotHereYet('its chat is not here', 'conversations', chatId);
+  if (!access && !chats.get(chatId)) throw chatMissing(chatId);
   const members = chats.members(chatId);
   // The owner may have archived the chat: the member's PC knows nothing of that, and the line would be lost.
   if (!access?.member || !hasMember(members, authorId)) return undefined;

@@ -1,5 +1,6 @@
 import { postNote } from '../../org/chats/lines/notes.ts';
 import type { Services } from '../../services.ts';
+import { chatNotHere } from '../kinds/tables/require-chat.ts';
 import type { CompanyRecords } from './company-records.ts';
 
 const told = 'sync.untaken';
@@ -14,16 +15,20 @@ export class UntakenChats {
     private readonly company: CompanyRecords,
   ) {}
 
-  lineFailed(id: string): void {
+  lineFailed(id: string, why?: unknown): void {
     const { chats, kv, clock } = this.services;
     const chatId = chats.message(id)?.conversationId;
-    if (!chatId || this.company.has({ k: 'conversations', id: chatId }) || kv.has(told, chatId)) return;
+    // After a restore, the company may lack a chat that began there.
+    const began = chatId !== undefined && this.company.has({ k: 'conversations', id: chatId });
+    if (!chatId || (began && why !== chatNotHere) || kv.has(told, chatId)) return;
     if (!this.#failed.has(id)) return void this.#failed.add(id);
     kv.set(told, chatId, true, clock.now());
     postNote(
       this.services,
       chatId,
-      'The company does not take up this chat, so nobody there reads it. Ask its owner whether you may start chats.',
+      began
+        ? 'The company no longer has this chat, so nobody there reads it.'
+        : 'The company does not take up this chat, so nobody there reads it. Ask its owner whether you may start chats.',
     );
   }
 }
