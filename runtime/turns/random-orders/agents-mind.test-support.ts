@@ -200,8 +200,10 @@ export class Reading {
           change.chatId === chatId &&
           (change.seq === Number(seq) || (change.seq === Number(now) && change.at > Number(seq))),
       );
-      // A planned line is no order before it is sent.
-      return isAlong || isChanged || line.includes('· Scheduled · ') || line.includes('it orders nothing in this turn');
+      // What a task came from was ordered in its own chat, and a planned line is no order before it is sent.
+      const isQuote = / · \S+(?: \(colleague\))? wrote: /.test(line);
+      const isNoOrder = line.includes('· Scheduled · ') || line.includes('it orders nothing in this turn');
+      return isAlong || isChanged || isQuote || isNoOrder;
     };
     return text
       .split('\n')
