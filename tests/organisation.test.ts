@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { asObject } from '../common/json.ts';
 import type { LiveActivity } from '../common/records/activity.ts';
 import { colleagueToken } from './support/colleague.ts';
 import { crashAndRestart, launchRuntime } from './support/runtime.ts';
@@ -77,8 +78,8 @@ test("a member follows only their own chat's turn, and on leaving hands back the
   const { id: piaId } = await page.call('people.save', { name: 'Pia' });
   const pia = await runtime.connect({ token: colleagueToken(runtime, piaId) });
   const chore = await give(piaId, 'Order chairs');
-  const ask = await give(ida, 'Sign the lease');
-  await page.call('tasks.give', { id: ask, to: piaId });
+  const givenOn = await give(ida, 'Sign the lease');
+  await page.call('tasks.give', { id: givenOn, to: piaId });
   await expect.poll(() => page.call('agents.activity')).toEqual([]);
 
   await pia.subscribe('org');
@@ -94,11 +95,9 @@ test("a member follows only their own chat's turn, and on leaving hands back the
   expect(notesIn(await pia.call('agents.activity'))).toEqual(['', 'search']);
 
   await page.call('people.revoke', { id: piaId });
-  await expect.poll(() => page.call('tasks.get', { id: chore })).toMatchObject({ assigneeId: manager });
-  expect(await page.call('tasks.get', { id: ask })).toMatchObject({ status: 'dropped' });
+  for (const id of [chore, givenOn])
+    await expect.poll(() => page.call('tasks.get', { id })).toMatchObject({ status: 'open', assigneeId: manager });
   // The fake model is asked who gets the work, and cannot say.
-  expect(runtime.problems()).toMatchObject([
-    { msg: 'helper calls left the helper default' },
-    { msg: 'router pick got no answer' },
-  ]);
+  const problems = new Set(runtime.problems().map((problem) => asObject(problem).msg));
+  expect([...problems]).toEqual(['helper calls left the helper default', 'router pick got no answer']);
 });

@@ -25,8 +25,9 @@ export function announceChangedEntries(numbers: Numbers, bus: EventBus): void {
   }
   bus.on('device.upserted', ({ id }) => {
     const entry = numbers.deviceByRef(id);
-    const [before, now] = [entry && known.devices.get(entry.n), JSON.stringify(entry)];
-    if (!entry || before === undefined || before === now) return;
+    const now = JSON.stringify(entry);
+    // One that came with another PC's lists isn't known here yet, and this may be its first change.
+    if (!entry || known.devices.get(entry.n) === now) return;
     known.devices.set(entry.n, now);
     bus.emit('numbers.changed', { list: 'devices', n: entry.n });
   });

@@ -27,8 +27,8 @@ export interface SiteRules {
  */
 export class SiteGuard {
   /**
-   * By tab, the hosts that it was let through to: a sign-in leads back to where it began. The address that the browser gives
-   * for a tab may already be the one to be judged.
+   * By tab, the hosts that it was let through to: a sign-in redirects to where it began, while a link leads to none but the
+   * last. The address that the browser gives for a tab may already be the one to be judged.
    */
   readonly #been = new Map<string, readonly string[]>();
   readonly #arriving = new Set<Promise<void>>();
@@ -46,8 +46,8 @@ export class SiteGuard {
     const devtools = await browserSession(context);
     const { targetInfos } = await devtools.send('Target.getTargets');
     for (const { targetId, url } of targetInfos) this.#letThrough(targetId, urlHost(url));
-    devtools.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
-      this.#judge(devtools, frameId, request.url)
+    devtools.on('Fetch.requestPaused', ({ requestId, frameId, request, redirectedRequestId }) => {
+      this.#judge(devtools, frameId, { url: request.url, isRedirect: redirectedRequestId !== undefined })
         .then((errorReason) =>
           errorReason
             ? devtools.send('Fetch.failRequest', { requestId, errorReason })
@@ -106,7 +106,11 @@ export class SiteGuard {
   }
 
   /** Why the document may not load; nothing when it may. */
-  async #judge(devtools: CDPSession, frame: string, url: string): Promise<'Aborted' | 'BlockedByClient' | undefined> {
+  async #judge(
+    devtools: CDPSession,
+    frame: string,
+    { url, isRedirect }: { url: string; isRedirect: boolean },
+  ): Promise<'Aborted' | 'BlockedByClient' | undefined> {
     const site = urlHost(url);
     if (!site) return undefined;
     if (this.#keepsOutside() && (await leadsInside(site))) {
@@ -117,7 +121,8 @@ export class SiteGuard {
     if (!tab) return undefined;
     const { session, rules } = this;
     const been = this.#been.get(frame);
-    const near = [...session.passes.sites(), ...(been ?? this.#been.get(tab.opener) ?? [])];
+    const hosts = been ?? this.#been.get(tab.opener) ?? [];
+    const near = [...session.passes.sites(), ...(isRedirect ? hosts : hosts.slice(-1))];
     if (!this.#guards() || near.includes(site) || rules.open(session.browserId, site)) {
       this.#letThrough(frame, site);
       return undefined;
