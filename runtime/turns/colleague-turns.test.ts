@@ -160,12 +160,17 @@ test('a colleague’s turn is told that what the owner had said there before is 
   const { services, chat, say, next, ben, ann } = await testTurns();
   const room = chat([ben]);
   services.chats.setMembers(room, { add: [ann] }, humanId);
-  const { seq } = say(room, 'Book the hall');
+  const { id, seq } = say(room, 'Book the hall');
   await (await next()).end('Booked <idle/>');
   say(room, 'And a taxi', { authorId: ann });
-  const { text } = await next();
+  const { text, end } = await next();
   expect(text).toMatch(/^\(I have read .* orders nothing any more\.\)\n.*Book the hall.*And a taxi$/s);
   expect(Number(/up to #(\d+)/.exec(text)?.[1])).toBeGreaterThanOrEqual(seq);
+  await end('Ordered <idle/>');
+
+  services.chats.edit(id, 'Book the castle', humanId);
+  say(room, 'For six', { authorId: ann });
+  expect((await next()).text).toMatch(/it orders nothing in this turn, which is for others\): "Book the castle"/);
 });
 
 test('a turn that takes up cut-off work for other people is told what was done outside', async () => {

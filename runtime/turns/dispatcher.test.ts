@@ -218,13 +218,15 @@ test('work that failed while the clock was a month ahead is not put off by a mon
   await (await next()).end('Blue');
 });
 
-test('a steered line counts once the engine confirms it, and that of another chat once a block went there', async () => {
+test('a steered line counts once the engine confirms it, and that of another chat once a block follows it there', async () => {
   const steered: { text: string; taken?: () => void }[] = [];
   const steer = async (_: string, text: string, taken?: () => void) => steered.push({ text, taken }) > 0;
   const { services, chat, say, next, attempts, ben } = await testTurns({ engine: { steerConfirms: true, steer } });
   const [own, answered, other] = [chat([ben]), chat([ben]), chat([ben])];
   say(own, 'Start');
   const turn = await next();
+  turn.onEvent({ type: 'text', delta: `<chat to="${other}">Good morning.</chat>` });
+  await settled();
   for (const chatId of [own, answered, other]) say(chatId, `Seen in ${chatId}`);
   await settled();
   for (const { taken } of steered) taken?.();

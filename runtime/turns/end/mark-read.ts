@@ -13,9 +13,8 @@ const linesLookedAt = 200;
  * place.
  */
 export function markTurnRead(services: Services, turn: Turn): void {
-  const { steering, blocks, work } = turn;
+  const { steering, work } = turn;
   const hasAnswered = (chatId: string) =>
-    blocks.posted.has(chatId) ||
     services.chats
       .messages(chatId, { afterSeq: steering.readThrough(chatId) })
       .some(({ runId }) => runId === turn.runId);

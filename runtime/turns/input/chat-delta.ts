@@ -7,7 +7,7 @@ import { isNewsFor, readSeqOf, unreadTest } from '../../org/agent-texts/unread.t
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { answeredBy } from './answered-line.ts';
-import { type Speakers, speakersOf } from './speakers.ts';
+import { belongToTurn, type Speakers, speakersOf } from './speakers.ts';
 import { linesForOthers } from './whose-lines.ts';
 
 const maxLines = 200;
@@ -36,6 +36,8 @@ interface DeltaOptions extends Pick<LineContext, 'knows'> {
   readSeq?: number;
   /** Those of the turn that reads. */
   wakes?: readonly Wake[];
+  /** The turn that reads. */
+  runId: string;
 }
 
 /** The lines of a chat after `afterSeq`; of very many, the newest. */
@@ -44,7 +46,7 @@ export function chatDelta(
   agentId: string,
   chatId: string,
   afterSeq: number,
-  { showsImages = false, readSeq = afterSeq, knows, wakes }: DeltaOptions = {},
+  { showsImages = false, readSeq = afterSeq, knows, wakes, runId }: DeltaOptions,
 ): ChatDelta {
   const all = linesAfter(services, agentId, chatId, afterSeq);
   const left = wakes ? linesForOthers(services, agentId, chatId, wakes, all) : [];
@@ -61,7 +63,8 @@ export function chatDelta(
   const skipped = lastSeq - afterSeq > maxLines ? (all[0]?.seq ?? 0) - afterSeq - 1 : 0;
   const gap =
     skipped > 0 ? [`(${countOf(skipped, 'earlier line')} of ${chatId} left out here; chat.read shows them.)`] : [];
-  const context = { ...lineContext(services, agentId), knows };
+  const isApart = (line: Message) => !belongToTurn(services, runId, speakersOf(services, agentId, [line]));
+  const context = { ...lineContext(services, agentId), knows, isApart };
   const options = { suggestions: true, texts: services.attachmentTexts, images: showsImages };
   // The notice of a failed turn goes once the work is done, and the agent's session would have to go with it.
   const said = lines.filter(({ state, body }) => state !== 'failed' || body);

@@ -132,7 +132,7 @@ async function readChat(services: Services, turn: Turn) {
   // A turn that failed, or one elsewhere, may have read a line before it was edited.
   const record = services.ledger.store(agent.id, turn.thread);
   const knows = (messageId: string) => record.withRef(`msg:${messageId}`).length > 0;
-  const options = { showsImages: vision, readSeq: fromSeq, knows, wakes: turn.work.wakes };
+  const options = { showsImages: vision, readSeq: fromSeq, knows, wakes: turn.work.wakes, runId: turn.runId };
   const delta = conversationId ? chatDelta(services, agent.id, conversationId, knownSeq, options) : undefined;
   noteAnswered(services, turn.runId, delta?.answered ?? []);
   turn.steering.startReading(fromSeq, delta?.lastSeq ?? 0, delta?.left);

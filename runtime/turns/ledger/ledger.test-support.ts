@@ -16,7 +16,9 @@ export async function marasThread() {
     const line = company.say(room, body);
     const runId = services.runs.start({ agentId: mara, trigger: 'message' }).id;
     const record = new AttemptRecord(services, store, { runId, origin: { engine: 'fake', model: 'fake-1' } });
-    record.open(inputPieces(services, { type: 'text', text: chatDelta(services, mara, room, line.seq - 1).text }));
+    record.open(
+      inputPieces(services, { type: 'text', text: chatDelta(services, mara, room, line.seq - 1, { runId }).text }),
+    );
     if (kept) record.step('', kept);
     for (const [index, output] of outputs.entries()) {
       const [name, callId] = ['files.read', `${runId}_${index}`];

@@ -75,6 +75,12 @@ export class Reading {
     return this.#coming.length < before.length;
   }
 
+  /** Somebody else has its task now, which it may not have read yet. */
+  get isTaken(): boolean {
+    const texts = [this.input, ...this.#coming.map(({ text }) => text)];
+    return texts.some((text) => text.includes('It is no longer mine to work on'));
+  }
+
   /** It may not end without having read what came in. */
   get mustGoOn(): boolean {
     return this.#coming.some(({ haste }) => haste !== 'any');
@@ -100,6 +106,8 @@ export class Reading {
   /** What a reasonable agent does next, from what it can read and nothing else. */
   next(): Act {
     const { name, all } = this;
+    // What it has heard besides gets a turn of its own.
+    if (this.#results.some((result) => result.includes('and end this turn.'))) return { says: 'All right. <idle/>' };
     // Cut off, it goes on with what it was at.
     const goesOn = /I continue where I stopped|asked me to try again/.test(this.input);
     const news = this.withoutTakenBack(
@@ -192,8 +200,10 @@ export class Reading {
           change.chatId === chatId &&
           (change.seq === Number(seq) || (change.seq === Number(now) && change.at > Number(seq))),
       );
-      // A planned line is no order before it is sent.
-      return isAlong || isChanged || line.includes('· Scheduled · ');
+      // What a task came from was ordered in its own chat, and a planned line is no order before it is sent.
+      const isQuote = / · \S+(?: \(colleague\))? wrote: /.test(line);
+      const isNoOrder = line.includes('· Scheduled · ') || line.includes('it orders nothing in this turn');
+      return isAlong || isChanged || isQuote || isNoOrder;
     };
     return text
       .split('\n')

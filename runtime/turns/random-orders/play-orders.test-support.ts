@@ -255,7 +255,7 @@ export class OrdersPlay implements World {
     // A part is stopped, too, when its agent moves, which then takes the work up itself.
     if (input.includes('My part #')) return;
     // Nor has the person stopped what somebody else has now.
-    if (reading.input.includes('It is no longer mine to work on')) return;
+    if (reading.isTaken) return;
     for (const order of this.#orders.values()) {
       const isAbout = new RegExp(`\\b${name}, .*\\b${order.item}\\b`).test(input) || reading.hasYes(order.item);
       if (isAbout && order.times === 0 && !reading.hasPassedOn(order.item)) order.isStopped = true;
@@ -377,7 +377,7 @@ export class OrdersPlay implements World {
       if (!about) return;
       const { id } = asObject(await this.#ask(pc, 'chats.thread', { taskId: about.taskId }));
       // Its paused task goes on with that.
-      about.isStopped = false;
+      if (repo.get(about.taskId ?? '')?.waitingOn?.on === 'paused') about.isStopped = false;
       const { order, words } = this.#newOrder(false, [about.to]);
       this.#tell(`  "${words}"`);
       const line = { conversationId: id, body: words, clientId: order.item };

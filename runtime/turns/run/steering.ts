@@ -189,11 +189,12 @@ export class Steering {
     const after = own ? reading.steeredSeq : (reading.others.get(chatId) ?? readSeqOf(services, agentId, chatId));
     // Only text can be handed in. It says where a picture lies and what shows it: were the picture to wait for the next
     // turn, so would each line behind it.
-    if (chatDelta(services, agentId, chatId, after).pending) {
+    const delta = () => chatDelta(services, agentId, chatId, after, { runId: turn.runId });
+    if (delta().pending) {
       const attached = attachmentsAfter(services, agentId, chatId, after);
       await waitAtMost(textsWaitMs, services.attachmentTexts.prepare(attached));
     }
-    const { text, count, lastSeq, pending, speakers, answered } = chatDelta(services, agentId, chatId, after);
+    const { text, count, lastSeq, pending, speakers, answered } = delta();
     if (!text) return true;
     if (pending || reading !== this.reading) return false;
     if (!speakers.every((one) => belongToTurn(services, turn.runId, one))) return false;

@@ -11,6 +11,8 @@ import { type Batch, type LineContext, referredMessage } from './line-context.ts
 import { channelNote, messageText } from './message-text.ts';
 
 const maxEditedChars = 600;
+/** No turn of its own follows from an edit, and this one would do it with the rights of others. */
+const apartText = ' (it orders nothing in this turn, which is for others)';
 
 /** For each edited message, the id of the last line that notes an edit of it. */
 export function latestEditNotes(lines: readonly Message[]): Map<string, string> {
@@ -39,7 +41,9 @@ export function editNoteLine(
   const line = superseded || showsItself ? undefined : referredMessage(context, note, details.edited, batch);
   if (!line) return '';
   const text = cutText(messageText(context, line, batch), maxEditedChars).replaceAll('"', "'");
-  return joined(' ', [`${authorName(context, line)} edited #${line.seq}; it now reads: "${text}"`, channelNote(line)]);
+  const apart = context.isApart?.(line) ? apartText : '';
+  const edit = `${authorName(context, line)} edited #${line.seq}; it now reads${apart}: "${text}"`;
+  return joined(' ', [edit, channelNote(line)]);
 }
 
 function deletion(context: LineContext, { deleted, by, at }: JsonObject, batch: Batch): string {

@@ -14,6 +14,8 @@ export interface LineContext {
   chatTitles: Map<string, string>;
   /** Whether the reader was shown that message before, and may know it in an older wording. */
   knows?(messageId: string): boolean;
+  /** Whether these are words of others than the reader's turn is for. */
+  isApart?(line: Message): boolean;
 }
 
 /** The messages that are read together, by id. */

@@ -2,6 +2,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import type { Services } from '../../../services.ts';
 import { workReasons } from '../../../tasks/wakes/wake.ts';
+import { leaveWork } from '../../../tasks/work/giving/leave-work.ts';
 import { stopTaskTurns } from '../../../tasks/work/taken/stop-task-turns.ts';
 import { howTaskLeft } from '../../../tasks/work/taken/task-left.ts';
 
@@ -13,6 +14,6 @@ export function endTaskWork(services: Services, before: Task, after: Task | unde
   const left = howTaskLeft(after, agentId);
   if (!left) return;
   if (isClosedStatus(after.status)) services.wakes.cancelTask(after.id, workReasons);
-  else services.wakes.cancel(agentId, { taskId: after.id });
+  else leaveWork(services, agentId, after);
   stopTaskTurns(services, after, left.by);
 }

@@ -12,6 +12,7 @@ import { ownAgents } from '../../../org/agents/own-agents.ts';
 import type { Services } from '../../../services.ts';
 import { leftBy } from '../../store/watched-work.ts';
 import { giveTask, wentTo } from './give-task.ts';
+import { leaveWork } from './leave-work.ts';
 import { tellNewOwner } from './owner-change.ts';
 import { parkForPerson } from './passed-round.ts';
 
@@ -24,7 +25,6 @@ export function handOverFromArchived(services: Services, agentId: string): void 
   const fact = `Taken over from ${agent.name} (archived).`;
   for (const task of held) {
     const handOver = () => {
-      services.wakes.cancel(agentId, { taskId: task.id });
       // Its own face and voice are nobody else's work.
       if (task.origin?.label === origins.face.label)
         services.tasks.finish(
@@ -37,7 +37,10 @@ export function handOverFromArchived(services: Services, agentId: string): void 
           fact,
           left: leftWith(task, agentId),
         });
-      else leaveToPerson(services, task, agent);
+      else {
+        leaveWork(services, agentId, task);
+        leaveToPerson(services, task, agent);
+      }
     };
     guarded(services.log, 'task handover failed', handOver, { taskId: task.id, agentId });
   }

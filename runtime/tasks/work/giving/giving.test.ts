@@ -5,6 +5,9 @@ import { humanId } from '../../../../common/ids.ts';
 import type { PersonScopes } from '../../../../common/records/person.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
+import { openDirectChat } from '../../../org/chats/direct/open-direct-chat.ts';
+import { addressedSeqs } from '../../../org/delivery/addressed-marks.ts';
+import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import { createFaceTask } from '../../../prompts/onboarding/face-task.ts';
 import { SplitStore } from '../../../splits/split-store.ts';
 
@@ -212,6 +215,26 @@ test("an archived agent's work goes to its manager, and without any waits for th
   services.bus.emit('agent.removed', { id: theo });
   expect(tasks.require(alone)).toMatchObject({ rev: 1, waitingOn: { who: humanId, why: 'Owner archived: Theo' } });
   expect(takeNotices()).toMatchObject([{ kind: 'blocker', title: 'Taxes' }]);
+});
+
+test('what was written to the owner of a task and waits is not lost when the task changes hands', async () => {
+  const { services, tasks, add, say, takeWakes, ben, ida, mara } = await testWork();
+  const id = add('Offer', ben);
+  const direct = openDirectChat(services, humanId, ben)!;
+  tasks.update(id, { status: 'waiting', waitingOn: { on: 'who', who: humanId, why: 'Which colour?' } }, ben);
+  say(ensureTaskRoom(services, id, ben).id, 'In blue, please.');
+  say(direct, 'And order paper.');
+  const lines = (agentId: string) =>
+    takeWakes(agentId).flatMap(({ reason, conversationId, taskId }) =>
+      reason === 'message' ? [[conversationId, taskId]] : [],
+    );
+  await tasks.give(id, ida, humanId);
+  expect([lines(ben), lines(ida)]).toEqual([[[direct, undefined]], [[id, id]]]);
+  expect([...addressedSeqs(services, ida, id)]).toHaveLength(1);
+
+  say(id, 'By Friday.');
+  services.org.archive(ida);
+  expect([lines(ida), lines(mara)]).toEqual([[], [[id, id]]]);
 });
 
 test('an agent that is restored gets its work back as it was, but for what was given on since', async () => {

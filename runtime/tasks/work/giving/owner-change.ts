@@ -14,6 +14,7 @@ import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
+import { leaveWork } from './leave-work.ts';
 
 export function releaseFormerOwner(services: Services, before: Task, after: Task, by: string): void {
   const holder = assigneeOf(before);
@@ -21,7 +22,7 @@ export function releaseFormerOwner(services: Services, before: Task, after: Task
     notifyOfEnd(services, holder, after, 'takenBack', memberDisplayName(services, by));
   const former = agentOwnerOf(before);
   if (!former || former === after.assigneeId) return;
-  services.wakes.cancel(former, { taskId: after.id });
+  leaveWork(services, former, after);
   stopTaskTurns(services, after, by);
 }
 
