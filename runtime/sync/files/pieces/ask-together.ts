@@ -2,7 +2,7 @@ import { asNumber, asObject, isPlainObject, type JsonObject } from '../../../../
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { FileBytes } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
-import { PieceTurns } from './piece-turns.ts';
+import { PieceTurns } from './turns-on-line.ts';
 
 /** A small file that is wanted, and the one who waits for it. */
 interface Asked {
