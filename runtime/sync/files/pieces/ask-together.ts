@@ -2,7 +2,7 @@ import { asNumber, asObject, isPlainObject, type JsonObject } from '../../../../
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { FileBytes } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
-import { PieceTurns } from './turns-on-line.ts';
+import { TurnsOnLine } from './turns-on-line.ts';
 
 /** A small file that is wanted, and the one who waits for it. */
 interface Asked {
@@ -17,14 +17,14 @@ export const smallFileBytes = 16 * 1024;
 export const togetherOp = 'many';
 export const mostTogether = 64;
 const pieceMs = minuteMs;
-const turns = new WeakMap<Devices, Map<string, PieceTurns>>();
+const turns = new WeakMap<Devices, Map<string, TurnsOnLine>>();
 const waiting = new WeakMap<Devices, Map<string, Asked[]>>();
 
 /** `raw`: newer versions of the app give the bytes as they are, instead of as text. */
 export function askForPiece(devices: Devices, pcId: string, request: JsonObject): Promise<unknown> {
-  const byPc = turns.get(devices) ?? new Map<string, PieceTurns>();
+  const byPc = turns.get(devices) ?? new Map<string, TurnsOnLine>();
   turns.set(devices, byPc);
-  const ofPc = byPc.get(pcId) ?? new PieceTurns();
+  const ofPc = byPc.get(pcId) ?? new TurnsOnLine();
   byPc.set(pcId, ofPc);
   return ofPc.run(() => devices.call(pcId, 'sync.file', { ...request, raw: true }, { timeoutMs: pieceMs }));
 }

@@ -10,7 +10,7 @@ const largeBytes = 256 * 1024;
  * How many pieces of files are on their way from a PC at the same time: over a quick line enough that neither disk nor line
  * waits for the other, over a slow one a single piece, for people's words go over the same line.
  */
-export class PieceTurns {
+export class TurnsOnLine {
   #most = 1;
   #asking = 0;
   readonly #waiting: (() => void)[] = [];
