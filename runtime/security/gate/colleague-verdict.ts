@@ -1,7 +1,6 @@
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import type { Services } from '../../services.ts';
-import { isOutsider } from '../../visibility/colleague-ids.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
 import { allowedFor } from '../requests/allowed-for-colleagues.ts';
@@ -9,7 +8,7 @@ import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict
 import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './colleague-rights.ts';
 import type { GateRequest, GateStep } from './gate-request.ts';
 import { isOthersNote, seesStoredFile } from './hidden-from-colleagues.ts';
-import { mayCarryOut } from './made-address.ts';
+import { mayOpenForGood, openedAddress } from './others-addresses.ts';
 
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
@@ -22,22 +21,23 @@ export function colleagueVerdict(
   if (owners.verdict === 'closed') return owners;
   const people = view.standing;
   if (step.mailbox) {
-    const isTheirs = people.every((id) => id === step.mailbox);
+    const isTheirs = view.crowd.every((id) => id === step.mailbox);
     return isTheirs ? owners : { verdict: 'ask', capability: 'message' };
   }
   if (step.capability === 'read' && step.path && seesStoredFile(services, view, step.path)) return owners;
   // What only this PC, its network or the owner's sign-in can reach is no page for everybody.
   const isClosed = step.capability === 'web' && (step.ofOwner || (step.site !== undefined && isInnerHost(step.site)));
-  const carriesOut = step.address !== undefined && people.some(isOutsider) && mayCarryOut(services, view, step.address);
-  const rights: SecuritySettings = isClosed || carriesOut ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
+  const address = openedAddress(services, view, step);
+  const rights: SecuritySettings = isClosed || address ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
   const theirs = securityVerdict(rights, placesOf(services, view, placesFor(people, places), step), step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.
   const ordered = [capability, theirs.capability].find((one) => ownersOnly.includes(one));
   if (ordered) return { verdict: 'closed', capability: ordered, why: 'colleague' };
-  if (decided.verdict !== 'ask' || isAskedEachTime(capability, people)) return decided;
-  const allowed = allowedFor(services, { agentId: step.agentId, people: view.people });
+  const isOnceOnly = isAskedEachTime(capability, people) || (address !== undefined && !mayOpenForGood(address));
+  if (decided.verdict !== 'ask' || isOnceOnly) return decided;
+  const allowed = allowedFor(services, { agentId: step.agentId, people: view.crowd });
   const opened = securityVerdict(allowed, { ...places, mayTell: undefined, open: { read: [], write: [] } }, step);
   return opened.verdict === 'open' ? opened : decided;
 }
@@ -53,7 +53,7 @@ function placesOf(
   { agentId, capability, path, obeyedBy }: GateStep & Pick<GateRequest, 'obeyedBy'>,
 ): GatePlaces {
   const theirs = { ...places, mayTell: undefined };
-  const mayRun = () => allowedFor(services, { agentId, people: view.people }).commands === 'yes';
+  const mayRun = () => allowedFor(services, { agentId, people: view.crowd }).commands === 'yes';
   const isClosed = (obeyedBy && !mayRun()) || (path && isOthersNote(services, view, path, capability));
   return isClosed ? { ...theirs, open: { read: [], write: [] } } : theirs;
 }
