@@ -83,6 +83,8 @@ export interface ChatSummary extends Conversation {
   task?: true;
   /** On a member's PC: a chat of the company that the person works for, which is only a view here. */
   ofCompany?: true;
+  /** Of all who were in it, one is left. */
+  deserted?: true;
   draft?: string;
 }
 

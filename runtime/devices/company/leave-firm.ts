@@ -11,7 +11,7 @@ export async function leaveFirm(services: Needs & Pick<Services, 'sync' | 'log'>
     await sync.links.flush();
   };
   if (inReach(services).length > 0) await guardedAsync(log, 'the company may lack the last changes', handOver);
-  await services.workStop.remove({ isUntold: !(await tellCompany(services)) });
+  await services.workStop.remove({ byPerson: true, isUntold: !(await tellCompany(services)) });
 }
 
 /** After it left while none of the company's PCs could be reached: resolves once one of them has heard of it. */
