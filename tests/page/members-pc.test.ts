@@ -101,7 +101,7 @@ test('somebody who is removed is asked nothing more, and is told so until they a
   const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
   const { id: group } = await home.call('chats.create', { title: 'Launch', agentIds: [], people: [ann] });
   await home.call('messages.send', { conversationId: group, body: 'Hello' });
-  await home.call('tasks.create', { title: 'Print the flyers', to: ann });
+  await home.call('tasks.create', { title: 'Print the flyers', to: ann, at: Date.now() - 60_000 });
   await anns.call('settings.update', { onboarding: { completed: true, step: 'done' } });
   await anns.call('tasks.create', { title: 'Dentist', at: Date.now() - 60_000 });
 
@@ -113,7 +113,8 @@ test('somebody who is removed is asked nothing more, and is told so until they a
   await home.call('people.revoke', { id: ann });
   await page.getByText('This PC was removed from the company.').waitFor();
   await section('Only to read').getByText('Print the flyers').waitFor();
-  expect(await section('Needs you').innerText()).not.toContain('flyers');
+  // Neither under "Needs you" nor in the calendar.
+  await expect.poll(() => page.getByText('Print the flyers').count()).toBe(1);
   await owners.getByText('This chat has ended').waitFor();
   expect(await new ChatPage(owners).field.count()).toBe(0);
   await section('Only to read').getByText('Print the flyers').click();
