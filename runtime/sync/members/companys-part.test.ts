@@ -56,7 +56,7 @@ test('what the company had asked of a member who is out counts and rings no more
   ask(home, 'Print', ann);
   ask(anns, 'Dentist');
   await company.meet();
-  const { bus, host } = anns.services;
+  const { bus, host, pcs } = anns.services;
   const rung: string[] = [];
   bus.on('notify', ({ title }) => void rung.push(title));
   const counts: unknown[] = [];
@@ -67,6 +67,8 @@ test('what the company had asked of a member who is out counts and rings no more
   expect(counts).toEqual([2]);
 
   await company.part(anns, home, ann, true);
+  // Whoever reaches none of the firm's PCs rings for them.
+  for (const { id } of pcs.ofCompany()) pcs.store.seen(id, 'offline', clock.now());
   await company.settle();
   await timers.pass(hourMs + minuteMs);
   expect(counts).toEqual([2, 1]);
