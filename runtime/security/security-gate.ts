@@ -259,7 +259,7 @@ export class SecurityGate {
     const people = request.runId ? colleaguesBehind(this.services, request.runId) : [];
     if (people.length > 0) {
       const file = this.#fileOf(request);
-      return { ...request, file, fingerprint: [request.fingerprint, file ?? '', ...people].join(' ') };
+      return { ...request, file, fingerprint: presentTexts([request.fingerprint, file, ...people]).join(' ') };
     }
     const others = othersWish(this.services, { ...request, capability: this.#verdict(request).capability });
     if (!others) return request;
@@ -275,13 +275,8 @@ export class SecurityGate {
 
   /** What a turn for others makes is its own until it ends. */
   #noteMade({ file, path = '', runId = '' }: GateRequest): void {
-    if (file !== 'own' && file !== 'new') return;
-    const made = realPathReadings(path, this.#places.workspace);
-    this.#turns.note(
-      runId,
-      made.map((real) => seriesOfFile(real)),
-      'once',
-    );
+    const made = file === 'own' || file === 'new' ? realPathReadings(path, this.#places.workspace) : [];
+    for (const real of made) this.#turns.note(runId, [seriesOfFile(real)], 'once');
   }
 
   /** A link on its path may lead elsewhere by the time of the answer, or of the next try. */

@@ -9,7 +9,7 @@ import { mailboxLabel } from '../../connectors/mail/watch/mail-wake-note.ts';
 import type { Services } from '../../services.ts';
 import { worktreesDir } from '../../splits/git/worktrees/worktree-names.ts';
 import { worktreeRecords } from '../../splits/git/worktrees/worktree-record.ts';
-import { isOutsider } from '../../visibility/colleague-ids.ts';
+import { isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
 import { type ColleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { plainName, realPathReadings, realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { GateRequest, GateStep } from './gate-request.ts';
@@ -25,7 +25,7 @@ const states = ['own', 'new', 'there'] as const;
 /** Where such a turn puts new files without asking. The person finds them by the names that it bears. */
 export function othersFolder(services: Services, people: readonly string[]): string {
   const nameOf = (id: string) => {
-    const mailbox = services.apps.connectors().find((one) => appSource(one.id) === id);
+    const mailbox = isMailbox(id) && services.apps.connectors().find((one) => appSource(one.id) === id);
     return mailbox ? mailboxLabel(mailbox) : namesOfColleagues(services, [id]);
   };
   const names = [...people].sort().map(nameOf).join(' and ');

@@ -144,8 +144,9 @@ function repeatsBy({ runs, db }: Services, runId = ''): string | undefined {
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place, series }) => {
-    const { path, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId } = need;
-    const step = dropUndefined({ path, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId });
+    const { path, elsewhere, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId } = need;
+    const where = { path, elsewhere, app, site, address, web, connector };
+    const step = dropUndefined({ ...where, ofOwner, mailbox, login, eachTime, runId });
     return dropUndefined({ capability: need.capability, place, below: series.below, file: series.file, step });
   });
   const keyOf = ({ capability, file, place, step }: (typeof needs)[number]) =>
@@ -157,8 +158,8 @@ function withoutRepeats(asked: AskedNeed[]) {
 function isOnceOnly(need: GateRequest, people: readonly string[] | undefined): boolean {
   const { capability, mailbox, connector, eachTime = false } = need;
   if (!people) return eachTime;
-  const isForNobody = isAskedEachTime(capability, people) || isAskedEachTurn(need, people);
-  return eachTime || mailbox !== undefined || connector !== undefined || isForNobody;
+  const isNeverOpen = isAskedEachTime(capability, people) || isAskedEachTurn(need, people);
+  return eachTime || mailbox !== undefined || connector !== undefined || isNeverOpen;
 }
 
 /** That something is missing stands first, where it cannot be overlooked. */
