@@ -24,7 +24,7 @@ export interface RequestNeed {
   place?: RequestPlace;
   /** With a series: the folder whose folders are covered too. */
   below?: string;
-  /** With a series: it covers this file alone. */
+  /** With a series: it covers this file alone, in which something may stand. */
   file?: string;
 }
 
@@ -178,6 +178,7 @@ export function requestReach(
   return presentTexts([
     apps.length > 0 && `${listText(apps)} may pass on what it is told.`,
     more && `It needs: ${joined(needsOf(request).map(needText))}.`,
+    needsOf(request).some(({ file }) => file) && 'What the file holds now may be lost.',
     series && `"Allow once" covers ${seriesText(request)} too, until ${agentName}'s turn ends.`,
     ownTab &&
       `A yes also lets ${agentName} use the tab in which you have ${place?.value} open, with your sign-in there.`,

@@ -26,7 +26,6 @@ import { isSiteMet } from './sites-met.ts';
 
 /** More than the longest command. */
 const maxText = 48_000;
-const thereText = 'What is there now would change or be lost.';
 
 export interface AskedNeed {
   need: GateRequest;
@@ -98,9 +97,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
   const at = services.clock.now();
   const [first = { capability: need.capability }, ...more] = withoutRepeats(asked);
   const fingerprints = [...new Set(asked.map((one) => one.need.fingerprint))];
-  const abouts = [
-    ...new Set(asked.flatMap(({ need }) => [need.about, need.file === 'there' && !need.elsewhere && thereText])),
-  ];
+  const abouts = [...new Set(asked.map(({ need }) => need.about))];
   const summary = visibleLine(services.security.redact(need.summary), maxRequestSummary);
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
