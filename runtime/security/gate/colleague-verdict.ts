@@ -12,6 +12,8 @@ import { isOthersNote, seesStoredFile } from './hidden-from-colleagues.ts';
 import { mayCarryOut } from './made-address.ts';
 import { isAskedEachTurn } from './others-files.ts';
 
+const noPlaces = { open: { read: [], write: [] } };
+
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
   services: Services,
@@ -35,7 +37,10 @@ export function colleagueVerdict(
     ...((isClosed || carriesOut) && { web: 'ask' }),
     ...(step.file === 'own' && { write: 'all' }),
   };
-  const theirs = securityVerdict(rights, placesOf(services, view, placesFor(people, places), step), step);
+  // Others' notes are no open place.
+  const isClosedNote = step.path && isOthersNote(services, view, step.path, step.capability);
+  const { open } = isClosedNote ? noPlaces : placesFor(people, places);
+  const theirs = securityVerdict(rights, { ...places, mayTell: undefined, open }, step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.
@@ -43,18 +48,6 @@ export function colleagueVerdict(
   if (ordered) return { verdict: 'closed', capability: ordered, why: 'colleague' };
   if (decided.verdict !== 'ask' || isAskedEachTime(capability, people) || isAskedEachTurn(step, people)) return decided;
   const allowed = allowedFor(services, { agentId: step.agentId, people: view.people });
-  const opened = securityVerdict(allowed, { ...places, mayTell: undefined, open: { read: [], write: [] } }, step);
+  const opened = securityVerdict(allowed, { ...places, mayTell: undefined, ...noPlaces }, step);
   return opened.verdict === 'open' ? opened : decided;
-}
-
-/** Others' notes are no open place. */
-function placesOf(
-  services: Services,
-  view: ColleagueView,
-  places: GatePlaces,
-  { capability, path }: GateStep,
-): GatePlaces {
-  const theirs = { ...places, mayTell: undefined };
-  const isClosed = path && isOthersNote(services, view, path, capability);
-  return isClosed ? { ...theirs, open: { read: [], write: [] } } : theirs;
 }
