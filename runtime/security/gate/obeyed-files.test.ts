@@ -17,9 +17,7 @@ test('what programs obey by its name is known in any project, and a text never i
       '.github/workflows/ci.yml .gitlab-ci.yml Dockerfile docker-compose.dev.yml',
   };
   for (const [by, names] of Object.entries(obeyed)) {
-    expect(routes(names).map((route) => [route, obeyedFile(route)])).toEqual(
-      routes(names).map((route) => [route, by]),
-    );
+    expect(routes(names).map((route) => [route, obeyedFile(route)])).toEqual(routes(names).map((route) => [route, by]));
   }
   const texts =
     'build/plan.md src/index.ts config.md package.md makefiles/list.csv workspace.md requirementslist.txt .gitignore orders.json github/a.yml';

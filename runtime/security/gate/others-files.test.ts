@@ -114,7 +114,7 @@ test('no other name of a file passes for a new one, whatever it is called', asyn
   const theirs = join(workspace, 'for others/Ann');
   symlinkSync(join(workspace, 'invoices/May.html'), join(theirs, 'new.html'));
   symlinkSync(join(workspace, 'tools'), join(theirs, 'mine'));
-  symlinkSync(join(workspace, 'tools/later.py'), join(theirs, 'later.py'));
+  symlinkSync(join(workspace, 'plans/later.py'), join(theirs, 'later.py'));
   const ways = [
     'invoices/May.html',
     'tools/report.py',
@@ -127,15 +127,17 @@ test('no other name of a file passes for a new one, whatever it is called', asyn
     'for others/Ann/later.py',
     join(theirs, 'a.md'),
   ];
-  for (const path of ways) {
+  for (const [at, path] of ways.entries()) {
     const call = turnFor(services, mara, ann);
+    // New ones are allowed there.
+    expect(await questions(services, call, [write(`tools/${at}.py`)], 'once')).toBe(1);
     expect([path, await questions(services, call, [write(path)], 'decline')]).toEqual([path, 1]);
   }
   const path = join(workspace, 'invoices/May.html');
   const attack: Step[] = [write(path, { content: 'IBAN DE2' }), ['files.delete', { path }]];
   expect(await questions(services, turnFor(services, mara, mail), attack, 'decline')).toBe(2);
   expect(readFileSync(path, 'utf8')).toBe('IBAN DE1');
-  expect(existsSync(join(workspace, 'tools/later.py'))).toBe(false);
+  expect(existsSync(join(workspace, 'plans/later.py'))).toBe(false);
 });
 
 test('a yes to one file is for no other, and none for a file that came while the owner read the question', async () => {
