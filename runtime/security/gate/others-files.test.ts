@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import type { RequestChoice } from '../../../common/records/security-request.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { claudePermissions } from '../../engines/claude/permissions/claude-permissions.ts';
 import { CodexApprovals } from '../../engines/codex/requests/codex-approvals.ts';
@@ -11,6 +12,7 @@ import type { Services } from '../../services.ts';
 import { splitRepository } from '../../splits/git/worktrees/worktrees.test-support.ts';
 import { addProbe, writeFiles } from '../../tools/tools.test-support.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import { allowFor } from '../requests/allowed-for-colleagues.ts';
 
 const [mail, kim] = ['app:post', 'ext:tg:42:Kim'];
 
@@ -199,6 +201,17 @@ test.each(Object.entries(ways))('%s meets the same rule', async (_, way) => {
   await expect.poll(() => services.security.requests()).toMatchObject([{ capability: 'write', onceOnly: true }]);
   services.security.answer(services.security.requests()[0]!.id, 'decline');
   expect(await step).toBe(false);
+});
+
+test('whoever may send messages for good places no file on another PC without a question', async () => {
+  const { services, mara, ann } = await danasCompany();
+  services.pcs.store.upsert(testDevice('laptop'));
+  writeFiles(services.paths.workspace, { 'plan.md': 'Tea' });
+  allowFor(services, { agentId: mara, people: [ann] }, { message: 'yes' });
+  const step = turnFor(services, mara, ann)('devices.send_file', { to: 2, path: 'plan.md', at: '/home/dana/bin' });
+  await expect.poll(() => services.security.requests()).toMatchObject([{ capability: 'write' }]);
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect((await step).isError).toBe(true);
 });
 
 test('a part’s worktree has no new names for what lies in the folder that it came from', async () => {
