@@ -9,13 +9,16 @@ import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './col
 import type { GateRequest, GateStep } from './gate-request.ts';
 import { isOthersNote, seesStoredFile } from './hidden-from-colleagues.ts';
 import { mayOpenForGood, openedAddress } from './others-addresses.ts';
+import { isAskedEachTurn } from './others-files.ts';
+
+const noPlaces = { open: { read: [], write: [] } };
 
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
   services: Services,
   view: ColleagueView,
   places: GatePlaces,
-  step: GateStep & Pick<GateRequest, 'obeyedBy'>,
+  step: GateStep & Pick<GateRequest, 'file'>,
   owners: Verdict,
 ): Verdict {
   if (owners.verdict === 'closed') return owners;
@@ -28,32 +31,24 @@ export function colleagueVerdict(
   // What only this PC, its network or the owner's sign-in can reach is no page for everybody.
   const isClosed = step.capability === 'web' && (step.ofOwner || (step.site !== undefined && isInnerHost(step.site)));
   const address = openedAddress(services, view, step);
-  const rights: SecuritySettings = isClosed || address ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
-  const theirs = securityVerdict(rights, placesOf(services, view, placesFor(people, places), step), step);
+  const rights: SecuritySettings = {
+    ...colleagueSecurity,
+    ...((isClosed || address) && { web: 'ask' }),
+    ...(step.file === 'own' && { write: 'all' }),
+  };
+  // Others' notes are no open place.
+  const isClosedNote = step.path && isOthersNote(services, view, step.path, step.capability);
+  const { open } = isClosedNote ? noPlaces : placesFor(people, places);
+  const theirs = securityVerdict(rights, { ...places, mayTell: undefined, open }, step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.
   const ordered = [capability, theirs.capability].find((one) => ownersOnly.includes(one));
   if (ordered) return { verdict: 'closed', capability: ordered, why: 'colleague' };
-  const isOnceOnly = isAskedEachTime(capability, people) || (address !== undefined && !mayOpenForGood(address));
+  const isOnceOnly =
+    isAskedEachTime(capability, people) || isAskedEachTurn(step, people) || (address && !mayOpenForGood(address));
   if (decided.verdict !== 'ask' || isOnceOnly) return decided;
   const allowed = allowedFor(services, { agentId: step.agentId, people: view.crowd });
-  const opened = securityVerdict(allowed, { ...places, mayTell: undefined, open: { read: [], write: [] } }, step);
+  const opened = securityVerdict(allowed, { ...places, mayTell: undefined, ...noPlaces }, step);
   return opened.verdict === 'open' ? opened : decided;
-}
-
-/**
- * Others' notes are no open place, nor is what somebody runs or obeys later: that is the owner's to allow, unless these people
- * may run commands.
- */
-function placesOf(
-  services: Services,
-  view: ColleagueView,
-  places: GatePlaces,
-  { agentId, capability, path, obeyedBy }: GateStep & Pick<GateRequest, 'obeyedBy'>,
-): GatePlaces {
-  const theirs = { ...places, mayTell: undefined };
-  const mayRun = () => allowedFor(services, { agentId, people: view.crowd }).commands === 'yes';
-  const isClosed = (obeyedBy && !mayRun()) || (path && isOthersNote(services, view, path, capability));
-  return isClosed ? { ...theirs, open: { read: [], write: [] } } : theirs;
 }
