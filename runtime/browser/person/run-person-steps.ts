@@ -102,14 +102,14 @@ export class PersonSteps {
     const { context } = this;
     const { services, yes } = context;
     if (sent.action !== 'fill' && sent.action !== 'type') throwBadRequest('A stored secret is used with fill or type.');
-    const { host } = await this.#describe({ ...sent, value: '•' });
-    await approveReceiver(context, id, host);
+    const { host, formHosts } = await this.#describe({ ...sent, value: '•' });
+    for (const one of [host, ...formHosts]) await approveReceiver(context, id, one);
     const value = await services.secrets.use(id, yes, host);
     // Nobody was asked about the Enter that it would press.
     if (sent.action === 'type' && /[\r\n]/.test(value)) {
       throwBadRequest('A stored secret of several lines is used with fill.');
     }
-    Object.assign(sent, { value, secret: { host, care: careOf(services.secrets.find(id)?.row.kind) } });
+    Object.assign(sent, { value, secret: { host, formHosts, care: careOf(services.secrets.find(id)?.row.kind) } });
   }
 
   /** What the page must still say, and still ask, when the step is taken. */

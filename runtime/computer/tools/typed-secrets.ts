@@ -1,8 +1,11 @@
+import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
+import { isBrowser } from '../consent/programs.ts';
+import { hostIn, wholeWindow } from '../consent/window-facts.ts';
 import { findElement, type WantedElement } from './find-element.ts';
 import { listWindows, namesOf } from './known-windows.ts';
 
@@ -24,8 +27,16 @@ export async function valuesForScreen(context: ToolRun, text: string, into?: Wan
   const isPassword = ids.some((id) => secrets.find(id)?.row.kind === 'password');
   if (isPassword && !field?.secret) throw new OstrelError('forbidden', plainFieldText);
   if (window) computer.receivers.add(window);
-  const used = await useSecrets(context, [text], 'screen');
   const receiver = (await listWindows(context)).find((one) => one.hwnd === window);
+  const site = receiver && (await hostOf(receiver, context));
+  const used = await useSecrets(context, [text], site ? { site, by: receiver.process } : 'screen');
   context.yes.require(namesOf(receiver));
   return used;
+}
+
+/** The host of the page that a browser shows. */
+async function hostOf({ hwnd, process }: WindowRecord, { services, signal }: ToolRun): Promise<string | undefined> {
+  if (!isBrowser(process)) return undefined;
+  const { nodes } = await services.computer.helper.call('tree', { hwnd, ...wholeWindow }, { signal });
+  return hostIn(nodes);
 }

@@ -8,6 +8,8 @@ export interface LoginPass {
   entry: string;
   label: string;
   site: string;
+  /** The host there that gets it: a yes to that one alone counts, too. */
+  host?: string;
 }
 
 /** A connected app that is told something. `key` stands for what its entry starts, as `AppConsent` keeps it. */
