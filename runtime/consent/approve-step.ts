@@ -2,8 +2,11 @@ import { basename } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
+import { urlHost } from '../../common/web-hosts.ts';
+import { passwordNeed } from '../security/gate/owners-turn.ts';
 import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
+import { passGate } from '../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
 import { isInCheckout, noteCheckout } from './checkouts.ts';
@@ -11,7 +14,7 @@ import { classifyStep, commitCapability } from './classify-step.ts';
 import { notePayingLink } from './paying-links.ts';
 import type { CommitCapability, OutOfSight, StepFacts } from './step-facts.ts';
 import { agreedFacts, fingerprintOf } from './step-identity.ts';
-import { clickActions, pressKind } from './step-kinds.ts';
+import { clickActions, entersText, pressKind } from './step-kinds.ts';
 import { questionSummary, questionText, stepWish } from './step-question.ts';
 
 /** A step on a page, in a window or on a phone. */
@@ -39,6 +42,8 @@ export interface StepReading {
   asks: string;
   /** Whether the site was used elsewhere since then, so that the page may show an old basket. */
   isOutdated(since: number): boolean;
+  /** The person has said yes to the whole call, and read all that it enters. */
+  isRead?: boolean;
 }
 
 const outdatedText =
@@ -74,10 +79,11 @@ export function commitsFreely({ security }: Pick<Services, 'security'>, agentId 
 export async function approveStep(
   context: ToolContext,
   step: CommitStep,
-  { target, outOfSight, shown, asks, isOutdated }: StepReading,
+  { target, outOfSight, shown, asks, isOutdated, isRead }: StepReading,
 ): Promise<Yes> {
   const free = Yes.to(context.agent.id);
-  if (!mayCommit(step) && !asks) return free;
+  if (!isRead && entersText(step)) await approvePassword(context, await target());
+  if ((!mayCommit(step) && !asks) || !commitChecksOn(context)) return free;
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   // What it types goes out with what stands there.
   const typed = step.action === 'type' ? (step.value ?? '') : '';
@@ -123,6 +129,7 @@ export async function approveStep(
   if (isOld) throw new OstrelError('conflict', outdatedText);
   const agreed = agreedFacts(facts, capability);
   const pays = capability === 'money';
+  if (isRead && !pays) return free;
   if (pays) notePayingLink(services.security, facts);
   if (pays && level === 'ask' && isInCheckout(services.security, runId, facts)) {
     noteCheckout(services.security, runId, facts);
@@ -153,6 +160,14 @@ export async function approveStep(
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
   if (pays) noteCheckout(services.security, runId, facts);
   return answer.yes;
+}
+
+/** One that the agent writes itself may be somebody else's, who then knows it. Throws the refusal. */
+async function approvePassword(context: ToolContext, target: Partial<StepFacts> | null): Promise<void> {
+  if (!target?.takesPassword) return;
+  const site = urlHost(target.url ?? '');
+  const effect = { summary: `Enter a password on ${site} that is not from Secrets` };
+  await passGate({ name: 'browser.password', args: { site }, effect }, [passwordNeed(site)], context);
 }
 
 /** In Secure mode, here or where the step began, and in a turn for others than the owner, the unknown counts as sending. */

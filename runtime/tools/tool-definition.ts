@@ -33,6 +33,8 @@ export type Does = 'reads' | 'adds' | 'changes' | 'sends';
 export interface Need extends Omit<GateStep, 'agentId'> {
   /** What the person reads about this need, besides what the step does. */
   about?: string;
+  /** As in `ToolNeeds`, for this need alone. */
+  series?: true;
 }
 
 /** What the security gate is asked before a tool runs. `{}` asks nothing. */
@@ -97,6 +99,10 @@ export interface ToolDefinition<Args = JsonObject> {
   does: Does | ((args: Args, context: ToolContext) => Does);
   /** It orders how agents work from then on, or takes secrets out: no turn of an outsider may call it. */
   ownersAlone?: true;
+  /** What it shows may be letters, which anybody can have written. */
+  showsLetters?: boolean;
+  /** Whether it keeps a letter to that address, where it keeps all that it sends. */
+  hasWrittenTo?(address: string, context: ToolContext): Promise<boolean>;
   /** Without it, the category and the usual path arguments say what the gate is asked. */
   needs?: ToolNeeds<Args>;
   /** It can run on another PC, and gets the argument `device`. */
@@ -118,7 +124,7 @@ export interface ToolDefinition<Args = JsonObject> {
   suppressResultReplay?(): boolean;
   describe(args: Args, context: ToolContext): ToolEffect;
   /** What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call. */
-  lookUp?(args: Args, context: ToolContext): Promise<Pick<ToolEffect, 'given' | 'names'>>;
+  lookUp?(args: Args, context: ToolContext): Promise<Pick<ToolEffect, 'given' | 'names' | 'writesTo'>>;
   /** Gives a `ToolCallResult`, a text, or any other value as JSON. What it throws is the call's error result. */
   run(args: Args, context: ToolRun): unknown;
 }

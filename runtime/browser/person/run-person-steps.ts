@@ -7,10 +7,11 @@ import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
-import { pressKind } from '../../consent/step-kinds.ts';
+import { entersText, pressKind } from '../../consent/step-kinds.ts';
 import { registrableDomain, siteOf } from '../../security/secrets/sites.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
+import { wasRead } from '../act/commit-check.ts';
 import type { ToolStep } from '../act/step-fields.ts';
 import { careOf } from '../places/secret-care.ts';
 import type { WindowLine, WindowRequest } from './ask-window.ts';
@@ -46,6 +47,7 @@ export class PersonSteps {
   readonly #waiting: WaitingStep[] = [];
   readonly #changes: ToldText[] = [];
   #answer: SideAnswer = { ok: true, done: 0 };
+  #isRead = false;
 
   constructor(
     private readonly context: ToolRun,
@@ -59,7 +61,8 @@ export class PersonSteps {
     const checks = commitChecksOn(this.context);
     try {
       await this.#begin();
-      for (const step of steps) await this.#add(step, checks);
+      this.#isRead = wasRead(this.context, steps);
+      for (const step of steps) await this.#add(step, checks || entersText(step));
       await this.#send();
     } catch (error) {
       if (!(error instanceof Stopped))
@@ -140,6 +143,7 @@ export class PersonSteps {
       },
       shown: (text: string) => hidden.redact(text),
       asks: ['confirm', 'prompt'].includes(type) ? message : '',
+      isRead: this.#isRead,
       isOutdated: (since: number) => others.some((other) => other.at > since && site(other.url) === site(url)),
     };
     const typed = { ...step, value: sent.secret ? '' : step.value, files: undefined };

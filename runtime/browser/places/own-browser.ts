@@ -143,10 +143,7 @@ export class OwnBrowser implements BrowserPlace {
         return services.secrets.use(id, yes, host);
       },
       careOf: (id) => careOf(services.secrets.find(id)?.row.kind),
-      before: commitCheck(
-        context,
-        steps.map(({ submit }) => submit),
-      ),
+      before: commitCheck(context, steps),
     });
     this.#announcePoints(steps, ran);
     const done = await this.#arrived(ran);

@@ -49,6 +49,8 @@ export interface StepFacts {
   login?: LoginPass;
   /** Asked about in every mode and each time: it gives out what the vault holds, or lets somebody speak as the person. */
   eachTime?: true;
+  /** What it is about, where one answer is for all such steps of a turn: "first letters". */
+  matter?: string;
 }
 
 /** What the settings are asked about. */

@@ -61,8 +61,9 @@ export function seriesOf(
   isAllowed: (key: string) => boolean,
 ): Series {
   const { capability, connector, elsewhere } = step;
-  if (step.lists) {
-    const key = seriesKey(capability, '', 'windows', elsewhere);
+  const matter = step.lists ? 'windows' : step.matter;
+  if (matter) {
+    const key = seriesKey(capability, '', matter, elsewhere);
     return { settles: [key], settledBy: [key] };
   }
   const place = requestPlace(step, workspace);
