@@ -37,6 +37,8 @@ export interface Need extends Omit<GateStep, 'agentId'> {
   series?: true;
 }
 
+export type AppWindow = Pick<GateStep, 'window'> & { app: string };
+
 /** What the security gate is asked before a tool runs. `{}` asks nothing. */
 export interface ToolNeeds<Args = JsonObject> {
   gate?: GateCapability;
@@ -50,8 +52,8 @@ export interface ToolNeeds<Args = JsonObject> {
   ofApp?: true;
   /** Under the gate "web". "open" and "show" ask for the site of the argument `url`. */
   web?: 'open' | 'show' | 'tab' | 'search';
-  /** Under the gate "computer": the programs that it operates are part of the question. */
-  apps?(args: Args, context: ToolContext): string[];
+  /** Under the gate "computer": the programs that it operates, and their windows, are part of the question. */
+  apps?(args: Args, context: ToolContext): AppWindow[];
   /** Under the gate "computer": it only lists the open windows. */
   lists?: true;
   /** It acts as the person, so it runs in Trust AI mode only; the text is the refusal elsewhere. */

@@ -266,6 +266,18 @@ test('a question says in words what happens where, and its yes is for all steps 
 });
 
 test.each([
+  ['its file dialog', { hwnd: 9, title: 'Open' }, true],
+  ['another document in the same window', { title: 'bank.txt – gedit' }, true],
+  ['the letter once it was changed', { title: '*letter.txt – gedit' }, false],
+])('whether a yes for the window of a letter leaves a question about %s', async (_name, then, isAsked) => {
+  const { asked, state } = await screen('gedit', elements(letter), { ...office, computer: 'ask' });
+  state.windows = [window('gedit', { title: 'letter.txt – gedit' })];
+  expect((await asked('computer.type', { text: 'Hi' }, () => {})).question).toBeDefined();
+  state.windows = [window('gedit', then)];
+  expect((await asked('computer.type', { text: 'Hi' })).question !== undefined).toBe(isAsked);
+});
+
+test.each([
   ['a file manager, which starts programs', 'explorer.exe', 'computer.type', { text: 'cmd /c calc' }],
   ['an editor, which has a terminal', 'code', 'computer.type', { text: 'ls' }],
   ["keys that open the desktop's own field for commands", 'gedit', 'computer.key', { keys: 'alt+F2' }],

@@ -29,6 +29,8 @@ export interface StepFacts {
   isDeep?: true;
   /** The app a computer step operates. */
   app?: string;
+  /** Which of its windows: the number, and the document where its title names one. */
+  window?: { hwnd: number; file?: string };
   /** A computer step that only lists the open windows. */
   lists?: true;
   /** The host a web step opens. */

@@ -34,18 +34,26 @@ export interface Series {
 /** The answer to such a step is for that step alone. */
 export const noSeries: Series = { settles: [], settledBy: [] };
 
+const oneWindow = 'window ';
+
 /** How much of a place a series covers, beside its files, pages or steps themselves. */
-type Extent = 'listed' | 'listed with all below' | 'with its folders' | 'with what is obeyed there';
+type Extent =
+  | `${typeof oneWindow}${string}`
+  | 'listed'
+  | 'listed with all below'
+  | 'with its folders'
+  | 'with what is obeyed there';
 
 /** Parted by what no name can hold, or a folder's name could say that all folders of another one are covered. */
 function seriesKey(capability: GateCapability, place: string, extent = '', elsewhere = ''): string {
   return [capability, place, extent, elsewhere].join('\0');
 }
 
-/** The site or the program of this PC that a series is about. */
+/** The site or the program of this PC that a series is about, be it one of its windows alone. */
 export function placeOfSeries(wanted: 'web' | 'computer', key: string): string | undefined {
   const [capability, place, extent, elsewhere] = key.split('\0');
-  return capability === wanted && !extent && !elsewhere ? place : undefined;
+  const isWhole = !extent || (wanted === 'computer' && extent.startsWith(oneWindow));
+  return capability === wanted && isWhole && !elsewhere ? place : undefined;
 }
 
 /**
@@ -72,6 +80,14 @@ export function seriesOf(
   // A site is the same from any PC; a folder or a program there is another one.
   const pc = capability === 'web' ? undefined : elsewhere;
   const keyOf = (where: string, extent?: Extent) => seriesKey(capability, where, extent, pc);
+  if (step.window && !elsewhere) {
+    const { hwnd, file: document } = step.window;
+    const [own = '', ...wider] = [...(document ? [`${hwnd} ${document}`] : []), `${hwnd}`].map((one) =>
+      keyOf(place.value, `${oneWindow}${one}`),
+    );
+    // What was new and had no name gets one when it is saved.
+    return { settles: [own], settledBy: [own, ...wider, keyOf(place.value)] };
+  }
   if (!file) {
     const key = keyOf(connector?.key ?? place.value);
     return { settles: [key], settledBy: [key] };

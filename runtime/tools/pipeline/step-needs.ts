@@ -72,8 +72,8 @@ function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext)
     .map((path): Need => ({ capability: access, path, ...kind }));
   if (!gate || (gate === access && paths.length > 0)) return paths;
   if (gate === 'web') return [webNeed(needs, trimmed(args.url), textsIn(args.headers)), ...paths];
-  const apps = new Set(needs.apps?.(args, context));
-  if (apps.size > 0) return [...[...apps].map((app): Need => ({ capability: gate, app })), ...paths];
+  const apps = needs.apps?.(args, context) ?? [];
+  if (apps.length > 0) return [...apps.map((one): Need => ({ capability: gate, ...one })), ...paths];
   return [{ capability: gate, ...(needs.lists && { lists: true }) }, ...paths];
 }
 
