@@ -2,11 +2,8 @@ import { basename } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
-import { urlHost } from '../../common/web-hosts.ts';
-import { passwordNeed } from '../security/gate/owners-turn.ts';
 import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
-import { passGate } from '../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
 import { isInCheckout, noteCheckout } from './checkouts.ts';
@@ -14,7 +11,7 @@ import { classifyStep, commitCapability } from './classify-step.ts';
 import { notePayingLink } from './paying-links.ts';
 import type { CommitCapability, OutOfSight, StepFacts } from './step-facts.ts';
 import { agreedFacts, fingerprintOf } from './step-identity.ts';
-import { clickActions, entersText, pressKind } from './step-kinds.ts';
+import { clickActions, pressKind } from './step-kinds.ts';
 import { questionSummary, questionText, stepWish } from './step-question.ts';
 
 /** A step on a page, in a window or on a phone. */
@@ -82,7 +79,6 @@ export async function approveStep(
   { target, outOfSight, shown, asks, isOutdated, isRead }: StepReading,
 ): Promise<Yes> {
   const free = Yes.to(context.agent.id);
-  if (!isRead && entersText(step)) await approvePassword(context, await target());
   if ((!mayCommit(step) && !asks) || !commitChecksOn(context)) return free;
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   // What it types goes out with what stands there.
@@ -160,14 +156,6 @@ export async function approveStep(
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
   if (pays) noteCheckout(services.security, runId, facts);
   return answer.yes;
-}
-
-/** One that the agent writes itself may be somebody else's, who then knows it. Throws the refusal. */
-async function approvePassword(context: ToolContext, target: Partial<StepFacts> | null): Promise<void> {
-  if (!target?.takesPassword) return;
-  const site = urlHost(target.url ?? '');
-  const effect = { summary: `Enter a password on ${site} that is not from Secrets` };
-  await passGate({ name: 'browser.password', args: { site }, effect }, [passwordNeed(site)], context);
 }
 
 /** In Secure mode, here or where the step began, and in a turn for others than the owner, the unknown counts as sending. */

@@ -6,6 +6,7 @@ import { retold, type ToldText, told, toldLines } from '../../../common/browser/
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
+import { approveText } from '../../consent/approve-password.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
 import { entersText, pressKind } from '../../consent/step-kinds.ts';
 import { registrableDomain, siteOf } from '../../security/secrets/sites.ts';
@@ -47,21 +48,21 @@ export class PersonSteps {
   readonly #waiting: WaitingStep[] = [];
   readonly #changes: ToldText[] = [];
   #answer: SideAnswer = { ok: true, done: 0 };
-  #isRead = false;
 
   constructor(
     private readonly context: ToolRun,
     private readonly line: WindowLine,
     private readonly place: Place,
     private readonly options: Options,
+    private readonly steps: readonly ToolStep[],
   ) {}
 
-  async run(steps: readonly ToolStep[]): Promise<SideAnswer & { done: number }> {
+  async run(): Promise<SideAnswer & { done: number }> {
+    const { steps } = this;
     for (const step of steps) checkSideStep(step);
     const checks = commitChecksOn(this.context);
     try {
       await this.#begin();
-      this.#isRead = wasRead(this.context, steps);
       for (const step of steps) await this.#add(step, checks || entersText(step));
       await this.#send();
     } catch (error) {
@@ -143,10 +144,11 @@ export class PersonSteps {
       },
       shown: (text: string) => hidden.redact(text),
       asks: ['confirm', 'prompt'].includes(type) ? message : '',
-      isRead: this.#isRead,
+      isRead: wasRead(context, this.steps, step.x === undefined ? undefined : { x: step.x, y: step.y ?? 0 }),
       isOutdated: (since: number) => others.some((other) => other.at > since && site(other.url) === site(url)),
     };
     const typed = { ...step, value: sent.secret ? '' : step.value, files: undefined };
+    await approveText(context, typed, reading);
     const { named: expect } = await approveStep(context, typed, reading);
     return {
       ...(first?.dialog ? {} : expect ? { expect } : judgedOn && { judgedOn }),

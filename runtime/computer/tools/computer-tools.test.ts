@@ -358,6 +358,18 @@ test('a stored password goes only where nobody can read it, and no picture shows
   await expect(callMethod(services, 'computer.preview', {}, callers.agent('1.1.5'))).rejects.toThrow('no picture');
 });
 
+test('a password that the agent writes itself asks in any program, and a stored one in a browser that shows another site', async () => {
+  const code: Partial<UiNode> = { role: 'edit', name: 'Password', secret: true, focused: true, patterns: [] };
+  const address = { ...letter, name: 'Address', value: 'evil.example/login' };
+  const { services, asked, did } = await screen('chromium', elements(code, address), { mode: 'trust' });
+  const source = 'https://bank.example';
+  await services.secrets.save({ id: 'login', label: 'My login', kind: 'password', value: 'hunter2-hunter2', source });
+  const type = (text: string) => asked('computer.type', { text });
+  expect((await type('evil-4711')).question).toContain('Enter a password on chromium that is not from Secrets');
+  expect((await type('secret://login')).question).toContain('would give evil.example the secret "My login"');
+  expect(did()).toEqual([]);
+});
+
 const bank = window('chromium', { title: 'Bank' });
 
 test.each([

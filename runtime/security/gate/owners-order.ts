@@ -28,20 +28,16 @@ export function ownersWords({ services, conversationId, taskId, split }: ToolCon
 
 export function namesSite(words: string, site: string): boolean {
   const domain = registrableDomain(site);
-  const said = words.split(/[\s"'<>(),;]+/).map((word) => registrableDomain(word.replace(/[.!?:]+$/, '')));
-  return domain !== undefined && said.includes(domain);
+  return domain !== undefined && partsOf(words).some((part) => registrableDomain(part) === domain);
 }
 
 /** By their address, or by a name that stands in it or beside it: "Answer Eva". */
 export function namesPerson(words: string, { address, name = '' }: Addressee): boolean {
-  const whole = address.toLowerCase();
-  if (
-    words
-      .toLowerCase()
-      .split(/[\s"'<>(),;]+/)
-      .some((word) => word.replace(/[.!?:]+$/, '') === whole)
-  )
-    return true;
   const called: string[] = `${name} ${address.replace(/@.*/, '')}`.toLowerCase().match(/[\p{L}\p{M}]{2,}/gu) ?? [];
-  return (words.match(names) ?? []).some((word) => called.includes(word.toLowerCase()));
+  const isCalled = (words.match(names) ?? []).some((word) => called.includes(word.toLowerCase()));
+  return isCalled || partsOf(words.toLowerCase()).includes(address.toLowerCase());
+}
+
+function partsOf(words: string): string[] {
+  return words.split(/[\s"'<>(),;]+/).map((part) => part.replace(/[.!?:]+$/, ''));
 }

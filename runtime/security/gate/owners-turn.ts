@@ -34,8 +34,9 @@ export function addressNeeds(declared: readonly Need[], context: ToolContext): N
       const isOpened = place !== undefined && services.security.sitesOfTurn(runId).includes(place.value);
       return isOpened && !isShown(isPage, isLinkOn) ? [{ ...need, about: madeUpText }] : [];
     }
-    if (isSiteMet(services, place, { agentId: agent.id, people: [] }) || !isShown(isMail, isLinkedIn)) return [];
-    return namesSite(ownersWords(context), url.hostname) ? [] : [{ ...need, eachTime: true, about: mailedText }];
+    if (isSiteMet(services, place, { agentId: agent.id, people: [] })) return [];
+    const isOrdered = namesSite(ownersWords(context), url.hostname);
+    return !isOrdered && isShown(isMail, isLinkedIn) ? [{ ...need, eachTime: true, about: mailedText }] : [];
   });
 }
 
