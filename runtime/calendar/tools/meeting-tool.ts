@@ -41,7 +41,6 @@ export const meetingTool = defineTool({
       !!given.with?.length && `with ${given.with.length}`,
     ]),
     given: givenText({ ...(id && { entry: services.calendar.repo.get(id)?.title ?? id }), ...given }),
-    writesTo: given.with?.map((address) => ({ address })),
     resource: 'calendar',
     reversible: action !== 'cancel',
     external: true,
