@@ -36,7 +36,8 @@ export function commitCheck(context: ToolRun, steps: readonly ToolStep[]) {
     const shown = (text: string) => session.hidden.redact(text, page.url());
     const asks = session.questions.allowed;
     const isOutdated = (since: number) => usedElsewhere(page, since);
-    const reading = { target, shown, asks, isOutdated, isRead: wasRead(context, steps, step.offset) };
+    const call = step.offset ? undefined : context.yes;
+    const reading = { target, shown, asks, isOutdated, call, isRead: wasRead(context, steps, step.offset) };
     const approve = async () => {
       await approveText(context, step, reading);
       return approveStep(context, { ...step, submit: steps[index]?.submit }, reading);
