@@ -225,6 +225,19 @@ test('the company hears what a member answers to an ask on their PC', async () =
   });
 });
 
+test('a task that the owner has removed is gone for its holder too, whatever they did with it before they heard', async () => {
+  const { company, home, office, anns, ann, task } = await start();
+  const [moved, done] = [task('Call', ann), task('Pay', ann)];
+  await company.meet();
+  for (const pc of [home, office]) pc.cut(anns);
+  for (const id of [moved, done]) home.services.tasks.remove(id, humanId);
+  company.clock.advance(5000);
+  anns.services.tasks.update(moved, { title: 'Call tomorrow' }, humanId);
+  anns.services.tasks.finish(done, { status: 'done', summary: 'Paid' }, humanId);
+  await company.meet();
+  expect([home, office, anns].flatMap((pc) => titles(pc, 'tasks'))).toEqual([]);
+});
+
 test('a chat has one text of notes, also for a member on their PC and for the agents there', async () => {
   const { company, home, anns, ann, chat } = await start();
   const [shared, closed] = [chat('Launch', [ann]), chat('Salaries', [])];
