@@ -155,6 +155,10 @@ export class MembersPlay {
     if (pc.services.workStop.isRemoved || at.services.people.get(person)?.status === 'revoked') return 'nobody';
     const isRemoved = this.#random(2) === 0;
     if (!isRemoved) this.#leaves.set(person, (this.#leaves.get(person) ?? 0) + 1);
+    // Whoever leaves hands over first what can be handed over.
+    if (!isRemoved) await pc.services.sync.links.flush();
+    // What their PC could tell nobody any more is back with the rest of their work, as the owner is told.
+    for (const id of this.#declined) if (at.services.tasks.get(id)?.assigneeId === person) this.#declined.delete(id);
     await company.part(pc, at, person, isRemoved);
     return `${pc.name} ${isRemoved ? 'removed' : 'leaves'} at ${at.name}`;
   }
