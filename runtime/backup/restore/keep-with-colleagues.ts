@@ -106,6 +106,8 @@ function bringLines(db: Database): void {
   bring(db, 'kv', `ns = '${blockStateNamespace}' AND ${ofLine}`);
   const isLive = `(kind = 'blocks' AND ${ofLine}) OR (kind = 'messages' AND ${isHere('messages', 'key')})`;
   bring(db, 'sync_units', `gone = 0 AND (${isLive} OR (kind, key) IN (SELECT kind, key FROM stays))`);
+  // What was changed without a link has yet to be told.
+  bring(db, 'sync_marks', isLive);
 }
 
 function bringFiles(db: Database, copy: string, data: string): void {

@@ -120,7 +120,9 @@ export class CompanyOfMembers {
     copyFileSync(next, file);
     const services = await servicesIn(paths.data, outside, { now: () => this.clock.now() });
     onTestFinished(() => close(services));
-    return this.restart(pc, services);
+    const back = this.restart(pc, services);
+    back.loseAll();
+    return back;
   }
 
   /** A member's PC has no more to do with the company: its person leaves by themselves, or `at` removes them. */
