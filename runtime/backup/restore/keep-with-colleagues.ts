@@ -5,6 +5,7 @@ import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import type { Database } from '../../storage/database.ts';
 import { givenNamespace, givenNamespaces } from '../../sync/members/given-records.ts';
 import { keepsCompany } from '../../sync/members/seat.ts';
+import { partTimes } from '../../sync/parts/part-times.ts';
 import { colleagues, dropLists, listBegunSince } from './begun-since.ts';
 
 /**
@@ -49,10 +50,16 @@ function bringPeople(db: Database): void {
   for (const table of ['people', 'users']) bring(db, table, 'true');
   bring(db, 'devices', "kind = 'pc' AND self = 0");
   for (const table of ['sync_units', 'sync_marks']) bring(db, table, "kind IN ('people', 'users', 'devices')");
+  bringTimes(db, "SELECT 'people/' || id FROM main.people");
   // What their PCs have been given is no matter of the backup.
   const given = `ns IN (${givenNamespaces.map((name) => `'${name}'`)})`;
   db.run(`DELETE FROM main.kv WHERE ${given}`);
   bring(db, 'kv', given);
+}
+
+/** Of these records, when each part was changed. Or another PC's older change would count as later. */
+function bringTimes(db: Database, keys: string): void {
+  bring(db, 'kv', `ns = '${partTimes}' AND key IN (${keys})`);
 }
 
 function bringWork(db: Database): void {
@@ -70,6 +77,12 @@ function bringWork(db: Database): void {
       SELECT task.rowid, words.task_id, words.text FROM stays JOIN previous.tasks AS kept ON kept.id = stays.key
         JOIN previous.tasks_fts AS words ON words.rowid = kept.rowid JOIN main.tasks AS task ON task.id = kept.id
         WHERE stays.kind = 'tasks';`);
+  bringTimes(db, "SELECT kind || '/' || key FROM stays");
+  bringTimes(
+    db,
+    `SELECT 'tasks/' || task.id FROM main.tasks AS task JOIN previous.tasks AS kept USING (id)
+       WHERE task.status = kept.status AND task.assignee_id IS kept.assignee_id`,
+  );
   const areIn = `kind = 'human' AND ${isHere('conversations', 'conversation_id')}`;
   const inNew = `${stays('conversations', 'conversation_id')} AND ${isHere('agents', 'member_id')}`;
   bring(db, 'members', `(${areIn}) OR (${inNew})`);
