@@ -157,8 +157,13 @@ export class MembersPlay {
     if (!isRemoved) this.#leaves.set(person, (this.#leaves.get(person) ?? 0) + 1);
     // Whoever leaves hands over first what can be handed over.
     if (!isRemoved) await pc.services.sync.links.flush();
-    // What their PC could tell nobody any more is back with the rest of their work, as the owner is told.
-    for (const id of this.#declined) if (at.services.tasks.get(id)?.assigneeId === person) this.#declined.delete(id);
+    // What their PC could tell nobody any more is lost, and the owner is told that their work is back.
+    const { tasks } = at.services;
+    for (const id of this.#declined) if (tasks.get(id)?.assigneeId === person) this.#declined.delete(id);
+    for (const [id, titles] of this.#titles) {
+      const isTold = ({ by, word }: { by?: string; word: string }) => by !== person || tasks.get(id)?.title === word;
+      this.#titles.set(id, titles.filter(isTold));
+    }
     await company.part(pc, at, person, isRemoved);
     return `${pc.name} ${isRemoved ? 'removed' : 'leaves'} at ${at.name}`;
   }
