@@ -12,7 +12,6 @@ import { fitDatabase } from '../../backup/restore/fit-database.ts';
 import { putWholeBack } from '../../backup/restore/whole-company.ts';
 import { afterLeaving } from '../../devices/company/has-left.ts';
 import { settleDeviceRelations } from '../../devices/company/relations.ts';
-import { mayLink } from '../../devices/mesh/may-link.ts';
 import { replaceSelf } from '../../numbers/replace-self.ts';
 import { registerMembersPeer } from '../../rpc/chats/colleagues/members-peer.ts';
 import type { Services } from '../../services.ts';
@@ -331,7 +330,8 @@ export class PlayedPc {
   async #call(id: string, method: string, params: unknown): Promise<unknown> {
     const to = this.#reached(id);
     // No PC hears one that it does not know, or no longer.
-    if (!mayLink(to.services.pcs.store.get(this.id))) throw new OstrelError('unavailable', 'The link was refused.');
+    const known = to.services.pcs.store.get(this.id);
+    if (!known || known.revokedAt !== undefined) throw new OstrelError('unavailable', 'The link was refused.');
     this.company.onSaid({ from: this, to, method, what: params });
     const answer = await (to.#methods[method] ?? to.#others[method])?.(structuredClone(params), this.id);
     // The link, or either PC, may be gone by now.
