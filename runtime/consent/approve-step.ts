@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
+import { wasShown } from '../security/gate/others-steps.ts';
 import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
@@ -37,8 +38,12 @@ export interface StepReading {
   shown(text: string): string;
   /** What the page asks in a window of its own, and gets a yes to. */
   asks: string;
+  /** To the call that takes the step, where its question named the text or the element. */
+  call?: Yes;
   /** Whether the site was used elsewhere since then, so that the page may show an old basket. */
   isOutdated(since: number): boolean;
+  /** The person has said yes to the whole call, and read all that it enters. */
+  isRead?: boolean;
 }
 
 const outdatedText =
@@ -74,10 +79,10 @@ export function commitsFreely({ security }: Pick<Services, 'security'>, agentId 
 export async function approveStep(
   context: ToolContext,
   step: CommitStep,
-  { target, outOfSight, shown, asks, isOutdated }: StepReading,
+  { target, outOfSight, shown, asks, call, isOutdated, isRead }: StepReading,
 ): Promise<Yes> {
   const free = Yes.to(context.agent.id);
-  if (!mayCommit(step) && !asks) return free;
+  if ((!mayCommit(step) && !asks) || !commitChecksOn(context)) return free;
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   // What it types goes out with what stands there.
   const typed = step.action === 'type' ? (step.value ?? '') : '';
@@ -120,9 +125,11 @@ export async function approveStep(
   const level = judged && services.security.check({ agentId: agent.id, capability: judged.capability, runId });
   if (!judged || level === 'open') return free;
   const { facts, verdict, capability, isOld, fingerprint } = judged;
+  if (capability !== 'money' && !asks && wasShown(services, runId, call)) return free;
   if (isOld) throw new OstrelError('conflict', outdatedText);
   const agreed = agreedFacts(facts, capability);
   const pays = capability === 'money';
+  if (isRead && !pays) return free;
   if (pays) notePayingLink(services.security, facts);
   if (pays && level === 'ask' && isInCheckout(services.security, runId, facts)) {
     noteCheckout(services.security, runId, facts);
