@@ -20,6 +20,7 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
+import { isReplyNamed } from './gate/named-to-owner.ts';
 import { newFolder, obeyedLaterBy } from './gate/obeyed-later.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { Yes } from './gate/yes.ts';
@@ -238,7 +239,7 @@ export class SecurityGate {
     return verdictRanks[there] > verdictRanks[own.verdict] ? { ...own, verdict: there, why: 'there' } : own;
   }
 
-  #verdict(step: StepOfRun, security = this.current()): Verdict {
+  #verdict(step: StepOfRun & Pick<GateRequest, 'names'>, security = this.current()): Verdict {
     const { services } = this;
     const { agentId, capability, login } = step;
     const view = colleagueView(services, step.runId);
@@ -247,6 +248,7 @@ export class SecurityGate {
       return { verdict: isAllowed ? 'open' : 'ask', capability };
     }
     const owners = securityVerdict(security, this.#places, step);
+    if (view && capability === 'message' && isReplyNamed(services, step.runId, step.names?.reply)) return owners;
     const decided = view
       ? colleagueVerdict(services, view, this.#places, { ...step, obeyedBy: this.#obeyedBy(step, view) }, owners)
       : owners;

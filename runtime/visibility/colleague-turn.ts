@@ -13,6 +13,7 @@ import { forColleagues } from '../turns/journal/run-item-store.ts';
 import { personChatAccess } from './chat-access.ts';
 import { isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
 import { leaderBehind, leaderMaySeeFile, leaderReadsFrom, leaderSeesTask } from './companys-leader.ts';
+import { mailboxesOfChat } from './mailbox-chat.ts';
 import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
 import { type FileSight, personMaySeeFile } from './person-files.ts';
 import { personCanSeeTask } from './readable-tasks.ts';
@@ -84,6 +85,11 @@ export class ColleagueView {
     return asTheyStand(this.services, this.people);
   }
 
+  /** Nobody but senders of mail: what the turn tells the owner stands in the chat of their mailbox. */
+  get isMail(): boolean {
+    return this.people.every(isMailbox);
+  }
+
   /** Why something is out of reach. */
   get why(): string {
     const { names } = this;
@@ -101,6 +107,7 @@ export class ColleagueView {
   #readsFrom(id: string, chatId: string): number | undefined {
     const { db } = this.services;
     if (id === ownerEntryId) return leaderReadsFrom(this.services, this.run.agentId, chatId);
+    if (isMailbox(id)) return mailboxesOfChat(this.services, chatId).includes(id) ? 0 : undefined;
     return this.#isFromElsewhere(id) ? outsiderReadsFrom(db, id, chatId) : personChatAccess(db, id, chatId)?.from;
   }
 
@@ -112,8 +119,7 @@ export class ColleagueView {
   mayWriteTo(chatId: string): boolean {
     const isOwn = chatId === this.run.conversationId;
     const members = this.services.chats.members(chatId);
-    const isOnlyMail = this.people.every(isMailbox);
-    const hears = ({ kind, memberId }: Member) => kind === 'agent' || (isOnlyMail && memberId === humanId);
+    const hears = ({ kind, memberId }: Member) => kind === 'agent' || (this.isMail && memberId === humanId);
     return isOwn || this.readsFrom(chatId) !== undefined || members.every(hears);
   }
 

@@ -1,5 +1,5 @@
 import { throwBadRequest } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { appSource } from '../../../common/origin.ts';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
@@ -64,7 +64,7 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     ...(price !== undefined && { refusedNow: ({ services }) => priceRefusal(tool, services) }),
     suppressResultReplay: () => tool.isProtected(),
     ...(isReply(tool) && {
-      lookUp: async (args: JsonObject, { signal }: ToolContext) => ({ given: await replyHead(tool, args, signal) }),
+      lookUp: (args: JsonObject, { signal }: ToolContext) => replyHead(tool, args, signal),
     }),
     run: (args, context) => (tool.isProtected() ? runProtectedCall : runOpenCall)(tool, args, context),
   };
@@ -82,12 +82,18 @@ function isReply({ connector, tool }: AppTool): boolean {
 }
 
 /** A mailbox that cannot be reached says why when the reply itself is tried. */
-async function replyHead({ connector, host }: AppTool, args: JsonObject, signal: AbortSignal): Promise<string> {
+async function replyHead({ connector, host }: AppTool, args: JsonObject, signal: AbortSignal) {
   const head = await host.call(connector, 'reply_head', args, signal).catch(() => undefined);
-  if (!head) return 'to: not known, as the mailbox did not answer';
-  const { content, isError } = head;
-  const text = content.map((part) => (part.type === 'text' ? part.text : '')).join('');
-  return isError ? throwBadRequest(text) : text;
+  if (!head) return { given: 'to: not known, as the mailbox did not answer' };
+  const { content, isError, structuredContent } = head;
+  const given = content.map((part) => (part.type === 'text' ? part.text : '')).join('');
+  if (isError) throwBadRequest(given);
+  const { to, cc } = asObject(structuredContent);
+  const isPlain = !args.files && !args.again;
+  return {
+    given,
+    ...(isPlain && { names: { reply: { to: `${asText(to)} ${asText(cc)}`, text: asText(args.text) } } }),
+  };
 }
 
 function needsOf(tool: AppTool): ToolNeeds {

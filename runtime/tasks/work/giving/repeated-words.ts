@@ -2,7 +2,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { agentNow } from '../../../security/caller.ts';
-import { behindTask } from '../../../turns/input/speakers.ts';
+import { behindTask } from '../../../visibility/behind-task.ts';
 
 /** Whose a task's words are once somebody hands them on, or makes another task of them. */
 export type RepeatedWords = Required<Pick<TaskLedger, 'behind' | 'answers'>>;
