@@ -132,7 +132,11 @@ test.each([
     file: isFileNamed(services, runId, `${services.paths.workspace}/bills/may.pdf`),
     page: isAddressNamed(services, runId, 'https://x.example/how'),
   };
-  expect(Object.entries(isOpen).flatMap(([what, is]) => (is ? what : [])).join(' ')).toBe(allowed);
+  expect(
+    Object.entries(isOpen)
+      .flatMap(([what, is]) => (is ? what : []))
+      .join(' '),
+  ).toBe(allowed);
   expect(await asks(call('app.post.reply', { ...toTom, text: 'I bring dessert. The door code is 4711.' }))).toBe(true);
   await end('<idle/>');
   // The next mail asks anew.
@@ -141,7 +145,8 @@ test.each([
 
 test('a yes between two mails’ questions names neither, unless it is a reply to one', async () => {
   const { own, newMail, turn, mailChats, say, asks, answers } = await post();
-  for (const text of [reply, 'Shall I delete the newsletter?']) await (await newMail()).end(`<chat to="${own}">${text}</chat>`);
+  for (const text of [reply, 'Shall I delete the newsletter?'])
+    await (await newMail()).end(`<chat to="${own}">${text}</chat>`);
   const chatId = mailChats()[0]!.id;
   const [first] = answers(chatId);
   for (const replyTo of [undefined, first!.id]) {
@@ -158,7 +163,6 @@ test('nobody but the app says that a chat is a mailbox’s', async () => {
   await callMethod(services, 'chats.update', patch, { kind: 'owner', agentId: mara }).catch(() => {});
   expect(mailChats()).toEqual([]);
   await (await newMail()).end(`<chat to="${own}">Hello</chat>`);
-  const [{ id }] = mailChats() as [{ id: string }];
-  await callMethod(services, 'chats.update', { id, settings: { mailboxes: null } }).catch(() => {});
+  await callMethod(services, 'chats.update', { id: mailChats()[0]!.id, settings: { mailboxes: null } }).catch(() => {});
   expect(mailChats()).toHaveLength(1);
 });

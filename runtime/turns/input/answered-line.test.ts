@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { is } from '../../../common/fields/is.ts';
-import { humanId } from '../../../common/ids.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
@@ -46,8 +45,7 @@ async function askedForAnn(more = '') {
   const asks = async (step: Promise<{ isError: boolean }>) => {
     await expect.poll(async () => services.security.requests().length > 0 || (await settledNow(step))).toBe(true);
     const [request] = services.security.requests();
-    if (request)
-      expect(request).toMatchObject({ text: expect.stringContaining('what Ann wanted'), onceOnly: true });
+    if (request) expect(request).toMatchObject({ text: expect.stringContaining('what Ann wanted'), onceOnly: true });
     if (request) services.security.answer(request.id, 'decline');
     expect((await step).isError).toBe(request !== undefined);
     return request?.summary;
