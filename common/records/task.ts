@@ -91,8 +91,6 @@ export interface Task {
   completedAt?: number;
   /** On a member's PC, where the task service says so: it is the company's that the person works for, and a view here. */
   ofCompany?: true;
-  /** Who outside the company wants it, in words, where the task service says so to the owner. */
-  wishOf?: string;
 }
 
 /** A task as the task service hands it out. */

@@ -2,7 +2,7 @@
 // stands for those who write to it, and a script, which names nobody.
 import { isExternalId } from '../../common/chats/external-ids.ts';
 import { isPersonId, ownerEntryId } from '../../common/ids.ts';
-import { appSource } from '../../common/origin.ts';
+import { isMailSource } from '../../common/origin.ts';
 
 export const scriptId = 'script';
 
@@ -17,5 +17,5 @@ export function isOutsider(id: string): boolean {
 
 /** A mailbox goes by the origin of the turns that its new mail begins. */
 export function isMailbox(id: string): boolean {
-  return id.startsWith(appSource(''));
+  return isMailSource(id);
 }

@@ -19,7 +19,6 @@ export function taskForPerson<Shown extends Task & Partial<TaskView>>(
   const { assignedBy, waitingOn, origin, steps, conversationTitle } = task;
   return dropUndefined({
     ...task,
-    wishOf: undefined,
     createdBy: view(task.createdBy),
     assignedBy: assignedBy && view(assignedBy),
     assigneeId: assigneeFor(personId, task),

@@ -3,9 +3,6 @@ import type { Task, TaskView } from '../../../common/records/task.ts';
 import { chatTitleOf, chatTitlesOf } from '../../org/chats/chat-title-of.ts';
 import type { Services } from '../../services.ts';
 import { originOf } from '../../sync/members/company-chats.ts';
-import { behindTask } from '../../visibility/behind-task.ts';
-import { isOutsider } from '../../visibility/colleague-ids.ts';
-import { namesOfColleagues } from '../../visibility/colleague-turn.ts';
 
 /** One query for all their to-dos, and one look at each chat. */
 export function taskViews(services: Services, tasks: readonly Task[]): TaskView[] {
@@ -25,14 +22,7 @@ export function taskView(services: Services, task: Task): TaskView {
 
 function viewOf(services: Services, task: Task, children: Task[] = [], conversationTitle = ''): TaskView {
   const isView = ({ id }: Task) => !services.workStop.isRemoved && originOf(services, 'tasks', id) !== undefined;
-  const placed = (one: Task): Task => {
-    const outside = behindTask(one).filter(isOutsider);
-    return {
-      ...one,
-      ...(isView(one) && { ofCompany: true }),
-      ...(outside.length > 0 && { wishOf: namesOfColleagues(services, outside) }),
-    };
-  };
+  const placed = (one: Task): Task => (isView(one) ? { ...one, ofCompany: true } : one);
   const steps = children.map(placed);
   const progress = { done: steps.filter(({ status }) => status === 'done').length, total: steps.length };
   return { ...placed(task), steps, progress, conversationTitle, running: services.tasks.isRunning(task.id) };
