@@ -35,7 +35,7 @@ async function withMailbox(screen: (typeof screens)[number]['screen']) {
   };
 }
 
-test.each(screens)('what a mail asks is answered in a chat that says so: $name', async ({ name, screen }) => {
+test.each(screens)('what a mail asks is answered in a chat that says so: $name', async ({ screen }) => {
   const { model, post, page, button, write, line, chatId, asked } = await withMailbox(screen);
   model.reply(`<chat to="${chatId}">Shall I answer Tom <tom@x.example>: "I bring dessert."?</chat>`);
   post.receive(mail);

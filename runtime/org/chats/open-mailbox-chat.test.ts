@@ -5,6 +5,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { isAddressNamed, isFileNamed } from '../../security/gate/named-to-owner.ts';
+import { isChatClosed } from '../../security/others-chats.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
@@ -60,7 +61,7 @@ async function post() {
 const toTom = { to: 'Tom <tom@x.example>', text: 'I bring dessert.' };
 
 test('all that a mail has the agent tell or ask the owner stands in one chat of its mailbox', async () => {
-  const { services, own, newMail, turn, mailChats, say, answers } = await post();
+  const { services, mara, own, newMail, turn, mailChats, say, answers } = await post();
   const first = await newMail();
   expect(mailChats()).toEqual([]);
   expect(first.system.volatile).toContain(`goes to ${own} and stands in our chat about this mailbox`);
@@ -92,6 +93,12 @@ test('all that a mail has the agent tell or ask the owner stands in one chat of 
   expect(colleaguesBehind(services, runId)).toEqual([mailbox]);
   await end('There is nothing.');
   expect(answers(chat!.id).at(-1)?.body).toBe('There is nothing.');
+
+  // An older version wakes her for the owner's own words.
+  const { seq } = say(chat!.id, 'Then write to him', { deliver: false });
+  const wokenBy = wordsFor([], seq);
+  services.wakes.wake({ agentId: mara, reason: 'message', conversationId: chat!.id, wokenBy });
+  expect(colleaguesBehind(services, (await turn()).runId)).toEqual([mailbox]);
 });
 
 test('after a mail’s question the owner’s own orders ask nothing', async () => {
@@ -155,6 +162,14 @@ test('a yes between two mails’ questions names neither, unless it is a reply t
     expect(await asks(call('app.post.reply', toTom))).toBe(replyTo === undefined);
     await end('<idle/>');
   }
+});
+
+test('the chat is the owner’s and the agent’s alone', async () => {
+  const { services, own, newMail, mailChats, ben } = await post();
+  await (await newMail()).end(`<chat to="${own}">Hello</chat>`);
+  const { id } = mailChats()[0]!;
+  expect([undefined, ben].map((agentId) => isChatClosed(services, agentId, id))).toEqual([true, true]);
+  expect(() => services.chats.setMembers(id, { add: [ben] }, humanId)).toThrow('stays two');
 });
 
 test('nobody but the app says that a chat is a mailbox’s', async () => {

@@ -37,7 +37,8 @@ export function openMailboxChat(services: Services, { run, people }: Pick<Collea
     agentIds: [run.agentId],
     // Not the agent's to rename or put away.
     createdBy: systemId,
-    settings: { mailboxes },
+    // By the latter, versions before 0.3.50 keep it from other CEOs too.
+    settings: { mailboxes, wasDirect: true },
   }).id;
 }
 
