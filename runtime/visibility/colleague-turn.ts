@@ -13,7 +13,6 @@ import { forColleagues } from '../turns/journal/run-item-store.ts';
 import { personChatAccess } from './chat-access.ts';
 import { isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
 import { leaderBehind, leaderMaySeeFile, leaderReadsFrom, leaderSeesTask } from './companys-leader.ts';
-import { mailboxesOfChat } from './mailbox-chat.ts';
 import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
 import { type FileSight, personMaySeeFile } from './person-files.ts';
 import { personCanSeeTask } from './readable-tasks.ts';
@@ -107,7 +106,6 @@ export class ColleagueView {
   #readsFrom(id: string, chatId: string): number | undefined {
     const { db } = this.services;
     if (id === ownerEntryId) return leaderReadsFrom(this.services, this.run.agentId, chatId);
-    if (isMailbox(id)) return mailboxesOfChat(this.services, chatId).includes(id) ? 0 : undefined;
     return this.#isFromElsewhere(id) ? outsiderReadsFrom(db, id, chatId) : personChatAccess(db, id, chatId)?.from;
   }
 
