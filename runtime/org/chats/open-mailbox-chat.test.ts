@@ -1,10 +1,12 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
-import { isAddressNamed, isFileNamed } from '../../security/gate/named-to-owner.ts';
+import { isAddressNamed } from '../../security/gate/named-to-owner.ts';
 import { isChatClosed } from '../../security/others-chats.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
@@ -131,12 +133,15 @@ test.each([
   ['Shall I file it in old/bills/may.pdf, as x.example/how/to says?', 'Yes', ''],
 ])('"%s" – "%s" allows: %s', async (question, answer, allowed) => {
   const { services, own, newMail, turn, mailChats, say, asks } = await post();
+  mkdirSync(join(services.paths.workspace, 'bills'), { recursive: true });
+  const bill = join(services.paths.workspace, 'bills/may.pdf');
+  writeFileSync(bill, 'May');
   await (await newMail()).end(`<chat to="${own}">${question}</chat>`);
   say(mailChats()[0]!.id, answer);
   const { runId, call, end } = await turn();
   const isOpen = {
     reply: !(await asks(call('app.post.reply', toTom))),
-    file: isFileNamed(services, runId, `${services.paths.workspace}/bills/may.pdf`),
+    file: !(await asks(call('files.delete', { path: bill }))),
     page: isAddressNamed(services, runId, 'https://x.example/how'),
   };
   expect(

@@ -10,13 +10,16 @@ import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './col
 import type { GateRequest, GateStep } from './gate-request.ts';
 import { isOthersNote, seesStoredFile } from './hidden-from-colleagues.ts';
 import { mayCarryOut } from './made-address.ts';
+import { isAskedEachTurn } from './others-files.ts';
+
+const noPlaces = { open: { read: [], write: [] } };
 
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
   services: Services,
   view: ColleagueView,
   places: GatePlaces,
-  step: GateStep & Pick<GateRequest, 'obeyedBy'>,
+  step: GateStep & Pick<GateRequest, 'file'>,
   owners: Verdict,
 ): Verdict {
   if (owners.verdict === 'closed') return owners;
@@ -29,31 +32,22 @@ export function colleagueVerdict(
   // What only this PC, its network or the owner's sign-in can reach is no page for everybody.
   const isClosed = step.capability === 'web' && (step.ofOwner || (step.site !== undefined && isInnerHost(step.site)));
   const carriesOut = step.address !== undefined && people.some(isOutsider) && mayCarryOut(services, view, step.address);
-  const rights: SecuritySettings = isClosed || carriesOut ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
-  const theirs = securityVerdict(rights, placesOf(services, view, placesFor(people, places), step), step);
+  const rights: SecuritySettings = {
+    ...colleagueSecurity,
+    ...((isClosed || carriesOut) && { web: 'ask' }),
+    ...(step.file === 'own' && { write: 'all' }),
+  };
+  // Others' notes are no open place.
+  const isClosedNote = step.path && isOthersNote(services, view, step.path, step.capability);
+  const { open } = isClosedNote ? noPlaces : placesFor(people, places);
+  const theirs = securityVerdict(rights, { ...places, mayTell: undefined, open }, step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.
   const ordered = [capability, theirs.capability].find((one) => ownersOnly.includes(one));
   if (ordered) return { verdict: 'closed', capability: ordered, why: 'colleague' };
-  if (decided.verdict !== 'ask' || isAskedEachTime(capability, people)) return decided;
+  if (decided.verdict !== 'ask' || isAskedEachTime(capability, people) || isAskedEachTurn(step, people)) return decided;
   const allowed = allowedFor(services, { agentId: step.agentId, people: view.people });
-  const opened = securityVerdict(allowed, { ...places, mayTell: undefined, open: { read: [], write: [] } }, step);
+  const opened = securityVerdict(allowed, { ...places, mayTell: undefined, ...noPlaces }, step);
   return opened.verdict === 'open' ? opened : decided;
-}
-
-/**
- * Others' notes are no open place, nor is what somebody runs or obeys later: that is the owner's to allow, unless these people
- * may run commands.
- */
-function placesOf(
-  services: Services,
-  view: ColleagueView,
-  places: GatePlaces,
-  { agentId, capability, path, obeyedBy }: GateStep & Pick<GateRequest, 'obeyedBy'>,
-): GatePlaces {
-  const theirs = { ...places, mayTell: undefined };
-  const mayRun = () => allowedFor(services, { agentId, people: view.people }).commands === 'yes';
-  const isClosed = (obeyedBy && !mayRun()) || (path && isOthersNote(services, view, path, capability));
-  return isClosed ? { ...theirs, open: { read: [], write: [] } } : theirs;
 }

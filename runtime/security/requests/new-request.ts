@@ -19,6 +19,7 @@ import { colleaguesBehind, colleagueView, crowdNames } from '../../visibility/co
 import { isAskedEachTime } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
+import { isAskedEachTurn } from '../gate/others-files.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
 import type { SecurityRequest } from './pending-requests.ts';
 import { noSeries, requestPlace, type Series, seriesOf } from './request-place.ts';
@@ -88,7 +89,9 @@ export function whereFrom(services: Services, request: GateRequest): Pick<GateRe
   if (chatId || taskId || !runId) return { chatId, taskId };
   const run = attempt(() => services.runs.get(runId));
   if (run?.agentId !== agentId) return {};
-  const view = run.conversationId || run.taskId ? undefined : colleagueView(services, runId);
+  // An agent of another PC has its chats there.
+  const isPlaced = run.conversationId || run.taskId || !services.org.get(agentId);
+  const view = isPlaced ? undefined : colleagueView(services, runId);
   return { chatId: view?.isMail ? openMailboxChat(services, view) : run.conversationId, taskId: run.taskId };
 }
 
@@ -99,7 +102,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
   const at = services.clock.now();
   const [first = { capability: need.capability }, ...more] = withoutRepeats(asked);
   const fingerprints = [...new Set(asked.map((one) => one.need.fingerprint))];
-  const abouts = [...new Set(asked.flatMap(({ need }) => [need.about, need.obeyedBy && obeyedText(need.obeyedBy)]))];
+  const abouts = [...new Set(asked.map(({ need }) => need.about))];
   const summary = visibleLine(services.security.redact(need.summary), maxRequestSummary);
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
@@ -125,10 +128,6 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
   });
 }
 
-function obeyedText(by: string): string {
-  return `What this file says is later run or obeyed by ${by}, with your rights.`;
-}
-
 /** Whether the person has the site open in this PC's window. */
 function hasOpen({ sideTabs, host }: Services, place: RequestPlace | undefined): boolean {
   if (place?.kind !== 'site' || !host.sideView) return false;
@@ -147,18 +146,22 @@ function repeatsBy({ runs, db }: Services, runId = ''): string | undefined {
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place, series }) => {
-    const { path, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId } = need;
-    const step = dropUndefined({ path, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId });
-    return dropUndefined({ capability: need.capability, place, below: series.below, step });
+    const { path, elsewhere, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId } = need;
+    const where = { path, elsewhere, app, site, address, web, connector };
+    const step = dropUndefined({ ...where, ofOwner, mailbox, login, eachTime, runId });
+    return dropUndefined({ capability: need.capability, place, below: series.below, file: series.file, step });
   });
-  return [...new Map(needs.map((need) => [JSON.stringify([need.capability, need.place ?? need.step]), need])).values()];
+  const keyOf = ({ capability, file, place, step }: (typeof needs)[number]) =>
+    JSON.stringify([capability, file ?? place ?? step]);
+  return [...new Map(needs.map((need) => [keyOf(need), need])).values()];
 }
 
 /** What is allowed for good among these people is kept for them alone, and a connected app is opened for all. */
 function isOnceOnly(need: GateRequest, people: readonly string[] | undefined): boolean {
   const { capability, mailbox, connector, eachTime = false } = need;
   if (!people) return eachTime;
-  return eachTime || mailbox !== undefined || connector !== undefined || isAskedEachTime(capability, people);
+  const isNeverOpen = isAskedEachTime(capability, people) || isAskedEachTurn(need, people);
+  return eachTime || mailbox !== undefined || connector !== undefined || isNeverOpen;
 }
 
 /** That something is missing stands first, where it cannot be overlooked. */
