@@ -19,3 +19,8 @@ export function isOutsider(id: string): boolean {
 export function isMailbox(id: string): boolean {
   return isMailSource(id);
 }
+
+/** Those for whom something is allowed for good: nobody knows one mail's sender from another's. */
+export function asCrowd(people: readonly string[]): string[] {
+  return [...new Set(people.map((id) => (isMailbox(id) ? id.replace(/#.*$/, '') : id)))];
+}

@@ -103,6 +103,24 @@ test('all that a mail has the agent tell or ask the owner stands in one chat of 
   expect(colleaguesBehind(services, (await turn()).runId)).toEqual([mailbox]);
 });
 
+test('an answer goes on with the letter that it answers', async () => {
+  const { services, mara, own, turn, mailChats, say, answers } = await post();
+  for (const letter of ['app:post#7-1', 'app:post#7-2']) {
+    services.wakes.wake({ agentId: mara, reason: 'event', note: letter, wokenBy: wordsFor([letter]) });
+    await (await turn()).end(`<chat to="${own}">What about ${letter}?</chat>`);
+  }
+  const [chat, ...others] = mailChats();
+  const [first] = answers(chat!.id);
+  const people = [];
+  for (const replyTo of [undefined, first!.id]) {
+    say(chat!.id, 'Leave it', { replyTo });
+    const { runId, end } = await turn();
+    people.push(...colleaguesBehind(services, runId));
+    await end('<idle/>');
+  }
+  expect([others, people]).toEqual([[], ['app:post#7-2', 'app:post#7-1']]);
+});
+
 test('after a mail’s question the owner’s own orders ask nothing', async () => {
   const { own, newMail, turn, say, asks } = await post();
   const { call, end } = await newMail();

@@ -3,6 +3,7 @@ import { appSource } from '../../../common/origin.ts';
 import { type Conversation, conversationFromRow } from '../../../common/records/conversation.ts';
 import { mailboxLabel } from '../../connectors/mail/watch/mail-wake-note.ts';
 import type { Services } from '../../services.ts';
+import { asCrowd } from '../../visibility/colleague-ids.ts';
 import { type ColleagueView, isForSame } from '../../visibility/colleague-turn.ts';
 import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
 
@@ -10,7 +11,7 @@ import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
 export function mailboxChatOf(
   { db }: Pick<Services, 'db'>,
   agentId: string,
-  mailboxes: readonly string[],
+  people: readonly string[],
 ): Conversation | undefined {
   const rows = db.all(
     `SELECT c.* FROM members a
@@ -21,7 +22,7 @@ export function mailboxChatOf(
     [humanId, agentId],
   );
   const idsOf = ({ settings }: Conversation) => (settings.mailboxes ?? []).map(({ id }) => id);
-  return rows.map(conversationFromRow).find((chat) => isForSame(idsOf(chat), mailboxes));
+  return rows.map(conversationFromRow).find((chat) => isForSame(idsOf(chat), asCrowd(people)));
 }
 
 /** The same, made when it is first needed. */
@@ -31,7 +32,7 @@ export function openMailboxChat(services: Services, { run, people }: Pick<Collea
     services.chats.unarchive(found.id);
     return found.id;
   }
-  const mailboxes = people.map((id) => ({ id, name: nameOf(services, id) }));
+  const mailboxes = asCrowd(people).map((id) => ({ id, name: nameOf(services, id) }));
   return services.chats.create({
     title: mailboxes.map(({ name }) => name).join(', '),
     agentIds: [run.agentId],
@@ -45,7 +46,7 @@ export function openMailboxChat(services: Services, { run, people }: Pick<Collea
 /** What a mail's turn would tell the owner in another chat stands in this one. */
 export function placeForOwner(services: Services, view: ColleagueView, chatId: string): string {
   const isOwners = view.isMail && services.chats.isMember(chatId, humanId);
-  return isOwners && !isForSame(mailboxesOfChat(services, chatId), view.people)
+  return isOwners && !isForSame(asCrowd(mailboxesOfChat(services, chatId)), asCrowd(view.people))
     ? openMailboxChat(services, view)
     : chatId;
 }

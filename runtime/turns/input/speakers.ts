@@ -9,13 +9,15 @@ import type { Services } from '../../services.ts';
 import { wasTold } from '../../sync/members/told-lines.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
-import { isColleague, isOutsider, scriptId } from '../../visibility/colleague-ids.ts';
+import { isColleague, isMailbox, isOutsider, scriptId } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind, isForSame } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
 import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
 import type { WokenBy } from '../../visibility/whose-words.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
+
+const linesLookedAt = 20;
 
 export interface Speakers {
   /** A person is among them. */
@@ -31,10 +33,25 @@ export function speakersOf(services: Services, agentId: string, lines: readonly 
   const runIds = said.flatMap(({ runId }) => runId ?? []);
   const spokenFor = said.flatMap(({ meta }) => [...(meta.behind ?? []), ...(meta.answersFor ?? [])]);
   const told = wasTold(services, said) ? [ownerEntryId] : [];
-  const ofChat = [...new Set(said.map((line) => line.conversationId))].flatMap((id) => mailboxesOfChat(services, id));
-  const behind = [...ofChat, ...spokenFor, ...told, ...colleaguesBehind(services, ...runIds)];
+  const behind = [
+    ...said.flatMap((line) => mailBehind(services, line)),
+    ...spokenFor,
+    ...told,
+    ...colleaguesBehind(services, ...runIds),
+  ];
   const colleagues = [...authors.filter(isColleague), ...behind];
   return { person: authors.some(isHumanId), colleagues: [...new Set(colleagues)].sort() };
+}
+
+/** Where mail is spoken of, people go on with what they reply to, or with what the agent said last. */
+function mailBehind(services: Services, { conversationId: chatId, seq, runId, replyTo }: Message): string[] {
+  const mailboxes = runId ? [] : mailboxesOfChat(services, chatId);
+  if (mailboxes.length === 0) return [];
+  const { chats } = services;
+  const before = chats.messages(chatId, { beforeSeq: seq, limit: linesLookedAt });
+  const told = replyTo ? chats.message(replyTo) : before.findLast((line) => line.runId && line.kind !== 'status');
+  const mail = told?.runId ? colleaguesBehind(services, told.runId).filter(isMailbox) : [];
+  return mail.length > 0 ? mail : mailboxes;
 }
 
 /**
@@ -113,7 +130,8 @@ export function behindWake(services: Services, wake: Wake, readSeq = 0): string[
   const said = wokenBy.filter(({ id, seq = Infinity }) => isColleague(id) && seq > readSeq).map(({ id }) => id);
   // Nobody knows who wrote all that mail, so the mailbox stands for them.
   if (origin && mailOriginKey(origin)) said.push(origin.source);
-  if (conversationId) said.push(...mailboxesOfChat(services, conversationId));
+  const isFromMail = wokenBy.some(({ id }) => isMailbox(id));
+  if (conversationId && !isFromMail) said.push(...mailboxesOfChat(services, conversationId));
   if (wokenBy.some(({ seq }) => seq !== undefined)) return said;
   const task = taskId ? services.tasks.repo.get(taskId) : undefined;
   if (task) return [...said, ...behindTask(task)];
