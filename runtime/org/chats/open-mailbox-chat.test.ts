@@ -6,7 +6,6 @@ import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
-import { isAddressNamed } from '../../security/gate/named-to-owner.ts';
 import { isChatClosed } from '../../security/others-chats.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
@@ -135,6 +134,7 @@ test('after a mail’s question the owner’s own orders ask nothing', async () 
 });
 
 const reply = 'Shall I answer Tom <tom@x.example>: “I bring dessert.”?';
+const page = { site: 'x.example', address: 'https://x.example/how' };
 const file = 'Shall I file it in `bills/may.pdf`, as https://x.example/how/ says?';
 
 // What the owner is not asked about again.
@@ -150,7 +150,7 @@ test.each([
   ['Shall I file it in [bills](bills/may.pdf)?', 'Yes', ''],
   ['Shall I file it in old/bills/may.pdf, as x.example/how/to says?', 'Yes', ''],
 ])('"%s" – "%s" allows: %s', async (question, answer, allowed) => {
-  const { services, own, newMail, turn, mailChats, say, asks } = await post();
+  const { services, mara, own, newMail, turn, mailChats, say, asks } = await post();
   mkdirSync(join(services.paths.workspace, 'bills'), { recursive: true });
   const bill = join(services.paths.workspace, 'bills/may.pdf');
   writeFileSync(bill, 'May');
@@ -160,7 +160,7 @@ test.each([
   const isOpen = {
     reply: !(await asks(call('app.post.reply', toTom))),
     file: !(await asks(call('files.delete', { path: bill }))),
-    page: isAddressNamed(services, runId, 'https://x.example/how'),
+    page: services.security.check({ agentId: mara, runId, capability: 'web', ...page }) === 'open',
   };
   expect(
     Object.entries(isOpen)

@@ -11,7 +11,7 @@ import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
 export function mailboxChatOf(
   { db }: Pick<Services, 'db'>,
   agentId: string,
-  people: readonly string[],
+  mailboxes: readonly string[],
 ): Conversation | undefined {
   const rows = db.all(
     `SELECT c.* FROM members a
@@ -22,17 +22,17 @@ export function mailboxChatOf(
     [humanId, agentId],
   );
   const idsOf = ({ settings }: Conversation) => (settings.mailboxes ?? []).map(({ id }) => id);
-  return rows.map(conversationFromRow).find((chat) => isForSame(idsOf(chat), asCrowd(people)));
+  return rows.map(conversationFromRow).find((chat) => isForSame(idsOf(chat), mailboxes));
 }
 
 /** The same, made when it is first needed. */
-export function openMailboxChat(services: Services, { run, people }: Pick<ColleagueView, 'run' | 'people'>): string {
-  const found = mailboxChatOf(services, run.agentId, people);
+export function openMailboxChat(services: Services, { run, crowd }: Pick<ColleagueView, 'run' | 'crowd'>): string {
+  const found = mailboxChatOf(services, run.agentId, crowd);
   if (found) {
     services.chats.unarchive(found.id);
     return found.id;
   }
-  const mailboxes = asCrowd(people).map((id) => ({ id, name: nameOf(services, id) }));
+  const mailboxes = crowd.map((id) => ({ id, name: nameOf(services, id) }));
   return services.chats.create({
     title: mailboxes.map(({ name }) => name).join(', '),
     agentIds: [run.agentId],
@@ -46,7 +46,7 @@ export function openMailboxChat(services: Services, { run, people }: Pick<Collea
 /** What a mail's turn would tell the owner in another chat stands in this one. */
 export function placeForOwner(services: Services, view: ColleagueView, chatId: string): string {
   const isOwners = view.isMail && services.chats.isMember(chatId, humanId);
-  return isOwners && !isForSame(asCrowd(mailboxesOfChat(services, chatId)), asCrowd(view.people))
+  return isOwners && !isForSame(asCrowd(mailboxesOfChat(services, chatId)), view.crowd)
     ? openMailboxChat(services, view)
     : chatId;
 }

@@ -1,4 +1,5 @@
 import type { GateCapability } from '../../../common/security/security-settings.ts';
+import type { OpenedAddress } from './others-addresses.ts';
 import type { FileOfOthers } from './others-files.ts';
 import type { NamedFacts, Yes } from './yes.ts';
 
@@ -85,6 +86,8 @@ export interface GateRequest extends StepOfRun {
   names?: NamedFacts;
   /** In a turn for others than the owner: what it finds at `path` to change. The gate finds it out. */
   file?: FileOfOthers;
+  /** The address that it opens in a turn for somebody outside. The gate finds it out. */
+  opens?: OpenedAddress;
   /** More such steps may follow: the person's answer holds for the same folder, site or app until the turn ends. */
   series?: boolean;
   /** What the person has allowed this step on the PC of theirs where it began. */

@@ -19,6 +19,7 @@ import { colleaguesBehind, colleagueView, crowdNames } from '../../visibility/co
 import { isAskedEachTime } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
+import { learnedText, mayOpenForGood } from '../gate/others-addresses.ts';
 import { isAskedEachTurn } from '../gate/others-files.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
 import type { SecurityRequest } from './pending-requests.ts';
@@ -102,7 +103,11 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
   const at = services.clock.now();
   const [first = { capability: need.capability }, ...more] = withoutRepeats(asked);
   const fingerprints = [...new Set(asked.map((one) => one.need.fingerprint))];
-  const abouts = [...new Set(asked.map(({ need }) => need.about))];
+  const aboutsOf = ({ need: { about, opens, site = '' } }: AskedNeed) => [
+    about,
+    opens && learnedText(normalizeHost(site) || 'Whoever gets it', opens.tells),
+  ];
+  const abouts = [...new Set(asked.flatMap(aboutsOf))];
   const summary = visibleLine(services.security.redact(need.summary), maxRequestSummary);
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
@@ -111,13 +116,13 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     at,
     ...first,
     more: more.length > 0 ? more : undefined,
-    series: series.settles.length > 0 || undefined,
+    series: (series.settles.length > 0 && need.opens?.isLink !== false) || undefined,
     forPeople: view?.names,
     forAll: view && crowdNames(services, view.people),
     onceOnly: asked.some((one) => isOnceOnly(one.need, view?.standing)) || undefined,
     summary: summary || permissionLabels[need.capability],
     wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),
-    again: isSiteMet(services, asked[0].place, { agentId, people: view?.people ?? [] }) || undefined,
+    again: isSiteMet(services, asked[0].place, { agentId, people: view?.crowd ?? [] }) || undefined,
     ownTab: (!view && !need.wish && hasOpen(services, asked[0].place)) || undefined,
     schedule: repeatsBy(services, runId),
     text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
@@ -158,8 +163,9 @@ function withoutRepeats(asked: AskedNeed[]) {
 
 /** What is allowed for good among these people is kept for them alone, and a connected app is opened for all. */
 function isOnceOnly(need: GateRequest, people: readonly string[] | undefined): boolean {
-  const { capability, mailbox, connector, eachTime = false } = need;
+  const { capability, mailbox, connector, eachTime = false, opens } = need;
   if (!people) return eachTime;
+  if (opens && !mayOpenForGood(opens)) return true;
   const isNeverOpen = isAskedEachTime(capability, people) || isAskedEachTurn(need, people);
   return eachTime || mailbox !== undefined || connector !== undefined || isNeverOpen;
 }

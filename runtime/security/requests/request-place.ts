@@ -37,7 +37,8 @@ export interface Series {
 export const noSeries: Series = { settles: [], settledBy: [] };
 
 /** How much of a place a series covers, beside its files, pages or steps themselves. */
-type Extent = 'listed' | 'listed with all below' | 'with its folders' | 'this file';
+type Extent =
+  'listed' | 'listed with all below' | 'with its folders' | 'this file' | `knowing ${string}` | `at ${string}`;
 
 /** Parted by what no name can hold, or a folder's name could say that all folders of another one are covered. */
 function seriesKey(capability: GateCapability, place: string, extent = '', elsewhere = ''): string {
@@ -63,7 +64,7 @@ export function placeOfSeries(wanted: 'web' | 'computer', key: string): string |
  * unknown.
  */
 export function seriesOf(
-  step: GateStep & Pick<GateRequest, 'file'>,
+  step: GateStep & Pick<GateRequest, 'file' | 'opens'>,
   { workspace, home }: { workspace: string; home: string },
   isAllowed: (key: string) => boolean,
 ): Series {
@@ -80,7 +81,11 @@ export function seriesOf(
   const keyOf = (where: string, extent?: Extent) => seriesKey(capability, where, extent, pc);
   if (!file) {
     const key = keyOf(connector?.key ?? place.value);
-    return { settles: [key], settledBy: [key] };
+    if (!step.opens) return { settles: [key], settledBy: [key] };
+    // Of somebody outside, only links of that site follow, until the turn has more to tell.
+    const { isLink, last } = step.opens;
+    const known = keyOf(place.value, isLink ? `knowing ${last}` : `at ${step.address}`);
+    return { settles: [known, key], settledBy: [known] };
   }
   const { folder } = file;
   const isFolder = file.real === folder;

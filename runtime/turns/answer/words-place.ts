@@ -75,9 +75,9 @@ function ownerText(services: Services, { runId }: Turn): string {
 }
 
 /** Until the chat is needed, the agent names its 1:1, which leads there. */
-function mailText(services: Services, { run, people }: ColleagueView): string {
+function mailText(services: Services, { run, crowd }: ColleagueView): string {
   const person = personName(services);
-  const chatId = mailboxChatOf(services, run.agentId, people)?.id ?? directChatIdOf(services, run.agentId, humanId);
+  const chatId = mailboxChatOf(services, run.agentId, crowd)?.id ?? directChatIdOf(services, run.agentId, humanId);
   if (!chatId) return `A to-do reaches ${person}.`;
   return `What I tell or ask ${person} in this turn goes to ${chatId} and stands in our chat about this mailbox. Of a question there, at most 300 characters long, their plain yes also allows what it names whole: a file by its path, an address, or a reply with whom it reaches and every word of it.`;
 }

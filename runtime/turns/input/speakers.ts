@@ -9,7 +9,7 @@ import type { Services } from '../../services.ts';
 import { wasTold } from '../../sync/members/told-lines.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
-import { isColleague, isMailbox, isOutsider, scriptId } from '../../visibility/colleague-ids.ts';
+import { isColleague, isMailbox, isOutsider, scriptId, sendersOf } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind, isForSame } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
 import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
@@ -128,9 +128,8 @@ function hasOwnersWords({ chats }: Services, chatId: string, afterSeq: number): 
 export function behindWake(services: Services, wake: Wake, readSeq = 0): string[] {
   const { wokenBy, taskId, conversationId, origin } = wake;
   const said = wokenBy.filter(({ id, seq = Infinity }) => isColleague(id) && seq > readSeq).map(({ id }) => id);
-  // Nobody knows who wrote all that mail, so the mailbox stands for them.
-  if (origin && mailOriginKey(origin)) said.push(origin.source);
-  const isFromMail = wokenBy.some(({ id }) => isMailbox(id));
+  if (origin && mailOriginKey(origin)) said.push(...sendersOf(origin));
+  const isFromMail = [...said, ...wokenBy.map(({ id }) => id)].some(isMailbox);
   if (conversationId && !isFromMail) said.push(...mailboxesOfChat(services, conversationId));
   if (wokenBy.some(({ seq }) => seq !== undefined)) return said;
   const task = taskId ? services.tasks.repo.get(taskId) : undefined;
