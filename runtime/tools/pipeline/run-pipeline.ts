@@ -4,6 +4,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { personName } from '../../org/member-names.ts';
 import { refusedToOutsiders } from '../../security/gate/others-steps.ts';
+import { letterNeeds, noteLetters } from '../../security/gate/owners-turn.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { isToolAvailable, whyToolUnavailable, worksHere } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
@@ -67,7 +68,10 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     await refuseOnceStopped(context);
     const given = [found?.given, said].filter(Boolean).join('\n');
     const names = { ...effect.names, ...found?.names };
-    const passed = await askFirst({ tool, args, effect: { ...effect, given, names }, wait, at }, context);
+    const whole = { ...effect, ...found, given, names };
+    const letters = await letterNeeds(tool, whole, context);
+    const passed = await askFirst({ tool, args, effect: whole, wait, at, found: letters }, context);
+    noteLetters(tool, whole, context);
     await refuseOnceStopped(context);
     // The person may have taken the task away while the step waited for their answer.
     if (passed.note) refuseIf(outsideStepRefusal(tool, args, context));
