@@ -79,9 +79,10 @@ test.each([
     await page.getByText('This is what the sender of a mail wants.').waitFor();
     const wish = page.getByRole('region', { name: /^Give this to/ });
     if (name.endsWith('end')) await wish.evaluate((box) => box.scrollTo(0, box.scrollHeight));
-    model.reply(toTom, 'Done.');
+    model.reply({ tool: 'shell.exec', args: { command: 'echo $((4700 + 11))' } }, 'Done.');
     await button('Give').last().click();
-    await expect.poll(async () => post.delivered.length + (await asked())).toBe(1);
+    const hasRun = () => model.requests.some(({ results }) => results.some(({ text }) => text.includes('4711')));
+    await expect.poll(async () => hasRun() || (await asked()) > 0).toBe(true);
     expect(await asked()).toBe(questions);
   },
 );
