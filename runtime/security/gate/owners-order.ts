@@ -20,7 +20,8 @@ export function ownersWords({ services, conversationId, taskId, split }: ToolCon
   for (let id = taskId ?? split?.parentTaskId; id && !seen.has(id); ) {
     seen.add(id);
     const task = services.tasks.repo.get(id);
-    if (task && isHumanId(task.createdBy) && behindTask(task).length === 0) given.push(task.title, task.notes);
+    if (task && isHumanId(task.assignedBy ?? task.createdBy) && behindTask(task).length === 0)
+      given.push(task.title, task.notes);
     id = task?.parentId;
   }
   return [...said, ...given].join('\n');
