@@ -526,7 +526,8 @@ test('what a member declines on their PC, also without a link, is with the owner
     await callMethod(anns.services, 'todos.decline', { id: given, reason: 'I have the flu' });
   await company.meet();
   await company.settle();
-  expect(home.services.tasks.require(id)).toMatchObject({ status: 'open', notes: 'From Ann: I have the flu' });
+  expect(home.services.tasks.require(id)).toMatchObject({ status: 'open', notes: '' });
+  expect(home.services.chats.messages(id).at(-1)?.body).toContain("Ann can't do: Fix the door – I have the flu");
   expect(home.services.tasks.todos().map((todo) => todo.id)).toContain(id);
   expect(told.mock.calls.flat()).toContainEqual(expect.objectContaining({ title: "Ann can't do: Fix the door" }));
   expect(home.services.tasks.require(asked)).toMatchObject({ status: 'dropped' });

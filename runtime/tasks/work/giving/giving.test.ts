@@ -162,7 +162,7 @@ test('a colleague hears of their work, but never gets a form that asks for a sec
 });
 
 test('what a colleague declines is with its giver again, with the reason, and never bounces between those who declined', async () => {
-  const { services, tasks, add, takeWakes, takeNotices, ann, mara } = await testWork();
+  const { services, tasks, add, lines, takeWakes, takeNotices, ann, mara } = await testWork();
   const { id: bob } = services.people.save({ name: 'Bob' });
   const person = services.people.repo.get(ann)!;
   services.people.repo.save({ ...person, scopes: { ...person.scopes, spaces: 'all' } });
@@ -173,11 +173,11 @@ test('what a colleague declines is with its giver again, with the reason, and ne
   await tasks.give(plain, bob, ann);
   expect(takeNotices()).toMatchObject([{ kind: 'done', title: 'Ann gave on: Door', body: 'To Bob' }]);
   expect(decline(plain, bob, 'I have the flu')).toMatchObject({ status: 'open', assigneeId: ann });
-  expect(decline(plain, ann)).toMatchObject({
-    status: 'open',
-    assigneeKind: 'human',
-    notes: 'From Bob: I have the flu',
-  });
+  expect(decline(plain, ann)).toMatchObject({ status: 'open', assigneeKind: 'human', notes: '' });
+  expect(lines(plain).slice(-2)).toEqual([
+    "Bob → Ann · Bob can't do: Door – I have the flu",
+    "Ann → the person · Ann can't do: Door",
+  ]);
   expect(tasks.require(plain)).not.toHaveProperty('assigneeId');
   expect(takeNotices()).toMatchObject([{ kind: 'todo', title: "Ann can't do: Door" }]);
   expect(decline(plain, ann)).toMatchObject({ status: 'open', assigneeKind: 'human' });
