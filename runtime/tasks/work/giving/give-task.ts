@@ -154,7 +154,8 @@ function giverChain(task: Task, by: string): string[] {
 }
 
 function addGiversWords(task: Task, giverName: string, { note, fact, back }: GiveOptions): void {
-  if (note?.trim() && !back) task.notes = [task.notes.trimEnd(), `From ${giverName}: ${note}`].filter(Boolean).join('\n\n');
+  if (note?.trim() && !back)
+    task.notes = [task.notes.trimEnd(), `From ${giverName}: ${note}`].filter(Boolean).join('\n\n');
   if (fact) addFact(task.ledger, fact);
 }
 

@@ -237,6 +237,43 @@ test('what was written to the owner of a task and waits is not lost when the tas
   expect([lines(ida), lines(mara)]).toEqual([[], [[id, id]]]);
 });
 
+type Work = Awaited<ReturnType<typeof testWork>>;
+
+test.each<[string, 'ben' | 'ida', (work: Work, id: string) => unknown, (work: Work, id: string) => unknown]>([
+  ['resumed', 'ben', ({ tasks }, id) => tasks.pause(id, humanId), ({ tasks }, id) => tasks.resume(id, humanId)],
+  [
+    'given on',
+    'ida',
+    ({ tasks }, id) => tasks.pause(id, humanId),
+    ({ tasks, ida }, id) => tasks.give(id, ida, humanId),
+  ],
+  [
+    'placed',
+    'ida',
+    ({ tasks }, id) => tasks.give(id, 'team', humanId),
+    ({ tasks, ida }, id) => tasks.give(id, ida, humanId),
+  ],
+  [
+    'placed again',
+    'ben',
+    ({ tasks }, id) => tasks.give(id, 'team', humanId),
+    ({ tasks, ben }, id) => tasks.give(id, ben, humanId),
+  ],
+])(
+  'an unread comment wakes nobody while its task rests, and its owner once that is %s',
+  async (_, reader, rest, takeUp) => {
+    const work = await testWork({ ownership: { place: async () => {} } });
+    const { services, add, say, takeWakes, ben, ida } = work;
+    const id = add('Offer', ben);
+    say(ensureTaskRoom(services, id, ben).id, 'In blue, please.');
+    const woken = () => [ben, ida].filter((agentId) => takeWakes(agentId).some(({ reason }) => reason === 'message'));
+    await rest(work, id);
+    expect(woken()).toEqual([]);
+    await takeUp(work, id);
+    expect(woken()).toEqual([work[reader]]);
+  },
+);
+
 test('an agent that is restored gets its work back as it was, but for what was given on since', async () => {
   const { services, tasks, add, takeWakes, ben, ida, mara, theo } = await testWork();
   const wait = { on: 'outside', why: 'The printer calls' } as const;
