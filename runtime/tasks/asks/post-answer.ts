@@ -74,8 +74,8 @@ export function workOfAsk(
   agentId: string,
 ): string | undefined {
   const { tasks, runs } = services;
-  const { taskId = '' } = (message?.runId && runs.get(message.runId)) || {};
-  const askedFor = tasks.repo.get(taskId);
+  const { taskId } = (message?.runId && runs.get(message.runId)) || {};
+  const askedFor = taskId ? tasks.get(taskId) : undefined;
   if (askedFor && !isClosedStatus(askedFor.status) && agentOwnerOf(askedFor) === agentId) return askedFor.id;
   const quest = task?.parentId ? tasks.get(task.parentId) : undefined;
   return quest ? workItemFor(quest, agentId).id : task?.parentId;
@@ -132,7 +132,7 @@ function defaultClientId({ receiptKey, task, message, text }: AnswerRequest): st
 export function wakeInChat(services: Services, agentId: string, line: Message, taskId?: string): void {
   const { conversationId } = line;
   markAddressed(services, line, [agentId]);
-  const work = taskId ? services.tasks.repo.get(taskId) : undefined;
+  const work = taskId ? services.tasks.get(taskId) : undefined;
   // Elsewhere the line itself may wake the agent, too, and that must not become a second turn, without the task.
   const isInRoom = work !== undefined && rootTaskId(work) === conversationId;
   const coalesceKey = isInRoom ? `task:${taskId}` : chatCoalesceKey(conversationId);
