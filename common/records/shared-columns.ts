@@ -70,6 +70,7 @@ const taskLedger = {
   doneCount: read,
   ringedAt: read,
   changes: single,
+  undoable: read,
   givers: read,
   left: single,
   released: single,
