@@ -49,6 +49,7 @@ async function measurePipeline(services: Services, agentId: string): Promise<voi
       description: 'Gives its text back.',
       inputSchema: { type: 'object', properties: { text: { type: 'string' } } },
       category: 'read',
+      does: 'reads',
       needs,
       describe: () => reversibleEffect('Echo'),
       run: ({ text }) => text,

@@ -14,6 +14,7 @@ export const installTool = defineTool({
       .about('The installer built from the sources: the Windows setup program, on Linux the AppImage.'),
   },
   category: 'write_system',
+  does: 'changes',
   needs: { gate: 'setup' },
   describe: ({ installer }) => ({
     summary: 'Install a Tamsel build and restart',

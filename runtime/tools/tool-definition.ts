@@ -21,6 +21,14 @@ export type ToolCategory =
   | 'publish'
   | 'communicate';
 
+/**
+ * What a call does beyond its turn. In a turn that others' words woke, reading what they may see and adding are free, while
+ * changing and sending ask. "reads": nothing stays of it. "adds": something new, or something that is those people's own,
+ * to which the tool itself holds the call. "changes": what was there before; of files, the gate sees itself which are new.
+ * "sends": something leaves this PC, or nobody can tell what happens.
+ */
+export type Does = 'reads' | 'adds' | 'changes' | 'sends';
+
 /** One question to the security gate. */
 export interface Need extends Omit<GateStep, 'agentId'> {
   /** What the person reads about this need, besides what the step does. */
@@ -86,6 +94,9 @@ export interface ToolDefinition<Args = JsonObject> {
   /** Arguments about the websites in the app's window, which not every PC has. */
   windowArgs?: readonly string[];
   category: ToolCategory;
+  does: Does | ((args: Args, context: ToolContext) => Does);
+  /** It orders how agents work from then on, or takes secrets out: no turn of an outsider may call it. */
+  ownersAlone?: true;
   /** Without it, the category and the usual path arguments say what the gate is asked. */
   needs?: ToolNeeds<Args>;
   /** It can run on another PC, and gets the argument `device`. */

@@ -12,6 +12,7 @@ export function addProbe({ tools }: Services, more: Partial<ToolDefinition> = {}
     description: 'A probe.',
     inputSchema: { type: 'object' },
     category: 'write_local',
+    does: 'adds',
     needs: {},
     describe: () => reversibleEffect('Probe'),
     ...more,

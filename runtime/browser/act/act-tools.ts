@@ -17,6 +17,8 @@ const callFields = {
     ),
   full: is.boolean.maybe().about('true: the whole snapshot instead of what changed.'),
 };
+/** They only look around. */
+const quietActions: readonly string[] = ['hover', 'scroll', 'scroll_into_view', 'back', 'forward', 'reload'];
 const acting = { category: 'device', ...ofBrowser, waitsOn: 'page' } as const;
 
 export const actTool = defineTool({
@@ -25,6 +27,7 @@ export const actTool = defineTool({
     'Does one action on the page, such as click, fill or select, and returns what changed. type presses real keys for autocomplete; many steps at once go in browser.batch.',
   fields: { ...stepFields, ...callFields },
   ...acting,
+  does: ({ action }) => (quietActions.includes(action) ? 'reads' : 'sends'),
   needs: { ...inTab, files: ['files'], access: 'read' },
   describe: ({ tab, where, ...step }, context) => ({
     summary: shownSteps(context, [step], { tab, where }),
@@ -46,6 +49,7 @@ export const batchTool = defineTool({
     "In the person's browser a batch also stops after about 35 s and names the steps still to send.",
   fields: { steps: is.list(is.record(stepFields), 20), ...callFields },
   ...acting,
+  does: ({ steps }) => (steps.every(({ action }) => quietActions.includes(action)) ? 'reads' : 'sends'),
   needs: {
     ...inTab,
     more: ({ steps }) => steps.flatMap(({ files = [] }) => files.map((path) => ({ capability: 'read', path }))),

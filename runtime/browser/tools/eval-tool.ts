@@ -15,6 +15,7 @@ export const evalTool = defineTool({
     'Evaluates a script expression in the page and returns its JSON result. For debugging; I act with browser.act and read with browser.find or snapshot.',
   fields: { expression: is.text(4000, { multiline: true }), ...placeFields },
   category: 'device',
+  does: 'sends',
   ...ofBrowser,
   waitsOn: 'page',
   needs: inTab,

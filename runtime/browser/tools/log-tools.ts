@@ -6,7 +6,7 @@ import type { PageText } from '../places/browser-place.ts';
 import { maskSetupKeys, untrusted } from './tab-report.ts';
 import { inTab, limitField, ofBrowser, placeFields, readIn } from './tool-parts.ts';
 
-const reading = { category: 'read', ...ofBrowser, needs: inTab } as const;
+const reading = { category: 'read', does: 'reads', ...ofBrowser, needs: inTab } as const;
 
 export const consoleTool = defineTool({
   name: 'browser.console',

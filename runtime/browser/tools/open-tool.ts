@@ -35,6 +35,7 @@ export const openTool = defineTool({
       .about('Default where I worked last here.'),
   },
   category: 'read',
+  does: 'sends',
   ...ofBrowser,
   waitsOn: 'page',
   needs: { gate: 'web', web: 'open', series: true, more: needsOfPlace },

@@ -7,7 +7,7 @@ import type { ToolCallResult } from '../../tools/tool-result.ts';
 import { maskSetupKeys, pageResult, tabLine, tabReport, untrusted } from './tab-report.ts';
 import { inTab, ofBrowser, placeFields, readIn } from './tool-parts.ts';
 
-const reading = { category: 'read', ...ofBrowser, needs: inTab } as const;
+const reading = { category: 'read', does: 'reads', ...ofBrowser, needs: inTab } as const;
 
 export const snapshotTool = defineTool({
   name: 'browser.snapshot',

@@ -13,7 +13,12 @@ import { tabField } from './tool-parts.ts';
 
 const longestSecret = 16_384;
 export const notOpen = "This reads my own browser: open the page there (browser.open with where: 'own').";
-export const storing = { category: 'write_local', requires: 'device', needs: { gate: 'accounts' } } as const;
+export const storing = {
+  category: 'write_local',
+  does: 'changes',
+  requires: 'device',
+  needs: { gate: 'accounts' },
+} as const;
 
 export const saveShownSecretTool = defineTool({
   name: 'browser.save_secret',

@@ -25,6 +25,7 @@ export const tabsTool = defineTool({
     where: placeFields.where.about('Default for a list: everywhere; else where I worked last here.'),
   },
   category: 'read',
+  does: 'reads',
   ...ofBrowser,
   needs: inTab,
   describe: ({ close }) => reversibleEffect(close ? `Close tab ${close}` : 'List browser tabs'),

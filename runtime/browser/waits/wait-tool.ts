@@ -28,6 +28,7 @@ export const waitTool = defineTool({
     full: is.boolean.maybe().about('true: the whole snapshot instead of what changed.'),
   },
   category: 'read',
+  does: 'reads',
   ...ofBrowser,
   waits: true,
   needs: inTab,

@@ -62,6 +62,7 @@ export const connectCalendarTool = defineTool({
 - Anything else: add_ics with its https ICS address (read only).`,
   fields,
   category: 'write_local',
+  does: 'changes',
   needs: { gate: 'accounts', secrets: true },
   hideArgs: ['url', 'password'],
   describe: ({ action, label }) => ({

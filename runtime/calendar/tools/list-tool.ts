@@ -51,6 +51,7 @@ export const listCalendarTool = defineTool({
       .about('The free gaps of this length within working hours, per day (for several people: the ones they share).'),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: () => reversibleEffect('Read the calendar'),
   async run({ from, to, who, minutes }, context) {

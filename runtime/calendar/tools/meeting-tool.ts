@@ -29,6 +29,7 @@ export const meetingTool = defineTool({
     "Writes into the person's connected calendar (Outlook/Microsoft 365, Google, iCloud or another CalDAV calendar): create an appointment or meeting – `with` invites people, the calendar sends the invitations –, change one the person organizes (move it; `with` invites more, `without` takes people off), cancel it (`comment` is the reason, Outlook sends it to the invited), or answer an invitation (calendar.list shows `me: invited`). `online` adds the join link. A work block for the person's own to-do stays a to-do with a time (tasks.add).",
   fields: meetingFields,
   category: 'write_local',
+  does: 'adds',
   needs: {
     more: ({ action, with: invited }) => (action === 'create' && !invited?.length ? [] : [{ capability: 'message' }]),
   },

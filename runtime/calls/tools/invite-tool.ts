@@ -53,6 +53,7 @@ export const inviteTool = defineTool({
     alert: alertField.about('For people: sound (default) or display only. At night it is display only.'),
   },
   category: 'think',
+  does: 'adds',
   needs: {},
   describe: ({ agents = [], people = [], callId }) =>
     reversibleEffect(`Bring into the call: ${brief([...agents, ...people].join(', ') || 'me', 80)}`, callId),

@@ -15,6 +15,7 @@ export const leaveTool = defineTool({
     note: is.text(200).maybe().about('One sentence my voice may say ("I am off to fix the build").'),
   },
   category: 'think',
+  does: 'adds',
   needs: {},
   describe: ({ to, callId }) =>
     reversibleEffect(to === 'out' ? 'Leave the call' : 'Step back to the background of the call', callId),

@@ -33,6 +33,7 @@ export const lookTool = defineTool({
       .about('Watch this long, one picture a second. 0 (default): one picture now.'),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ who, room }) =>
     reversibleEffect(`Look at what the call shows${who ? ` (${firstChars(who, 60)})` : ''}`, room),

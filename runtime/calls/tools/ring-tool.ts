@@ -44,6 +44,7 @@ export const ringTool = defineTool({
     urgent: is.boolean.maybe().about('It cannot wait: at night a phone may sound if they allowed it.'),
   },
   category: 'think',
+  does: 'adds',
   needs: {},
   describe: ({ why = '', chatId }, context) =>
     reversibleEffect(`Call the person: ${brief(why, 80)}`, chatId ?? contextChatId(context)),

@@ -27,6 +27,7 @@ export const sayTool = defineTool({
     callId: is.text(64).maybe().about('The call; default the live call I am in.'),
   },
   category: 'think',
+  does: 'adds',
   needs: {},
   describe: ({ text }) => reversibleEffect(`Gives the call's voice: ${brief(text, 80)}`),
   run({ text: given, how = 'say', callId }, context) {

@@ -7,6 +7,7 @@ export const listCompaniesTool = defineTool({
   description: 'Lists the companies on this PC, each with its own data folder.',
   fields: {},
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: () => reversibleEffect('List the companies on this PC'),
   run: (_, { services }) => ({ companies: companiesHere(services) }),

@@ -69,6 +69,7 @@ export const actTool = screenTool({
       ),
     motion: motionField,
   },
+  does: 'sends',
   waitsOn: 'screen',
   windows: ({ ref, window }, context) => [(ref && seenElement(context, ref)?.hwnd) || window],
   summary({ action, ref, name, window, value = '' }, context) {

@@ -40,6 +40,7 @@ export const batchTool = {
         )
         .schema({ minItems: 1 }),
     },
+    does: 'sends',
     waitsOn: 'screen',
     windows: ({ steps }, context) => windowsOf(steps, context),
     summary: ({ steps }, context) => {

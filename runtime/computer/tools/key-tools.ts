@@ -25,6 +25,7 @@ export const typeTool = screenTool({
     text: filledText(5000).about('Newlines press Enter.'),
     ref: is.text(20).maybe().about('An element to focus first.'),
   },
+  does: 'sends',
   waitsOn: 'screen',
   windows: ({ ref }, context) => [ref ? seenElement(context, ref)?.hwnd : undefined],
   summary({ text, ref }, context) {
@@ -60,6 +61,7 @@ export const keyTool = screenTool({
   name: 'computer.key',
   description: 'Presses a key or shortcut in the window in front, e.g. "ctrl+s".',
   fields: { keys: filledText(40), repeat: is.integer(1, 50).maybe() },
+  does: 'sends',
   waitsOn: 'screen',
   summary: ({ keys, repeat = 1 }) => `Press ${keys}${times(repeat)}`,
   isSeries: ({ keys }) => !isForDesktop(keys),

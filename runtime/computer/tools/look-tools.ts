@@ -30,6 +30,7 @@ export const screenshotTool = screenTool({
     ocr: is.boolean.maybe().about('Adds the recognised text lines (Windows).'),
     maxEdge: is.integer(320, 2400).maybe().about('Longest image edge.'),
   },
+  does: 'reads',
   windows: ({ window }) => (window === undefined ? [] : [window]),
   showsAll: ({ window }) => window === undefined,
   summary: ({ window }) => (window === undefined ? 'Screenshot of the screen' : 'Screenshot of a window'),
@@ -62,6 +63,7 @@ export const windowsTool = screenTool({
   description:
     'Lists the open windows with id, title, app, position and which is in front. Here I start, then read a window with computer.ui_tree.',
   fields: {},
+  does: 'reads',
   windows: () => [],
   lists: true,
   summary: () => 'List open windows',

@@ -26,6 +26,7 @@ export const clickTool = screenTool({
     coords: coordsField,
     motion: motionField,
   },
+  does: 'sends',
   waitsOn: 'screen',
   windows: (at, context) => windowsUnder(context, at.coords, at),
   summary({ x, y, button = 'left', count = 1 }) {
@@ -78,6 +79,7 @@ export const scrollTool = screenTool({
     at: elementPointField,
     motion: motionField,
   },
+  does: 'sends',
   waitsOn: 'screen',
   windows({ at, x, y, coords }, context) {
     if (at) return [seenElement(context, at.ref)?.hwnd];
@@ -116,6 +118,7 @@ export const dragTool = screenTool({
     coords: coordsField,
     motion: motionField,
   },
+  does: 'sends',
   waitsOn: 'screen',
   windows({ from, to, x1 = 0, y1 = 0, x2 = 0, y2 = 0, coords }, context) {
     if (!from) return windowsUnder(context, coords, { x: x1, y: y1 }, { x: x2, y: y2 });

@@ -22,6 +22,7 @@ export const uiTreeTool = screenTool({
     automationId: is.text(200).maybe().about('Search: the exact automation id.'),
     role: is.text(40).maybe().about('Search: control type, e.g. button.'),
   },
+  does: 'reads',
   windows: ({ window }) => [window],
   summary: (args) => (isSearch(args) ? "Search a window's UI elements" : "Read a window's UI elements"),
   reversible: true,

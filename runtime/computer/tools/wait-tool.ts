@@ -21,6 +21,7 @@ export const waitTool = screenTool({
     window: is.integer().maybe().about('The window to look in; default the one in front.'),
     ms: is.integer(100, 60_000).maybe().about('How long at most; alone, how long to wait. Default 15 s.'),
   },
+  does: 'reads',
   waits: true,
   watches: {
     surface: 'screen',

@@ -8,7 +8,7 @@ import { urlHost } from '../../../common/web-hosts.ts';
 import type { Services } from '../../services.ts';
 import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import type { Need, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
+import type { Does, Need, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
 import type { Connector } from '../files/connector.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import { AppTool } from './app-tool.ts';
@@ -52,6 +52,7 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     description: `${priceText ? `Costs ${priceText}. ` : ''}${descriptionOf(tool)}`,
     inputSchema,
     category: isReadOnly ? 'read' : 'write_system',
+    does: doesOf(tool),
     needs: needsOf(tool),
     describe: (args, { services }) => ({
       summary: `${tool.app}: ${tool.title}${priceText ? ` (${priceText})` : ''}`,
@@ -67,6 +68,13 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     }),
     run: (args, context) => (tool.isProtected() ? runProtectedCall : runOpenCall)(tool, args, context),
   };
+}
+
+/** An app's tool that says nothing of itself sends. */
+function doesOf(tool: AppTool): Does {
+  if (tool.isReadOnly) return 'reads';
+  if (isSorting(tool)) return 'adds';
+  return sortedMailbox(tool) === undefined ? 'sends' : 'changes';
 }
 
 function isReply({ connector, tool }: AppTool): boolean {

@@ -28,6 +28,7 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
       'Mirrors a chat to Telegram through a bot (skill telegram-setup). Without externalChatId it takes the newest private chat that wrote to the bot, and that sender speaks there as the person.',
     fields,
     category: 'communicate',
+    does: 'sends',
     refusedNow: refusedToColleagues,
     needs: { gate: 'message', more: () => [{ capability: 'accounts' }] },
     hideArgs: ['botToken'],

@@ -9,6 +9,7 @@ export const catalogTool = defineTool({
     'Finds services in the public Settings › Apps catalog by name or purpose, with the official address and sign-in type. It does not connect or contact the service.',
   fields: { query: is.text(100).maybe() },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: () => reversibleEffect('Read the public connected-apps catalog'),
   run: ({ query = '' }) => findCatalogApps(query),

@@ -18,6 +18,7 @@ export const reconnectTool = defineTool({
       .about('The app id (app.<id>.*); default the only one that needs it.'),
   },
   category: 'account',
+  does: 'changes',
   needs: { gate: 'accounts' },
   describe: ({ id }) =>
     reversibleEffect(id ? `Reconnect ${id}` : 'Reconnect a connected app', id ? `app://${id}` : 'apps'),

@@ -32,6 +32,7 @@ export const sendFileTool = defineTool({
     at: is.text(1024).maybe().about('An absolute folder on that PC.'),
   },
   category: 'write_local',
+  does: 'adds',
   remote: true,
   needs: {
     files: ['path'],

@@ -13,6 +13,7 @@ export function connectTool(joiner: Pick<PairingJoiner, 'connect'>): ToolDefinit
       "Asks to add this device to a company, by the 9-digit Company ID or My ID that one of that company's devices shows. The person here confirms it, and a person there accepts.",
     fields: { code: is.text(200).schema({ minLength: 9 }).about('9-digit Company ID or My ID.') },
     category: 'device',
+    does: 'sends',
     needs: {
       gate: 'setup',
       personal: (person) =>

@@ -19,6 +19,7 @@ export const listDevicesTool = defineTool({
     "Lists this PC and the linked PCs: state, capabilities, load (free memory, agent turns at work), security (each PC's own mode, otherPcs), link (round trip, slow, clock offset), agents running there, homeFor (at home there), commOnly (no tools or agents); the linked phones. Tools with device: <number> run on any of the PCs; without it on the PC I work on. The company's ID, my own ID and the meeting server come with it; a new PC types one of the two IDs to link (devices.connect).",
   fields: {},
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: () => reversibleEffect('List linked PCs'),
   async run(_, { services }) {

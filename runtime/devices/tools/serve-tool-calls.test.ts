@@ -55,6 +55,7 @@ test('a page that would send or pay here is held back as on the PC where the age
       description: 'Clicks.',
       fields: {},
       category: 'write_system',
+      does: 'sends',
       remote: true,
       needs: {},
       describe: () => reversibleEffect('Click'),

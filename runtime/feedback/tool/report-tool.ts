@@ -48,6 +48,7 @@ export const reportTool = defineTool({
       ),
   },
   category: 'communicate',
+  does: 'sends',
   needs: { gate: 'feedback', files: ['paths'] },
   worksWhen: { here: (services) => feedbackAllowed(services) === true, why: () => offText },
   describe: ({ kind, text }) => ({

@@ -18,6 +18,7 @@ export const describeMediaTool = defineTool({
     tags: is.list(filledText(mediaLimits.tagChars), mediaLimits.tags).maybe(),
   },
   category: 'write_local',
+  does: 'adds',
   needs: {},
   describe: ({ fileId }) => mediaEffect('Describe media', fileId),
   run({ fileId, description, tags }, context) {

@@ -38,6 +38,7 @@ export const lookTool = defineTool({
     'Watches a stored video as keyframes with timestamps, transcript and sounds. The opening shot and the biggest scene changes come first; the sounds are tags, not a description.',
   fields: { fileId: fileIdField, frames: is.integer(1, 12).maybe().about('Up to 12; default 6.') },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ fileId }) => mediaEffect('Watch video', fileId),
   async run({ fileId, frames: wanted = 6 }, context) {

@@ -18,6 +18,7 @@ export const searchMediaTool = defineTool({
     limit: is.integer(1, 50).maybe(),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ query, chatId }) => reversibleEffect(`Search media${query ? ` "${cutText(query, 60)}"` : ''}`, chatId),
   run({ query, kind, chatId, limit = 20 }, context) {

@@ -32,6 +32,7 @@ export const segmentsTool = defineTool({
     remove: is.integer(1).maybe().about('Number of a part to drop.'),
   },
   category: 'write_local',
+  does: 'adds',
   needs: {},
   describe: ({ fileId, text, remove }) =>
     mediaEffect(`${text ? 'Mark a part' : remove ? 'Remove a part' : 'Read the parts'} of media`, fileId),

@@ -16,6 +16,7 @@ export const transcribeTool = defineTool({
     'Returns the transcript of a stored recording or video, made now if none is saved. New attachments arrive with theirs already.',
   fields: { fileId: fileIdField },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ fileId }) => mediaEffect('Transcribe media', fileId),
   async run({ fileId }, context) {

@@ -34,6 +34,7 @@ export const viewTool = defineTool({
     path: pathField.maybe().about('An image file on this PC.'),
   },
   category: 'read',
+  does: 'reads',
   needs: { gate: 'read', files: ['path'], series: true },
   describe: ({ fileId = '', path }, context) =>
     path

@@ -13,6 +13,7 @@ export const subconsciousTool = defineTool({
     context: is.oneOf(['none', 'recent', 'chat']).maybe().about('How much of this chat goes along; default recent.'),
   },
   category: 'think',
+  does: 'reads',
   needs: {},
   refusedNow: ({ services, runId }) => colleagueView(services, runId)?.why,
   describe: ({ ask }) => reversibleEffect(`Ask the subconscious: ${cutText(ask, 80)}`),

@@ -37,6 +37,7 @@ export const findKnowledgeTool = defineTool({
     limit: is.integer(1, maxCandidates).maybe(),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe({ query, in: places = [] }) {
     if (query) return reversibleEffect(`Find ${quoted(query, 60)}`);
@@ -88,6 +89,7 @@ export const openKnowledgeTool = defineTool({
     page: is.integer(1, 1000).maybe(),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ id, file }) =>
     reversibleEffect(joined(' ', [`Open ${cutText(id, 60)}`, file && `(${cutText(file, 40)})`]), id),

@@ -21,6 +21,7 @@ export const listModesTool = defineTool({
   description: 'Lists the modes, or shows one whole with its instructions, skills and tools.',
   fields: { key: filled(64).maybe().about('One mode to show whole.') },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ key }) => reversibleEffect(key ? `Read mode ${key}` : 'List modes'),
   run({ key: wanted }, { services, agent, mode }) {
@@ -61,6 +62,7 @@ export const saveModeTool = defineTool({
       .about('Tier it is fully qualified on.'),
   },
   category: 'agents',
+  does: 'changes',
   needs: { gate: 'setup' },
   describe({ key: given, name, from }, { services }) {
     const key = given.trim().toLowerCase();

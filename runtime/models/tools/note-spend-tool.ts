@@ -16,6 +16,7 @@ export const noteSpendTool = defineTool({
     renewal: is.text(20).maybe().about('When a subscription renews.'),
   },
   category: 'think',
+  does: 'adds',
   needs: {},
   describe: ({ amount, currency, what }) => reversibleEffect(`Book ${amount} ${currency}: ${cutText(what, 60)}`),
   run({ amount, currency, what, kind = 'purchase', receipt, renewal }, { services, agent }) {

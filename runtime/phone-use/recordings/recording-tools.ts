@@ -27,6 +27,7 @@ export const recordPhoneInputTool = defineTool({
     serial: serialField,
   },
   ...ofPhone,
+  does: 'sends',
   requires: 'device',
   describe: ({ name }, context) =>
     phoneEffect(`Record a private input on the phone as "${firstChars(name, 60)}"`, context),
@@ -52,6 +53,7 @@ export const enterPhoneInputTool = defineTool({
     "Enters a stored input recording (phone.record_input) on the phone by its secret:// handle, once. It first checks that the phone shows the recorded screen – size, app, the buttons' places and labels – and touches nothing if they differ (moved layout, shuffled keypad). After a try that seemed to fail the next one needs the person's ✓ in the bubble.",
   fields: { secret: recordingField, serial: serialField },
   ...ofPhone,
+  does: 'sends',
   requires: 'device',
   waitsOn: 'phone',
   describe: ({ secret }, context) => {

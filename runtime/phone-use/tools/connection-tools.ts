@@ -22,6 +22,7 @@ export const listPhonesTool = defineTool({
     "Lists the Android phones I can use from this PC, with their state. The person's phone with the Tamsel app, phones over ADB, and phones nearby offering pairing.",
   fields: {},
   ...ofPhone,
+  does: 'reads',
   describe: (_, context) => phoneEffect('List connected phones', context, true),
   async run(_, { services: { phoneUse } }) {
     if (!(await phoneUse.available())) return textResult(noPhone);
@@ -46,6 +47,7 @@ export const pairPhoneTool = defineTool({
     connect: addressField('host:port under Wireless debugging; default found nearby.').maybe(),
   },
   ...ofPhone,
+  does: 'sends',
   hideArgs: ['code'],
   describe: ({ address }, context) =>
     phoneEffect(`Pair the Android phone at ${address} with ${pcOf(context.deviceId)}`, context),
@@ -68,6 +70,7 @@ export const connectPhoneTool = defineTool({
     'Connects to an already paired phone over wireless debugging. Its address under Wireless debugging changes after a restart.',
   fields: { address: addressField() },
   ...ofPhone,
+  does: 'sends',
   describe: ({ address }, context) =>
     phoneEffect(`Connect to the Android phone at ${address} from ${pcOf(context.deviceId)}`, context),
   async run(request, { services: { phoneUse }, status }) {
@@ -84,6 +87,7 @@ export const disconnectPhoneTool = defineTool({
   description: 'Disconnects a phone on wireless debugging.',
   fields: { serial: is.text(120).schema({ minLength: 3 }).about('From phone.devices.') },
   ...ofPhone,
+  does: 'sends',
   describe: ({ serial }, context) =>
     phoneEffect(`Disconnect the Android phone ${serial} from ${pcOf(context.deviceId)}`, context, true),
   async run(request, { services: { phoneUse } }) {

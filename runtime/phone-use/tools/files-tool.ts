@@ -36,6 +36,7 @@ export const phoneFilesTool = defineTool({
     serial: serialField,
   },
   ...ofPhone,
+  does: 'sends',
   needs: {
     gate: 'phone',
     more: ({ action, local }, context) =>

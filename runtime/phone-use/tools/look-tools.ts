@@ -17,6 +17,7 @@ export const screenshotPhoneTool = defineTool({
     'Takes a screenshot of the phone screen; the text gives the factor to phone pixels. Elements I find with phone.ui_tree.',
   fields: { serial: serialField, bubble: bubbleField },
   ...ofPhone,
+  does: 'reads',
   describe: (_, context) => phoneEffect('Screenshot of the phone', context, true),
   async run({ serial: wanted, bubble }, context): Promise<ToolCallResult> {
     context.status('looking at the phone');
@@ -40,6 +41,7 @@ export const readPhoneTool = defineTool({
   description: 'Reads the phone screen: every element with its text and the point to tap it.',
   fields: { serial: serialField, bubble: bubbleField },
   ...ofPhone,
+  does: 'reads',
   describe: (_, context) => phoneEffect('Read the phone screen', context, true),
   async run({ serial: wanted, bubble }, context) {
     context.status('reading the phone screen');

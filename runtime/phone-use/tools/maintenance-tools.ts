@@ -27,6 +27,7 @@ export const phoneStatusTool = defineTool({
     'Shows a phone’s ADB connection, display and power state, battery, Android version and model; can wait for it to come online.',
   fields: { serial, waitS: is.integer(0, 60).maybe().about('Seconds to wait for ADB online; default 0.') },
   ...ofPhone,
+  does: 'reads',
   describe: (args, context) => phoneEffect(`Read Android status ${short(args.serial)}`, context, true),
   run: ({ serial: wanted, waitS }, { services: { phoneUse }, signal }) =>
     phoneUse.maintain(wanted, { kind: 'status', waitS }, signal),
@@ -38,6 +39,7 @@ export const installOnPhoneTool = defineTool({
     'Installs one APK from the workspace onto a phone over ADB and reports its package and version; requires Android SDK Build-Tools.',
   fields: { serial, apk: is.text(1024).about('APK path inside the workspace on the selected PC.') },
   ...ofPhone,
+  does: 'sends',
   needs: {
     gate: 'phone',
     more: ({ apk }, context) => [{ capability: 'read', path: workspacePath(context, apk) }],
@@ -67,6 +69,7 @@ export const phoneSettingTool = defineTool({
     value: is.text(2048).maybe().about('Required for put; omitted for get.'),
   },
   ...ofPhone,
+  does: 'sends',
   hideArgs: ['value'],
   describe({ action, namespace, key, serial: wanted }, context) {
     const isRead = action === 'get';
@@ -89,6 +92,7 @@ export const phoneAppsTool = defineTool({
     thirdParty: is.boolean.maybe().about('For list only: omit system apps.'),
   },
   ...ofPhone,
+  does: 'sends',
   describe: ({ action, package: name, serial: wanted }, context) =>
     phoneEffect(
       `Android apps: ${action} ${short(name)} on ${target(wanted)}`,
@@ -112,6 +116,7 @@ export const phoneLogTool = defineTool({
     since: is.text(40).maybe().about('ISO timestamp with a time zone.'),
   },
   ...ofPhone,
+  does: 'reads',
   describe: ({ package: name, tag }, context) => phoneEffect(`Read Android logs ${short(name ?? tag)}`, context, true),
   run: ({ serial: wanted, ...request }, { services: { phoneUse }, signal }) =>
     phoneUse.maintain(wanted, { kind: 'logcat', ...request }, signal),
@@ -127,6 +132,7 @@ export const phoneEmulatorTool = defineTool({
     headless: is.boolean.maybe().about('Boot only; default true (no window or sound).'),
   },
   ...ofPhone,
+  does: 'sends',
   describe: ({ action, avd }, context) =>
     phoneEffect(`Android emulator: ${action} ${short(avd)}`, context, action === 'list' || action === 'status'),
   run: (request, { services: { phoneUse }, signal }) => phoneUse.emulators.run(request, signal),

@@ -20,6 +20,7 @@ export const openOnPhoneTool = defineTool({
     serial: serialField,
   },
   ...ofPhone,
+  does: 'sends',
   needs: {
     gate: 'phone',
     // An address carries words out, whichever browser opens it.

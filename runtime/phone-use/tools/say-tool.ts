@@ -18,6 +18,7 @@ export const sayOnPhoneTool = defineTool({
     serial: serialField,
   },
   ...ofPhone,
+  does: 'sends',
   waitsOn: 'phone',
   describe({ text, ask, buttons }, context) {
     const asks = ask || buttons;

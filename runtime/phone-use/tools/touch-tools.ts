@@ -31,6 +31,7 @@ export const tapPhoneTool = defineTool({
       ),
   },
   ...acting,
+  does: 'sends',
   describe: ({ x, y }, context) => phoneEffect(`Tap the phone at ${x},${y}`, context),
   async run({ x, y, serial, bubble }, context) {
     context.status('tapping on the phone');
@@ -60,6 +61,7 @@ export const swipePhoneTool = defineTool({
     serial: serialField,
   },
   ...acting,
+  does: 'sends',
   describe: ({ x1, y1, x2, y2 }, context) => phoneEffect(`Swipe on the phone from ${x1},${y1} to ${x2},${y2}`, context),
   async run({ x1, y1, x2, y2, via, durationMs, serial }, context) {
     const [from, to] = [
@@ -89,6 +91,7 @@ export const pressPhoneKeyTool = defineTool({
     serial: serialField,
   },
   ...acting,
+  does: 'sends',
   describe: ({ key }, context) => phoneEffect(`Press ${key} on the phone`, context, isQuietKey(key)),
   async run({ key, serial }, context) {
     const pressed = pressingKeys[key.trim().toLowerCase().replace('keycode_', '')];

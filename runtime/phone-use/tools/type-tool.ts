@@ -13,6 +13,7 @@ export const typeOnPhoneTool = defineTool({
     serial: serialField,
   },
   ...ofPhone,
+  does: 'sends',
   waitsOn: 'phone',
   lookUp: askAboutStored,
   describe: ({ text }, context) => phoneEffect(`Type ${text.length} characters on the phone`, context),

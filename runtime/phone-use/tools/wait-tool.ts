@@ -23,6 +23,7 @@ export const waitOnPhoneTool = defineTool({
     serial: serialField,
   },
   ...ofPhone,
+  does: 'reads',
   waits: true,
   watches: {
     surface: 'phone',

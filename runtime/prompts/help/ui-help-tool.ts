@@ -8,6 +8,7 @@ export const uiHelpTool = defineTool({
   description: 'Explains rich answer blocks – charts, tables, mini-apps, mermaid – with examples.',
   fields: { topic: is.text(maxTopicChars).about('"blocks" (overview), "app", "mermaid" or a ```ui block type.') },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ topic }) => reversibleEffect(`Read the rich-answer guide for ${topic.trim()}`),
   run: ({ topic }) => richAnswerGuide(topic),

@@ -23,6 +23,7 @@ export function idleTool(name: string): ToolDefinition {
     description: 'Does nothing.',
     fields: {},
     category: 'read',
+    does: 'reads',
     needs: {},
     describe,
     run: () => '',

@@ -10,6 +10,7 @@ export const appStatusTool = defineTool({
     "Shows this app's state: agents, accounts, models, linked PCs, phones and bridges. It is the one-call overview; devices.list, models.list and spaces.list hold the detail.",
   fields: {},
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: () => reversibleEffect("Read the app's state"),
   run(_, { services }) {

@@ -10,13 +10,12 @@ import { danasCompany } from '../../../tests/support/test-company.ts';
 import { serveToolCalls } from '../../devices/tools/serve-tool-calls.ts';
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
 import type { Services } from '../../services.ts';
-import { builtinToolGroups } from '../../tools/builtin-tools.ts';
-import type { Need, ToolNeeds } from '../../tools/tool-definition.ts';
+import type { Need } from '../../tools/tool-definition.ts';
+import { addProbe } from '../../tools/tools.test-support.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { agentCallCheck } from '../agent-call-check.ts';
 import { runOfProof } from '../agent-proof.ts';
 import { runAsCaller } from '../caller.ts';
-import { leftBehind } from './left-behind.ts';
 
 const kim = 'ext:tg:42:Kim';
 const mailbox = 'app:post';
@@ -232,15 +231,20 @@ test('nobody else has agents changed or secrets taken out', async () => {
   expect(services.security.requests()).toEqual([]);
 });
 
-test('whatever a mail’s turn can change without a question has its rule, and no model is set for later turns', async () => {
+test('what a tool says it does decides in a mail’s turn, and no model is set for later turns', async () => {
   const { services, ann, agentId, runFor } = await mara();
   const runId = runFor(mailbox);
-  const asksNothing = ({ gate }: ToolNeeds = {}) =>
-    !gate || services.security.check({ agentId, runId, capability: gate }) === 'open';
-  const changing = builtinToolGroups().filter(({ category, needs }) => category !== 'read' && asksNothing(needs));
-  expect(changing.map(({ name }) => name).sort()).toEqual(Object.keys(leftBehind).sort());
+  const call = toolsOf(services, agentId, { runId });
+  const ran = addProbe(services, { does: 'adds' });
+  await call('probe.run', { line: 'added' });
+  addProbe(services, { name: 'probe.silent', does: 'sends' });
+  const silent = call('probe.silent', { line: 'sent' });
+  await expect.poll(() => services.security.requests()).toMatchObject([{ capability: 'message' }]);
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect((await silent).isError).toBe(true);
+  expect(ran).toHaveLength(1);
 
   const setModel = (id: string) => toolsOf(services, agentId, { runId: id })('model.set', { effort: 'low' });
-  expect((await setModel(runId)).text).toContain('alone to order');
+  expect((await setModel(runFor(mailbox))).text).toContain('alone to order');
   expect((await setModel(runFor(ann))).isError).toBe(false);
 });

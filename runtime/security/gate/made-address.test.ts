@@ -15,7 +15,16 @@ async function mailedCompany() {
   for (const name of ['app.post.read', 'app.post.search']) {
     const describe = () => reversibleEffect('Mail');
     services.tools.register(
-      defineTool({ name, description: 'Mail', fields: {}, category: 'read', needs: {}, describe, run: () => mail }),
+      defineTool({
+        name,
+        description: 'Mail',
+        fields: {},
+        category: 'read',
+        does: 'reads',
+        needs: {},
+        describe,
+        run: () => mail,
+      }),
     );
   }
   const path = 'company/door.md';

@@ -22,6 +22,7 @@ export const splitMergeTool = defineTool({
     action: is.oneOf(['merge', 'discard']).about("merge into my folder's branch, or discard branch and folder."),
   },
   category: 'write_local',
+  does: 'adds',
   needs: {},
   describe(args, context) {
     const { services, agent } = context;

@@ -18,6 +18,7 @@ export const splitResultsTool = defineTool({
     steps: is.integer(1, 30).maybe().about('Instead, the last n commands of each working part.'),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe({ groupId, idx, steps }) {
     const what = steps ? 'Read the steps of my parts' : 'Read split results';

@@ -24,6 +24,7 @@ export const splitTool = defineTool({
     wait: is.boolean.maybe().about('true: they start now and this call answers with what each of them brought back.'),
   },
   category: 'think',
+  does: 'adds',
   needs: {},
   waits: true,
   describe({ parts }) {

@@ -42,6 +42,7 @@ export const addTaskTool = defineTool({
     'Puts a to-do into a quest, for me, a colleague or the person, with a time when it has one. A goal with several steps gets its own quest (quest: "new"). What the person does stays theirs, and I hand them only what I could not do myself. An ask answered with questions is unfinished: its to-do waits on the person.',
   fields: addFields,
   category: 'think',
+  does: 'adds',
   needs: {},
   describe({ title, again, quest, for: owner }, context) {
     const verb = again ? 'Run again' : quest === 'new' ? 'Start quest' : 'Add to-do';

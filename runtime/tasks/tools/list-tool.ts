@@ -48,6 +48,7 @@ export const listTasksTool = defineTool({
     given: is.boolean.maybe().about('What I gave away that is still open.'),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ id, given }) =>
     reversibleEffect(id ? `Read ${id}` : given ? 'List what I gave away' : 'List the work', id),

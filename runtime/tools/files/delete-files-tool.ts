@@ -25,6 +25,7 @@ export const deleteFilesTool = defineTool({
       ),
   },
   category: 'delete',
+  does: 'changes',
   remote: true,
   needs: {
     gate: 'write',

@@ -16,6 +16,7 @@ export const listFilesTool = defineTool({
   description: 'Lists what is in a folder, with sizes.',
   fields: { path: pathField.maybe().about('Absolute, or from the workspace; default the workspace.') },
   category: 'read',
+  does: 'reads',
   remote: true,
   needs: { gate: 'read', files: ['path'], folders: true, series: true },
   describe: ({ path }, context) => readEffect(context, 'List', path),

@@ -34,6 +34,7 @@ export const readFileTool = defineTool({
     maxBytes: is.integer(1, maxBytesFromStart).maybe().about('How much of the file is read from line 1.'),
   },
   category: 'read',
+  does: 'reads',
   remote: true,
   needs: { gate: 'read', files: ['path'], series: true },
   describe: ({ path }, context) => readEffect(context, 'Read', path),

@@ -38,6 +38,7 @@ export const searchFilesTool = defineTool({
     content: is.boolean.maybe().about('Search inside text files of up to 1 MB.'),
   },
   category: 'read',
+  does: 'reads',
   remote: true,
   needs: { gate: 'read', files: ['path'], folders: 'deep', series: true },
   describe: ({ query, path }, context) => readEffect(context, `Search "${brief(query, 80)}" in`, path),

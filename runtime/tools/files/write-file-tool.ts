@@ -39,6 +39,7 @@ export const writeFileTool = defineTool({
     base64: is.boolean.maybe().about('content is bytes in base64.'),
   },
   category: 'write_local',
+  does: 'changes',
   remote: true,
   needs: {
     gate: 'write',

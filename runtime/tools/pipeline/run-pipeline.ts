@@ -3,7 +3,7 @@ import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.
 import type { JsonObject } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { personName } from '../../org/member-names.ts';
-import { refusedToOutsiders } from '../../security/gate/left-behind.ts';
+import { refusedToOutsiders } from '../../security/gate/others-steps.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { isToolAvailable, whyToolUnavailable, worksHere } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';

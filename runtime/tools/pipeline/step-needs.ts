@@ -5,7 +5,7 @@ import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
-import { billNeeds } from '../../security/gate/left-behind.ts';
+import { othersNeeds } from '../../security/gate/others-steps.ts';
 import { pathFrom } from '../../security/real-path.ts';
 import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import type { Services } from '../../services.ts';
@@ -34,11 +34,11 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
   const money: Need[] = namesPaymentData(context.services, handles) ? [{ capability: 'money' }] : [];
   const accounts: Need[] =
     handles.length > 0 ? [{ capability: 'accounts', about: secretsUsed(context.services, handles) }] : [];
+  const declared = [...declaredNeeds(needs, args, context), ...(needs.more?.(args, context) ?? [])];
   return [
     ...money,
-    ...billNeeds(tool, effect, context),
-    ...declaredNeeds(needs, args, context),
-    ...(needs.more?.(args, context) ?? []),
+    ...othersNeeds(tool, { args, effect, declared }, context),
+    ...declared,
     ...texts.flatMap(fileAddressPaths).map((path): Need => ({ capability: 'read', path })),
     ...accounts,
   ];

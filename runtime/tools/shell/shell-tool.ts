@@ -42,6 +42,7 @@ export const shellTool = defineTool({
       .about(`After this time the command is looked at, and ended if it hangs. Default ${defaultTimeoutSeconds}.`),
   },
   category: 'write_system',
+  does: 'sends',
   remote: true,
   waitsOn: 'none',
   needs: {

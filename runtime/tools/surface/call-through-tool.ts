@@ -22,6 +22,7 @@ export const callThroughTool = defineTool({
     device: is.integer(1).maybe().about("A PC's number (legend, devices.list); default the PC I work on."),
   },
   category: 'think',
+  does: 'reads',
   needs: {
     more: ({ name, args, company }, context) => (company ? stepInCompany({ name, args, company }, context).needs : []),
   },

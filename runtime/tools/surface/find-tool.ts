@@ -22,6 +22,7 @@ export const findTool = defineTool({
     limit: is.integer(1, 10).maybe().about(`How many are shown whole; default ${defaultLimit}.`),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ query }) => reversibleEffect(query ? `Find tools: ${brief(query, 80)}` : 'List my tools'),
   run({ query = '', limit = defaultLimit }, { services, agent, mode }) {

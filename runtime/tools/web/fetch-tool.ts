@@ -35,6 +35,7 @@ export const fetchTool = defineTool({
     raw: is.boolean.maybe().about('The HTML itself instead of its text.'),
   },
   category: 'read',
+  does: 'sends',
   needs: { gate: 'web', web: 'open', series: true },
   describe({ url, headers = {} }, context) {
     const { href } = webAddress(url);

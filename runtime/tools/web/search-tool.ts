@@ -18,6 +18,7 @@ export const searchTool = defineTool({
   description: 'Searches the web and gives pages with title, link and snippet. web.fetch reads one.',
   fields: { query: is.text(400), count: is.integer(1, 10).maybe().about(`Default ${defaultCount}.`) },
   category: 'read',
+  does: 'reads',
   needs: { gate: 'web', web: 'search' },
   describe({ query }) {
     if (!query.trim()) throwBadRequest('query is empty.');

@@ -23,6 +23,7 @@ async function askedByMail(more = '') {
       description: 'Sends a letter',
       fields: { to: is.text() },
       category: 'communicate',
+      does: 'sends',
       needs: { gate: 'message' },
       describe: ({ to }) => ({ summary: `Send a letter to ${to}`, reversible: false, external: true }),
       run: () => 'Sent.',

@@ -92,6 +92,7 @@ export class WorkingPc {
       description: 'Orders an item.',
       inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
       category: 'write_local',
+      does: 'adds',
       needs: {},
       describe: ({ item }) => ({ summary: `Order ${item}`, reversible: false, external: true }),
       run: ({ item }, call) => {
@@ -104,6 +105,7 @@ export class WorkingPc {
       description: 'Orders an item by a letter.',
       inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
       category: 'communicate',
+      does: 'sends',
       needs: { gate: 'message' },
       describe: ({ item }) => ({ summary: `Post ${item}`, reversible: false, external: true }),
       run: ({ item }, call) => {
@@ -116,6 +118,7 @@ export class WorkingPc {
       description: 'Says whether an item was ordered.',
       inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
       category: 'read',
+      does: 'reads',
       needs: {},
       describe: () => reversibleEffect('Look'),
       run: ({ item }) => world.find(String(item)),

@@ -40,6 +40,7 @@ export const recordInputTool = screenTool({
       ),
     window: windowField,
   },
+  does: 'sends',
   worksWhen: onWindows(`Recording a private input on a PC works on Windows for now. ${nothing}`),
   windows: ({ window }) => [window],
   summary: ({ name }) => `Record a private input on this PC as "${firstChars(name, 60)}"`,
@@ -87,6 +88,7 @@ export const enterInputTool = screenTool({
   description:
     'Enters a stored input recording (computer.record_input) in its window on this PC by its secret:// handle, once. It first checks the window – its app, its size, the buttons’ places and labels – and touches nothing if they differ (moved layout, shuffled keypad). After a try that seemed to fail the person allows the next one in Settings › Secrets.',
   fields: { secret: recordingField, window: windowField },
+  does: 'sends',
   worksWhen: onWindows('Entering an input recording on a PC works on Windows for now. Nothing was touched.'),
   waitsOn: 'screen',
   windows: ({ window }) => [window],

@@ -19,6 +19,7 @@ export const signInAfterRestartTool = defineTool({
     lockAfter: is.boolean.maybe().about('Lock the screen right after such a sign-in, once Tamsel runs (default true).'),
   },
   category: 'write_system',
+  does: 'changes',
   requires: 'device',
   needs: {
     gate: 'computer',

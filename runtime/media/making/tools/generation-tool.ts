@@ -50,6 +50,7 @@ export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolD
     description: `${spec.description} I get its fileId and a ready \`\`\`ui media block.`,
     fields: spec.fields,
     category: 'write_local',
+    does: 'adds',
     needs: {},
 
     describe(args, context) {

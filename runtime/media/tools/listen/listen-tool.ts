@@ -26,6 +26,7 @@ export const listenTool = defineTool({
     end: seconds.about('Seconds; at most 5 minutes after start, within the first 30 minutes unless the file is a WAV.'),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe(args, context) {
     const { services } = context;

@@ -29,6 +29,7 @@ export const findLibraryTool = defineTool({
     noScripts: is.boolean.maybe().about('true: only entries that bring no script files.'),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ words }) =>
     reversibleEffect(

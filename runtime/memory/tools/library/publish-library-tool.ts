@@ -25,6 +25,7 @@ export const publishLibraryTool = defineTool({
     'Shares one of my skills or notes with every Tamsel through the public library, free for everyone (CC0). I share what helps outside this company and holds nothing internal – no person, customer, path, account or secret; the app checks it again. It shows in the library within a day.',
   fields,
   category: 'publish',
+  does: 'sends',
   needs: { gate: 'publish' },
   // A text wins over the other sources, so the person is not asked about a skill while a text leaves.
   describe: ({ text, skill, memory, name }, { services }) => ({

@@ -13,6 +13,7 @@ export const vectorEmbedTool = defineTool({
     'Adds files or folders to what vector.search finds: their words at once, their meaning once an embedding model has embedded them. I add what my work keeps coming back to. Unchanged files are skipped; folders leave out binaries, dependencies, caches and secrets; a big folder takes more calls.',
   fields: { paths: is.list(is.text(1024), 50).schema({ minItems: 1 }) },
   category: 'read',
+  does: 'reads',
   // The gate is asked about the paths as they will be read, not as they were written.
   needs: {
     more: ({ paths }, context) => paths.map((path) => ({ capability: 'read', path: resolvePlace(context, path) })),

@@ -21,6 +21,7 @@ export const vectorSearchTool = defineTool({
       .about("1–2: the best hits' own texts search on, so what lies close to them comes too."),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   refusedNow: ({ fromPc }) => (fromPc ? 'vector.search runs only for agents of this PC.' : undefined),
   describe: ({ query, in: places }) =>

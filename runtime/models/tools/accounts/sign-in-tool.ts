@@ -14,6 +14,7 @@ export const signInTool = defineTool({
     "Starts the official sign-in of a signed-out model account on this PC. It opens in this PC's browser, where I finish it with screen tools; a password or code becomes a to-do for the person.",
   fields: { accountId: is.text(80).schema({ minLength: 1 }).maybe().about('Default the one that needs it.') },
   category: 'account',
+  does: 'changes',
   needs: { gate: 'accounts' },
   describe({ accountId }, { services }) {
     const target = signInTarget(services, accountId);

@@ -18,6 +18,7 @@ export const updateAccountTool = defineTool({
     enabled: is.boolean.maybe().about('false pauses it until switched on again.'),
   },
   category: 'account',
+  does: 'changes',
   needs: { gate: 'accounts' },
   describe: ({ accountId, enabled }) =>
     reversibleEffect(

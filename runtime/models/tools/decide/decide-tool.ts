@@ -44,6 +44,7 @@ export const decideTool = defineTool({
       ),
   },
   category: 'think',
+  does: 'reads',
   needs: {},
   hideArgs: ['context'],
   describe: ({ question, source }) =>

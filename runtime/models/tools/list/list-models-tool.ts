@@ -17,6 +17,7 @@ export const listModelsTool = defineTool({
     includeUnavailable: is.boolean.maybe().about('Also those that cannot run now, with why.'),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ category }) => reversibleEffect(`List models${category ? ` for ${categoryWords(category)}` : ''}`),
   async run(args, { services, agent, mode }) {

@@ -42,6 +42,9 @@ export const setModelTool = defineTool({
     reason: is.text(300).maybe(),
   },
   category: 'think',
+  // A colleague may choose what the agent thinks with, as they may tell it how to work for them.
+  does: 'adds',
+  ownersAlone: true,
   needs: {},
   describe({ need, model, effort, temperature, for: scope, task, now }) {
     const when = task ? `Task ${task}` : scope === 'task' ? 'This task' : 'Next step';

@@ -19,6 +19,7 @@ export const templatesTool = defineTool({
   description: 'Lists the agent templates I can hire from, and who a hire reports to.',
   fields: {},
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: () => reversibleEffect('List agent templates'),
   run: (_, { services }) =>
@@ -35,6 +36,7 @@ export const createAgentTool = defineTool({
     'Hires one agent or a whole team, from a template or a role. Each reports to me unless managerId says otherwise; a head from template "head" stands beside me and reports to the person. A new colleague\'s context starts here, so this is where I name the model and effort of its work; without a model its kind settles one (an agent that leads runs on the frontier tier, one that executes on the strong tier, as the person\'s model choice shifts them).',
   fields: { ...hireFields, agents: teamField },
   category: 'agents',
+  does: 'changes',
   needs: {
     gate: 'team',
     more: ({ agents = [], device }, { services }) =>
@@ -71,6 +73,7 @@ export const archiveAgentTool = defineTool({
     reason: is.text(300).schema({ minLength: 3 }),
   },
   category: 'agents',
+  does: 'changes',
   needs: { gate: 'team' },
   describe({ agentId, successorId, reason }, context) {
     const id = agentId || context.agent.id;

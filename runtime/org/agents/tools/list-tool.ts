@@ -16,6 +16,7 @@ export const listAgentsTool = defineTool({
     'Lists my colleagues, the agents of the company, with id, role, mode, manager, space, model and how busy they are.',
   fields: { archived: is.boolean.maybe().about('The archived ones too.') },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: () => reversibleEffect('List agents'),
   run({ archived }, context) {

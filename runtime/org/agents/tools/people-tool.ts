@@ -16,6 +16,7 @@ export const listPeopleTool = defineTool({
     'Lists the people of the organisation: the CEOs I work for (role ceo) and colleagues. Each with id, name, title, manager, PC, online and whether I reach their calendar.',
   fields: {},
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: () => reversibleEffect('List the people of the organisation'),
   run(_, context) {

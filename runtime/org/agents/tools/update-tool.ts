@@ -29,6 +29,8 @@ export const updateAgentTool = defineTool({
     'Changes an agent or myself: name, role, instructions, mode, model, effort, PC, manager. Each agent writes its own SYSTEM.md; to a colleague I say in a chat what I would change.',
   fields: agentUpdateFields,
   category: 'agents',
+  does: 'changes',
+  ownersAlone: true,
   refusedNow: refusedToColleagues,
   needs: {
     more({ agentId, home, device, homes }, { agent, services }) {

@@ -16,6 +16,7 @@ export const listChatsTool = defineTool({
     "Lists the chats I am in, with id, title, members and open tasks. archived: off the person's list, work goes on; direct: my default 1:1; parentId: the chat above.",
   fields: { search: is.text().maybe().about('Words of the title.') },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: () => reversibleEffect('List chats'),
   run({ search }, context) {

@@ -20,6 +20,7 @@ export const readNotesTool = defineTool({
   description: "Reads a chat's shared notes, a Markdown document every member edits.",
   fields: { chatId: chatIdField },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ chatId }, context) => reversibleEffect('Read chat notes', chatId ?? contextChatId(context)),
   async run({ chatId: given }, context) {
@@ -42,6 +43,7 @@ export const writeNotesTool = defineTool({
     over: is.integer(0).maybe().about('For a whole text: the version it replaces, as chat.notes.read shows it.'),
   },
   category: 'think',
+  does: 'adds',
   needs: {},
   describe({ chatId: given, append }, context) {
     const chatId = given ?? contextChatId(context);

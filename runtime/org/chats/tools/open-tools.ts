@@ -26,6 +26,7 @@ export const createChatTool = defineTool({
     parent: filledText(64).maybe().about('A chat of mine to put it under.'),
   },
   category: 'think',
+  does: 'adds',
   needs: {},
   describe: ({ title = '' }) => reversibleEffect(`Create chat ${title.trim()}`.trim()),
   run({ title = '', members, room, hidden, parent }, context) {
@@ -61,6 +62,7 @@ export const directChatTool = defineTool({
     topic: filledText(120).maybe().about('A new chat of us two about this.'),
   },
   category: 'think',
+  does: 'adds',
   needs: {},
   describe: ({ with: other, topic }) => reversibleEffect(`1:1 chat with ${other}${topic ? ` about "${topic}"` : ''}`),
   run({ with: named, topic = '' }, context) {

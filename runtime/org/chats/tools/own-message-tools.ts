@@ -25,6 +25,7 @@ export const editMessageTool = defineTool({
   description: 'Changes the text of one of my own messages; the chat marks it edited.',
   fields: { ...pickFields, text: filledText(maxLineChars) },
   category: 'think',
+  does: 'adds',
   needs: {},
   describe: (pick, context) => pickEffect('Edit', pick, context),
   run({ text, ...pick }, context) {
@@ -40,6 +41,7 @@ export const deleteMessageTool = defineTool({
   description: 'Deletes one of my own messages or work updates.',
   fields: pickFields,
   category: 'think',
+  does: 'adds',
   needs: {},
   describe: (pick, context) => pickEffect('Delete', pick, context),
   run(pick, context) {

@@ -39,6 +39,7 @@ export const readChatTool = defineTool({
     seq: is.integer(1).maybe().about('One message whole.'),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ chatId }, context) => reversibleEffect('Read chat', chatId ?? contextChatId(context)),
   run({ chatId: given, beforeSeq, afterSeq, from, limit = 30, seq }, context) {

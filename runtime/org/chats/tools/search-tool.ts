@@ -25,6 +25,7 @@ export const searchChatsTool = defineTool({
     limit: is.integer(1, 50).maybe(),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ query }) => reversibleEffect(`Search chats for "${cutText(query, 60)}"`),
   run({ query, chatId, limit = 10 }, context) {

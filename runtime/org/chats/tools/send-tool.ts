@@ -64,6 +64,7 @@ export const sendChatTool = defineTool({
     force: is.boolean.maybe().about('Post even though others wrote since I last saw the chat.'),
   },
   category: 'think',
+  does: 'adds',
   needs: {},
   waitsOn: 'none',
   describe: ({ to }, context) =>

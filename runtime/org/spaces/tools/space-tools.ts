@@ -11,6 +11,7 @@ export const listSpacesTool = defineTool({
   description: "Lists the spaces – the separate areas of the person's work and life – with their agents.",
   fields: {},
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: () => reversibleEffect('List spaces'),
   run(_, { services: { org }, agent }) {
@@ -35,6 +36,7 @@ export const saveSpaceTool = defineTool({
     kind: is.oneOf(spaceKinds).maybe().about('For a new one.'),
   },
   category: 'agents',
+  does: 'changes',
   needs: { gate: 'team' },
   describe: ({ id, name, kind = 'custom' }, { services }) =>
     id

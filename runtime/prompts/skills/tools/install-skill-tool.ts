@@ -14,6 +14,8 @@ export const installSkillTool = defineTool({
     'Installs a skill from a GitHub folder, raw SKILL.md, or ZIP link as my own. Only documents are kept. Reinstalling from the same URL replaces my previous copy and its files.',
   fields: { url: is.text(2048).schema({ minLength: 8 }) },
   category: 'write_local',
+  does: 'changes',
+  ownersAlone: true,
   refusedNow: refusedToColleagues,
   needs: {
     gate: 'web',

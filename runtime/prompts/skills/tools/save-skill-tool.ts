@@ -39,6 +39,8 @@ export const saveSkillTool = defineTool({
       .about("true (with from): its scripts and other code come along too – a stranger's code; I read them first."),
   },
   category: 'write_local',
+  does: 'changes',
+  ownersAlone: true,
   refusedNow: refusedToColleagues,
   needs: {
     more({ name, main, from, scripts }, context) {

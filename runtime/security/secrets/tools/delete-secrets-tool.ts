@@ -17,6 +17,7 @@ export const deleteSecretsTool = defineTool({
     all: is.boolean.schema({ enum: [true] }).maybe(),
   },
   category: 'delete',
+  does: 'changes',
   needs: { gate: 'accounts' },
   describe({ ids, route }) {
     const unnamed = route?.trim() ? `the secrets of route ${firstChars(route, 40)}` : 'every secret';

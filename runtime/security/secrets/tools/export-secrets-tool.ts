@@ -22,6 +22,8 @@ export const exportSecretsTool = defineTool({
     route: secretFields.routeFilter,
   },
   category: 'secret',
+  does: 'sends',
+  ownersAlone: true,
   refusedNow: refusedToColleagues,
   needs: {
     more: ({ path }, context) => [

@@ -25,6 +25,7 @@ export const generateSecretTool = defineTool({
     replace: is.boolean.maybe().about("true: replaces that login's password (and username, when given)."),
   },
   category: 'write_local',
+  does: 'changes',
   needs: { gate: 'accounts' },
   describe: ({ source, username, group }) =>
     reversibleEffect(

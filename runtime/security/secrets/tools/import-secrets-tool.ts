@@ -28,6 +28,7 @@ export const importSecretsTool = defineTool({
     ),
   },
   category: 'write_local',
+  does: 'changes',
   needs: { gate: 'accounts', files: ['path'], access: 'read' },
   describe: ({ path }) =>
     reversibleEffect(`Import the secrets of ${firstChars(basename(path), 80)} into the secrets catalog`, path),

@@ -38,6 +38,7 @@ export const listSecretsTool = defineTool({
       ),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: () => reversibleEffect('List the secrets catalog'),
   run(args, { services, runId }) {

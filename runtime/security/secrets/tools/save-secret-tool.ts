@@ -45,6 +45,7 @@ export const saveSecretTool = defineTool({
     'Stores a secret in the encrypted catalog the moment I get one and returns its handle. Every agent can use it, the route and id are chosen for me, and I keep the value here, nowhere else; a value already stored returns its handle.',
   fields,
   category: 'write_local',
+  does: 'changes',
   needs: { gate: 'accounts' },
   vaultArgs: ['value'],
   describe({ name, route, value }) {

@@ -26,6 +26,7 @@ const findTool = (patterns: PatternStore) =>
     description: 'Lists team patterns: example teams I can load with patterns.load and adapt.',
     fields: { query: is.text(200).maybe() },
     category: 'read',
+    does: 'reads',
     needs: {},
     describe: ({ query }) => localRead(query ? `Find team patterns: ${cutText(query, 60)}` : 'List team patterns'),
     run({ query }) {
@@ -41,6 +42,7 @@ const loadTool = (patterns: PatternStore) =>
     description: 'Loads a team pattern: its roles, reporting lines and suggested instructions.',
     fields: { id: is.id.schema({ minLength: 1 }) },
     category: 'read',
+    does: 'reads',
     needs: {},
     describe: ({ id }) => localRead(`Load team pattern ${cutText(id, 60)}`),
     run({ id }) {

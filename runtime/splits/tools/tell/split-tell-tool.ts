@@ -45,6 +45,7 @@ export const splitTellTool = defineTool({
     temperature: is.number(0, 2).maybe(),
   },
   category: 'think',
+  does: 'adds',
   needs: {},
   describe({ to, text = '', stop, ...settings }) {
     if (to === 'origin') return reversibleEffect(cutText(`${toOriginPrefix} ${text}`, 300));

@@ -32,6 +32,7 @@ export const foldTool = defineTool({
       ),
   },
   category: 'think',
+  does: 'reads',
   needs: {},
   describe: ({ hide, hideBefore, condense, handover }) =>
     reversibleEffect(

@@ -14,6 +14,7 @@ export const listContextTool = defineTool({
     minTokens: is.integer(0).maybe().about('Only items that take at least this many tokens now.'),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: () => reversibleEffect('List my context'),
   run(page, context) {

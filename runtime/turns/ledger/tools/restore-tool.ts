@@ -17,6 +17,7 @@ export const restoreTool = defineTool({
     from: is.integer(0).maybe().about('The character to go on at, when an answer was cut.'),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ ids, keep }) => reversibleEffect(`Restore ${ids.slice(0, 5).join(', ')}${keep ? ' (keep)' : ''}`),
   async run(request, context) {

@@ -29,6 +29,7 @@ export const agentLogTool = defineTool({
     turns: is.integer(1, 15).maybe().about('Default 5.'),
   },
   category: 'read',
+  does: 'reads',
   needs: {},
   describe: ({ agentId }) => reversibleEffect(`Read the activity log of ${agentId?.trim() || 'myself'}`),
   run({ agentId = '', before: beforeText, turns = 5 }, context) {

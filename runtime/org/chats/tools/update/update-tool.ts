@@ -59,6 +59,7 @@ export const updateChatTool = defineTool({
     "Changes a chat I am in: its name, who is in it, its lead, the chat it sits under, how I answer there, whether it shows in the person's list, or I leave. I name only what changes; the answer says what was done.",
   fields,
   category: 'think',
+  does: 'adds',
   needs: {},
   describe: ({ chatId, leave }, context) =>
     reversibleEffect(leave ? 'Update chat (leave)' : 'Update chat', chatId ?? contextChatId(context)),
