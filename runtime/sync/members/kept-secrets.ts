@@ -9,8 +9,8 @@ import { CompanyRecords } from './company-records.ts';
 import { isForCompany } from './to-company.ts';
 
 /**
- * On a member's PC: a password in what the member writes goes into their own vault, and its name alone to the company, where
- * nobody can use that. The member is told below the line.
+ * On a member's PC: what the member writes goes to the company with the names alone of their passwords and keys, which nobody can use
+ * there. The member is told below the line.
  */
 export function tellOfKeptSecrets(services: Services): () => void {
   const { bus, log, secrets } = services;
@@ -22,7 +22,7 @@ export function tellOfKeptSecrets(services: Services): () => void {
     if (kept.length === 0 || !isForCompany(services, company, line.conversationId)) return;
     for (const id of kept) told.add(`${line.id} ${id}`);
     const text =
-      'Passwords that you write stay on this PC. The others in this chat read only the name, and the company’s agents cannot use it. Ask the owner to add it to the company’s Secrets.';
+      'The password or key in that line stays on this PC: the others read only its name, and the company’s agents cannot use it. The company’s owner can add it to the Secrets there.';
     guarded(log, 'a kept secret was not told', () => postNote(services, line.conversationId, text));
   };
   const stops = [bus.on('message.created', tell), bus.on('message.updated', tell)];
