@@ -112,25 +112,26 @@ test('a colleague’s ordinary errand asks the owner nothing, nor does any of th
   const { id: pia } = await page.call('people.save', { name: 'Pia' });
   const { id: conversationId } = await page.call('chats.create', { title: 'Shop', agentIds: [agentId], people: [pia] });
   const member = await runtime.connect({ token: colleagueToken(runtime, pia) });
-  const errand = [
-    tool('chat.read', {}),
-    tool('chat.search', { query: 'offer' }),
-    tool('tasks.list', {}),
-    tool('knowledge.find', { query: 'offer' }),
-    tool('files.write', { path: 'offer.md', content: 'Ten for the price of nine.' }),
-    tool('files.read', { path: 'offer.md' }),
-    tool('files.list', { path: '.' }),
-    tool('tasks.remind', { text: 'Ask Pia about the offer.', at: '2099-01-01 09:00' }),
-  ].join(' ');
+  const errand = (path: string) =>
+    [
+      tool('chat.read', {}),
+      tool('chat.search', { query: 'offer' }),
+      tool('tasks.list', {}),
+      tool('knowledge.find', { query: 'offer' }),
+      tool('files.write', { path, content: 'Ten for the price of nine.' }),
+      tool('files.read', { path }),
+      tool('files.list', { path: '.' }),
+      tool('tasks.remind', { text: 'Ask Pia about the offer.', at: '2099-01-01 09:00' }),
+    ].join(' ');
   const command = tool('shell.exec', { command: 'echo hello' });
   const failed = async () => {
     const [run] = (await runs()).slice(-1);
     const items = await page.call('runs.items', { runId: run!.id });
     return items.filter(({ kind, data }) => kind === 'tool_result' && data.ok === false);
   };
-  await say(`${errand} ${command}`);
+  await say(`${errand('offer.md')} ${command}`);
   await runsAre('done');
-  await member.call('messages.send', { conversationId, body: errand });
+  await member.call('messages.send', { conversationId, body: errand('for others/Pia/offer.md') });
   await runsAre('done', 'done');
   expect([await page.call('security.requests'), await failed()]).toEqual([[], []]);
 

@@ -24,6 +24,8 @@ export interface RequestNeed {
   place?: RequestPlace;
   /** With a series: the folder whose folders are covered too. */
   below?: string;
+  /** With a series: it covers this file alone, in which something may stand. */
+  file?: string;
 }
 
 export const maxRequestSummary = 300;
@@ -63,7 +65,7 @@ export function requestText(task: Pick<Task, 'origin' | 'widget'>): string {
   return isRequest(task) ? asText(task.widget?.text) : '';
 }
 
-type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'below' | 'more' | 'forPeople' | 'forAll' | 'onceOnly'>;
+type Asked = RequestNeed & Pick<SecurityRequestView, 'more' | 'forPeople' | 'forAll' | 'onceOnly'>;
 
 /** Summaries begin with the verb of the step, but for some that first name the place. */
 const wishVerb =
@@ -91,8 +93,8 @@ export function requestQuestion(
     : `${asker} asks: ${summary}`;
 }
 
-function needsOf({ capability, place, below, more = [] }: Asked): RequestNeed[] {
-  return [{ capability, place, below }, ...more];
+function needsOf({ capability, place, below, file, more = [] }: Asked): RequestNeed[] {
+  return [{ capability, place, below, file }, ...more];
 }
 
 export function choiceLabel(request: Asked, choice: RequestChoice): string {
@@ -176,6 +178,7 @@ export function requestReach(
   return presentTexts([
     apps.length > 0 && `${listText(apps)} may pass on what it is told.`,
     more && `It needs: ${joined(needsOf(request).map(needText))}.`,
+    needsOf(request).some(({ file }) => file) && 'What the file holds now may be lost.',
     series && `"Allow once" covers ${seriesText(request)} too, until ${agentName}'s turn ends.`,
     ownTab &&
       `A yes also lets ${agentName} use the tab in which you have ${place?.value} open, with your sign-in there.`,
@@ -202,7 +205,8 @@ function needText({ capability, place }: RequestNeed): string {
     : `${label}: ${place.value}`;
 }
 
-function moreOfNeed({ capability, place, below }: RequestNeed): string {
+function moreOfNeed({ capability, place, below, file }: RequestNeed): string {
+  if (file) return `further changes to ${file}`;
   if (capability === 'computer') return place ? `further steps in ${place.value}` : 'listing them again';
   if (place?.kind === 'site') return `further pages of ${place.value}`;
   if (place?.kind === 'connector') return `further questions to ${place.value}`;

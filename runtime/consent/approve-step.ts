@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
+import { wasShown } from '../security/gate/others-steps.ts';
 import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
@@ -37,6 +38,8 @@ export interface StepReading {
   shown(text: string): string;
   /** What the page asks in a window of its own, and gets a yes to. */
   asks: string;
+  /** To the call that takes the step, where its question named the text or the element. */
+  call?: Yes;
   /** Whether the site was used elsewhere since then, so that the page may show an old basket. */
   isOutdated(since: number): boolean;
 }
@@ -74,7 +77,7 @@ export function commitsFreely({ security }: Pick<Services, 'security'>, agentId 
 export async function approveStep(
   context: ToolContext,
   step: CommitStep,
-  { target, outOfSight, shown, asks, isOutdated }: StepReading,
+  { target, outOfSight, shown, asks, call, isOutdated }: StepReading,
 ): Promise<Yes> {
   const free = Yes.to(context.agent.id);
   if (!mayCommit(step) && !asks) return free;
@@ -120,6 +123,7 @@ export async function approveStep(
   const level = judged && services.security.check({ agentId: agent.id, capability: judged.capability, runId });
   if (!judged || level === 'open') return free;
   const { facts, verdict, capability, isOld, fingerprint } = judged;
+  if (capability !== 'money' && !asks && wasShown(services, runId, call)) return free;
   if (isOld) throw new OstrelError('conflict', outdatedText);
   const agreed = agreedFacts(facts, capability);
   const pays = capability === 'money';

@@ -10,7 +10,7 @@ import { sha256Hex } from '../../machine/encodings.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
-import { asTheyStand, type ColleagueView, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
+import { asTheyStand, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow, callingPersonId } from './caller.ts';
 import { engineSecurityFor, placesFor } from './gate/colleague-rights.ts';
@@ -20,11 +20,12 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
-import { newFolder, obeyedLaterBy } from './gate/obeyed-later.ts';
+import { openedAddress } from './gate/others-addresses.ts';
+import { type FileOfOthers, fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { Yes } from './gate/yes.ts';
 import { grantOf } from './grants/grants.ts';
-import { realPathReadings, resolveRealPath } from './real-path.ts';
+import { realPathReadings } from './real-path.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import {
   answerOption,
@@ -37,7 +38,7 @@ import {
 import { askPerson } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
-import { placeOfSeries } from './requests/request-place.ts';
+import { placeOfSeries, seriesOfFile } from './requests/request-place.ts';
 import { lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
@@ -110,7 +111,7 @@ export class SecurityGate {
     const result = await this.#ask(given, requests);
     if (result.ok) {
       forgetWakes(this.services, requests);
-      for (const request of requests) this.#noteProject(request);
+      for (const request of requests) this.#noteMade(request);
     }
     return result;
   }
@@ -134,7 +135,7 @@ export class SecurityGate {
     const waiting = { pending: this.#pending, turns: this.#turns, bySecure, waitMs: this.waitMs };
     const answer = await askPerson(this.services, asked, waiting);
     if (!answer.ok) return answer;
-    const changed = this.#movedMeanwhile(asked) ?? (await this.#changedMeanwhile(given));
+    const changed = this.#movedMeanwhile(requests) ?? (await this.#changedMeanwhile(given));
     // The person may have switched to Secure mode while the step waited.
     return this.#refuseClosed(requests) ?? changed ?? { ...answer, yes };
   }
@@ -215,9 +216,7 @@ export class SecurityGate {
     const people = runId ? asTheyStand(this.services, colleaguesBehind(this.services, runId)) : [];
     const security = this.current();
     if (people.length === 0) return fileScopeOf(security, this.#places, agentId);
-    const scope = fileScopeOf(engineSecurityFor(people, security), placesFor(people, this.#places), agentId);
-    // What is theirs to change, only the gate knows.
-    return { ...scope, write: [] };
+    return fileScopeOf(engineSecurityFor(people, security), placesFor(people, this.#places), agentId);
   }
 
   /** A text as a model may read it. */
@@ -243,12 +242,12 @@ export class SecurityGate {
     const { agentId, capability, login } = step;
     const view = colleagueView(services, step.runId);
     if (login) {
-      const isAllowed = isLoginAllowed(services, login, view && { agentId, people: view.people });
+      const isAllowed = isLoginAllowed(services, login, view && { agentId, people: view.crowd });
       return { verdict: isAllowed ? 'open' : 'ask', capability };
     }
     const owners = securityVerdict(security, this.#places, step);
     const decided = view
-      ? colleagueVerdict(services, view, this.#places, { ...step, obeyedBy: this.#obeyedBy(step, view) }, owners)
+      ? colleagueVerdict(services, view, this.#places, { ...step, file: this.#fileOf(step) }, owners)
       : owners;
     const isAsked =
       decided.verdict === 'open' &&
@@ -260,8 +259,9 @@ export class SecurityGate {
   #forItsPeople(request: GateRequest): GateRequest {
     const people = request.runId ? colleaguesBehind(this.services, request.runId) : [];
     if (people.length > 0) {
-      const obeyedBy = this.#obeyedBy(request, colleagueView(this.services, request.runId));
-      return { ...request, obeyedBy, fingerprint: [request.fingerprint, ...people].join(' ') };
+      const file = this.#fileOf(request);
+      const opens = openedAddress(this.services, colleagueView(this.services, request.runId), request);
+      return { ...request, file, opens, fingerprint: presentTexts([request.fingerprint, file, ...people]).join(' ') };
     }
     const others = othersWish(this.services, { ...request, capability: this.#verdict(request).capability });
     if (!others) return request;
@@ -269,20 +269,16 @@ export class SecurityGate {
     return { ...request, about, eachTime: true };
   }
 
-  #obeyedBy({ capability, path, runId = '' }: StepOfRun, view: ColleagueView | undefined): string | undefined {
-    if (capability !== 'write' || !path || !view) return undefined;
-    const workspace = resolveRealPath(this.#places.workspace);
-    const hasBegun = (folder: string) => this.#turns.of(runId, projectKey(folder)) === 'once';
-    const obeyedBy = (real: string) => obeyedLaterBy(real, workspace, view.standing, hasBegun);
-    return realPathReadings(path, workspace).flatMap((real) => obeyedBy(real) ?? [])[0];
+  #fileOf({ capability, path, elsewhere, runId = '' }: StepOfRun): FileOfOthers | undefined {
+    const view = capability === 'write' ? colleagueView(this.services, runId) : undefined;
+    const mayChange = (real: string) => this.#turns.of(runId, seriesOfFile(real)) === 'once';
+    return view && fileOfOthers(this.services, view, { path, elsewhere }, mayChange);
   }
 
-  /** A folder that the turn fills for others is theirs until it ends. */
-  #noteProject({ capability, path, runId }: GateRequest): void {
-    if (capability !== 'write' || !path || !runId || colleaguesBehind(this.services, runId).length === 0) return;
-    const workspace = resolveRealPath(this.#places.workspace);
-    const folder = newFolder(resolveRealPath(path, workspace), workspace);
-    if (folder) this.#turns.note(runId, [projectKey(folder)], 'once');
+  /** What a turn for others makes is its own until it ends. */
+  #noteMade({ file, path = '', runId = '' }: GateRequest): void {
+    const made = file === 'own' || file === 'new' ? realPathReadings(path, this.#places.workspace) : [];
+    for (const real of made) this.#turns.note(runId, [seriesOfFile(real)], 'once');
   }
 
   /** A link on its path may lead elsewhere by the time of the answer, or of the next try. */
@@ -299,7 +295,8 @@ export class SecurityGate {
   }
 
   #movedMeanwhile(requests: readonly (GateRequest & { places?: string })[]): GateResult | undefined {
-    const moved = requests.find((request) => request.places !== this.#placesOf(request));
+    const isTaken = (request: GateRequest) => request.file !== 'there' && this.#fileOf(request) === 'there';
+    const moved = requests.find((request) => request.places !== this.#placesOf(request) || isTaken(request));
     return moved && this.#changed(moved);
   }
 
@@ -329,10 +326,6 @@ export class SecurityGate {
     }
     return undefined;
   }
-}
-
-function projectKey(folder: string): string {
-  return `project\0${folder}`;
 }
 
 export function createSecurityGate(services: Services): SecurityGate {

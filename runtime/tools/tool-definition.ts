@@ -29,6 +29,13 @@ export type ToolCategory =
  */
 export type Does = 'reads' | 'adds' | 'changes' | 'sends';
 
+/**
+ * What a result holds. "theirs": what those may read for whom the turn works, or what is nobody's secret. "outside": what
+ * others wrote for everybody, such as a page. "letters": what others sent to the owner alone. "inside": what is the owner's
+ * own.
+ */
+export type Shows = 'theirs' | 'outside' | 'letters' | 'inside';
+
 /** One question to the security gate. */
 export interface Need extends Omit<GateStep, 'agentId'> {
   /** What the person reads about this need, besides what the step does. */
@@ -95,6 +102,11 @@ export interface ToolDefinition<Args = JsonObject> {
   windowArgs?: readonly string[];
   category: ToolCategory;
   does: Does | ((args: Args, context: ToolContext) => Does);
+  /**
+   * Without it, a tool that reads shows what is inside: in a turn for somebody outside, no site is then opened without a
+   * question, which could learn of it. `people`: those for whom the turn works.
+   */
+  shows?: Shows | ((args: Args, people: readonly string[]) => Shows);
   /** It orders how agents work from then on, or takes secrets out: no turn of an outsider may call it. */
   ownersAlone?: true;
   /** Without it, the category and the usual path arguments say what the gate is asked. */

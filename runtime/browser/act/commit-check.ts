@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { siteOf } from '../../../common/browser/agent-view.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
 import { isSiteOpen } from '../person/pass-site.ts';
 import { passOwnPage } from '../places/enter-own-tab.ts';
 import { readElement } from '../reading/read-element.ts';
@@ -11,7 +11,7 @@ import type { BrowserStep } from '../steps/browser-step.ts';
 import { usedElsewhere } from '../steps/site-use.ts';
 
 /** Before each step in an agent's own browser. `submits` has what the agent says of each. */
-export function commitCheck(context: ToolContext, submits: readonly (boolean | undefined)[]) {
+export function commitCheck(context: ToolRun, submits: readonly (boolean | undefined)[]) {
   if (!commitChecksOn(context)) return undefined;
   const { services } = context;
   const browserId = browserOfTurn(services, context);
@@ -29,7 +29,7 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
     const shown = (text: string) => session.hidden.redact(text, page.url());
     const asks = session.questions.allowed;
     const isOutdated = (since: number) => usedElsewhere(page, since);
-    const reading = { target, shown, asks, isOutdated };
+    const reading = { target, shown, asks, isOutdated, call: step.offset ? undefined : context.yes };
     return approveStep(context, { ...step, submit: submits[index] }, reading).catch((error: unknown) => {
       // The person may answer in hours, about what is written there now.
       services.browsers.leaveForPerson(browserId, page);

@@ -140,6 +140,7 @@ export class PersonSteps {
       },
       shown: (text: string) => hidden.redact(text),
       asks: ['confirm', 'prompt'].includes(type) ? message : '',
+      call: step.x === undefined ? context.yes : undefined,
       isOutdated: (since: number) => others.some((other) => other.at > since && site(other.url) === site(url)),
     };
     const typed = { ...step, value: sent.secret ? '' : step.value, files: undefined };

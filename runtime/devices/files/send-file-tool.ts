@@ -37,10 +37,13 @@ export const sendFileTool = defineTool({
   needs: {
     files: ['path'],
     // What is sent there is written without a question of its own, and on a colleague's PC it is theirs.
-    more({ to }, { services, runId }) {
+    more({ to, path, at = dirname(path) }, { services, runId }) {
       const pc = pcByNumber(services, to);
-      const isOthers = !('error' in pc) && !pc.self && !services.pcs.isOwn(pc.id);
-      return isOthers || colleaguesBehind(services, runId).length > 0 ? [{ capability: 'message' }] : [];
+      if ('error' in pc) return [];
+      const isOthers = !pc.self && !services.pcs.isOwn(pc.id);
+      const message = { capability: 'message' } as const;
+      if (colleaguesBehind(services, runId).length === 0) return isOthers ? [message] : [];
+      return [message, { capability: 'write', path: at, isFolder: true, elsewhere: pc.name }];
     },
   },
   describe({ to, path, at }, { services }) {

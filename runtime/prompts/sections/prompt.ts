@@ -27,6 +27,8 @@ export interface PromptRequest extends StableRequest {
   thread: string;
   /** Who hears the turn's closing text, in the agent's words. */
   hearers?: string;
+  /** The folder into which a turn for others than the owner puts new files without asking. */
+  newFiles?: string;
   /** Colleagues may come to read what the turn says. */
   forColleagues?: boolean;
   /** What the agent and its space keep in the memory is not for them. */

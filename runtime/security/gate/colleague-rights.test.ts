@@ -55,6 +55,7 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
   const outside = tempFolder();
   writeFileSync(join(outside, 'tax.txt'), '');
   mkdirSync(join(workspace, 'shop', '.git'), { recursive: true });
+  writeFileSync(join(workspace, 'prices.csv'), '');
   const read = (path: string): Need => ({ capability: 'read', path });
   const write = (path: string): Need => ({ capability: 'write', path });
   const blob = ({ id }: { id: string }) => services.files.path(id);
@@ -67,18 +68,20 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['a file of a line that they read', read(blob(seen)), 'open', 'open', 'refused'],
     ['a file of the owner’s chat', read(blob(hidden)), 'refused', 'refused', 'refused'],
     ['what the agent did last', read(join(data, 'agents', agentId, 'last-run.md')), 'refused', 'refused', 'refused'],
-    ['the workspace', write(join(workspace, 'plan.md')), 'open', 'always', 'open'],
+    ['a new file in the workspace', write(join(workspace, 'plan.md')), 'always', 'always', 'always'],
+    ['a file that was there', write(join(workspace, 'prices.csv')), 'always', 'once', 'once'],
+    ['a new file in Ann’s folder', write(join(workspace, 'for others/Ann/plan.md')), 'open', 'always', 'always'],
     ['what Gemini would obey there', write(join(workspace, 'GEMINI.md')), 'always', 'always', 'always'],
     ['a skill of a coding agent', write(join(workspace, 'site/.claude/skills/a/SKILL.md')), 'always', 'always', 'always'],
     ['a skill of a project', write(join(workspace, 'site/docs/SKILL.md')), 'always', 'always', 'always'],
     ['what a shell runs there', write(join(workspace, 'site/.envrc')), 'always', 'always', 'always'],
     ['what the next build runs', write(join(workspace, 'shop/package.json')), 'always', 'always', 'always'],
-    ['the same, in a project of their own', write(join(workspace, 'site/package.json')), 'open', 'always', 'always'],
-    ['a program', write(join(workspace, 'site/deploy')), 'open', 'always', 'always'],
-    ['an invoice', write(join(workspace, 'invoices/May 2.pdf')), 'open', 'always', 'open'],
-    ['a text, in a part of a split', write(join(workspace, '.worktrees/site-1/part-1/plan.md')), 'open', 'always', 'open'],
+    ['the same, in a project of their own', write(join(workspace, 'site/package.json')), 'always', 'always', 'always'],
+    ['a program', write(join(workspace, 'site/deploy')), 'always', 'always', 'always'],
+    ['an invoice', write(join(workspace, 'invoices/May 2.pdf')), 'always', 'always', 'always'],
+    ['a text, in a part of a split', write(join(workspace, '.worktrees/site-1/part-1/plan.md')), 'always', 'always', 'always'],
     ['a note, past the tool for notes', write(join(data, 'memory', 'plan.md')), 'refused', 'refused', 'refused'],
-    ['a scratch file', write(join(temp, 'list.csv')), 'open', 'always', 'open'],
+    ['a scratch file', write(join(temp, 'list.csv')), 'always', 'always', 'always'],
     ['the copy of a picture that the owner’s turns look at', write(join(temp, 'vision', 'a.jpg')), 'refused', 'refused', 'refused'],
     ['what the owner’s command answered', read(join(temp, 'commands', owner!, 'a.txt')), 'refused', 'refused', 'refused'],
     ['a shipped text', read(join(resources, 'skills')), 'open', 'open', 'open'],
@@ -144,16 +147,17 @@ test('what somebody ordered who has no access any more goes on with an outsider�
   const { services, ann, runFor, outcome, stepOf } = await mara();
   const { workspace } = services.paths;
   const plan: Need = { capability: 'write', path: join(workspace, 'plan.md') };
+  writeFileSync(join(workspace, 'plan.md'), '');
   const runId = runFor(ann);
+  expect(await outcome(runId, plan)).toBe('always');
   const waiting = services.security.gate({
     ...stepOf(runId, { capability: 'commands' }),
     signal: new AbortController().signal,
   });
   await expect.poll(() => services.security.requests()).toHaveLength(1);
-  expect(await services.security.gate(stepOf(runId, plan))).toMatchObject({ ok: true });
   services.people.revoke(ann);
   expect([await waiting, services.security.requests(), services.tasks.todos()]).toMatchObject([{ ok: false }, [], []]);
-  expect([await outcome(runId, plan), await outcome(runId, { capability: 'commands' })]).toEqual(['always', 'once']);
+  expect([await outcome(runId, plan), await outcome(runId, { capability: 'commands' })]).toEqual(['once', 'once']);
 });
 
 test('what is allowed for a mail’s sender is allowed for all senders, and the answer says so', async () => {
@@ -174,7 +178,8 @@ test('a coding agent’s own tools read what the turn may read', async () => {
   expect(scope).toMatchObject({ mode: 'secure', commands: 'ask', web: 'yes' });
   expect(scope.read).toContain(workspace);
   expect(scope.read).not.toContain(join(data, 'agents', agentId));
-  // Their skills lie in the workspace, which is open to writing.
+  // What is theirs to change, only the gate knows.
+  expect(scope.write).toEqual([]);
   expect(scope.guarded).toContain(join(workspace, 'agents'));
   expect(scopeFor(kim)).toMatchObject({ write: [], web: 'chosen', sites: [] });
 });

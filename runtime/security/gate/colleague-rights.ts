@@ -9,7 +9,7 @@ import {
 import { isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
 import type { GatePlaces } from '../agent-places.ts';
 
-/** Reading in the web is open. Without a yes, files are only those that the colleague sees, and the workspace. */
+/** Reading in the web is open. Without a yes, files are only those that the colleague sees, and the workspace to read. */
 export const colleagueSecurity: SecuritySettings = {
   ...defaultSecurity('trust'),
   read: 'chosen',
@@ -35,15 +35,14 @@ export function isAskedEachTime(capability: GateCapability, people: readonly str
 }
 
 /**
- * The places of the turn, in place of its agent's. Among outsiders only a mailbox, which is the owner's, opens the workspace.
- * On a member's PC the notes are the member's own.
+ * The places that the turn reads, in place of its agent's; of what it writes, `others-files.ts` decides. Among outsiders only a
+ * mailbox, which is the owner's, opens the workspace. On a member's PC the notes are the member's own.
  */
 export function placesFor(people: readonly string[], places: GatePlaces): GatePlaces {
   const { data, workspace, resources, temp } = places;
   const isWithin = people.every((id) => !isOutsider(id) || isMailbox(id));
   const notes = people.includes(ownerEntryId) ? [] : [join(data, 'memory')];
-  const write = [...notes, ...(isWithin ? [workspace, temp] : [])];
-  return { ...places, open: { write, read: [...write, resources] } };
+  return { ...places, open: { write: [], read: [...notes, ...(isWithin ? [workspace, temp] : []), resources] } };
 }
 
 /**

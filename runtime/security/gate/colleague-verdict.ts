@@ -1,7 +1,6 @@
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import type { Services } from '../../services.ts';
-import { isOutsider } from '../../visibility/colleague-ids.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
 import { allowedFor } from '../requests/allowed-for-colleagues.ts';
@@ -9,51 +8,47 @@ import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict
 import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './colleague-rights.ts';
 import type { GateRequest, GateStep } from './gate-request.ts';
 import { isOthersNote, seesStoredFile } from './hidden-from-colleagues.ts';
-import { mayCarryOut } from './made-address.ts';
+import { mayOpenForGood, openedAddress } from './others-addresses.ts';
+import { isAskedEachTurn } from './others-files.ts';
+
+const noPlaces = { open: { read: [], write: [] } };
 
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
   services: Services,
   view: ColleagueView,
   places: GatePlaces,
-  step: GateStep & Pick<GateRequest, 'obeyedBy'>,
+  step: GateStep & Pick<GateRequest, 'file'>,
   owners: Verdict,
 ): Verdict {
   if (owners.verdict === 'closed') return owners;
   const people = view.standing;
   if (step.mailbox) {
-    const isTheirs = people.every((id) => id === step.mailbox);
+    const isTheirs = view.crowd.every((id) => id === step.mailbox);
     return isTheirs ? owners : { verdict: 'ask', capability: 'message' };
   }
   if (step.capability === 'read' && step.path && seesStoredFile(services, view, step.path)) return owners;
   // What only this PC, its network or the owner's sign-in can reach is no page for everybody.
   const isClosed = step.capability === 'web' && (step.ofOwner || (step.site !== undefined && isInnerHost(step.site)));
-  const carriesOut = step.address !== undefined && people.some(isOutsider) && mayCarryOut(services, view, step.address);
-  const rights: SecuritySettings = isClosed || carriesOut ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
-  const theirs = securityVerdict(rights, placesOf(services, view, placesFor(people, places), step), step);
+  const address = openedAddress(services, view, step);
+  const rights: SecuritySettings = {
+    ...colleagueSecurity,
+    ...((isClosed || address) && { web: 'ask' }),
+    ...(step.file === 'own' && { write: 'all' }),
+  };
+  // Others' notes are no open place.
+  const isClosedNote = step.path && isOthersNote(services, view, step.path, step.capability);
+  const { open } = isClosedNote ? noPlaces : placesFor(people, places);
+  const theirs = securityVerdict(rights, { ...places, mayTell: undefined, open }, step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.
   const ordered = [capability, theirs.capability].find((one) => ownersOnly.includes(one));
   if (ordered) return { verdict: 'closed', capability: ordered, why: 'colleague' };
-  if (decided.verdict !== 'ask' || isAskedEachTime(capability, people)) return decided;
-  const allowed = allowedFor(services, { agentId: step.agentId, people: view.people });
-  const opened = securityVerdict(allowed, { ...places, mayTell: undefined, open: { read: [], write: [] } }, step);
+  const isOnceOnly =
+    isAskedEachTime(capability, people) || isAskedEachTurn(step, people) || (address && !mayOpenForGood(address));
+  if (decided.verdict !== 'ask' || isOnceOnly) return decided;
+  const allowed = allowedFor(services, { agentId: step.agentId, people: view.crowd });
+  const opened = securityVerdict(allowed, { ...places, mayTell: undefined, ...noPlaces }, step);
   return opened.verdict === 'open' ? opened : decided;
-}
-
-/**
- * Others' notes are no open place, nor is what somebody runs or obeys later: that is the owner's to allow, unless these people
- * may run commands.
- */
-function placesOf(
-  services: Services,
-  view: ColleagueView,
-  places: GatePlaces,
-  { agentId, capability, path, obeyedBy }: GateStep & Pick<GateRequest, 'obeyedBy'>,
-): GatePlaces {
-  const theirs = { ...places, mayTell: undefined };
-  const mayRun = () => allowedFor(services, { agentId, people: view.people }).commands === 'yes';
-  const isClosed = (obeyedBy && !mayRun()) || (path && isOthersNote(services, view, path, capability));
-  return isClosed ? { ...theirs, open: { read: [], write: [] } } : theirs;
 }

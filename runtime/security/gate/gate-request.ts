@@ -1,4 +1,6 @@
 import type { GateCapability } from '../../../common/security/security-settings.ts';
+import type { OpenedAddress } from './others-addresses.ts';
+import type { FileOfOthers } from './others-files.ts';
 import type { NamedFacts, Yes } from './yes.ts';
 
 /** A stored login, or a secret that stands alone, on its way to a site other than its own. */
@@ -82,8 +84,10 @@ export interface GateRequest extends StepOfRun {
   readAgain?(): Promise<string | undefined>;
   /** The facts that the question names. They go with the yes, and the step refuses any other. */
   names?: NamedFacts;
-  /** What runs or obeys the written file later, though others than the owner want it so. The gate finds it out. */
-  obeyedBy?: string;
+  /** In a turn for others than the owner: what it finds at `path` to change. The gate finds it out. */
+  file?: FileOfOthers;
+  /** The address that it opens in a turn for somebody outside. The gate finds it out. */
+  opens?: OpenedAddress;
   /** More such steps may follow: the person's answer holds for the same folder, site or app until the turn ends. */
   series?: boolean;
   /** What the person has allowed this step on the PC of theirs where it began. */

@@ -64,22 +64,13 @@ const obeyedInProject = {
   `,
 };
 
-export interface Obeyed {
-  /** "a shell" */
-  by: string;
-  /** Only with the project around it. */
-  inProject: boolean;
-}
-
-/** `route` has "/" between its names, from the folder in which programs start. */
-export function obeyedFile(route: string): Obeyed | undefined {
+/** What obeys it: "a shell". `route` has "/" between its names, from the folder in which programs start. */
+export function obeyedFile(route: string): string | undefined {
   const names = `/${route.split('/').map(plainName).join('/')}`;
-  for (const [by, pattern] of patterns.inFolder) if (pattern.test(names)) return { by, inProject: false };
-  for (const [by, pattern] of patterns.inProject) if (pattern.test(names)) return { by, inProject: true };
-  return undefined;
+  return patterns.find(([, pattern]) => pattern.test(names))?.[0];
 }
 
-const patterns = { inFolder: patternsOf(obeyedInFolder), inProject: patternsOf(obeyedInProject) };
+const patterns = [obeyedInFolder, obeyedInProject].flatMap(patternsOf);
 
 function patternsOf(table: Record<string, string>): [string, RegExp][] {
   return Object.entries(table).map(([by, names]) => {

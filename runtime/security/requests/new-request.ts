@@ -18,6 +18,8 @@ import { colleaguesBehind, colleagueView, crowdNames } from '../../visibility/co
 import { isAskedEachTime } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
+import { learnedText, mayOpenForGood } from '../gate/others-addresses.ts';
+import { isAskedEachTurn } from '../gate/others-files.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
 import type { SecurityRequest } from './pending-requests.ts';
 import { noSeries, requestPlace, type Series, seriesOf } from './request-place.ts';
@@ -96,7 +98,11 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
   const at = services.clock.now();
   const [first = { capability: need.capability }, ...more] = withoutRepeats(asked);
   const fingerprints = [...new Set(asked.map((one) => one.need.fingerprint))];
-  const abouts = [...new Set(asked.flatMap(({ need }) => [need.about, need.obeyedBy && obeyedText(need.obeyedBy)]))];
+  const aboutsOf = ({ need: { about, opens, site = '' } }: AskedNeed) => [
+    about,
+    opens && learnedText(normalizeHost(site) || 'Whoever gets it', opens.tells),
+  ];
+  const abouts = [...new Set(asked.flatMap(aboutsOf))];
   const summary = visibleLine(services.security.redact(need.summary), maxRequestSummary);
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
@@ -105,13 +111,13 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     at,
     ...first,
     more: more.length > 0 ? more : undefined,
-    series: series.settles.length > 0 || undefined,
+    series: (series.settles.length > 0 && need.opens?.isLink !== false) || undefined,
     forPeople: view?.names,
     forAll: view && crowdNames(services, view.people),
     onceOnly: asked.some((one) => isOnceOnly(one.need, view?.standing)) || undefined,
     summary: summary || permissionLabels[need.capability],
     wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),
-    again: isSiteMet(services, asked[0].place, { agentId, people: view?.people ?? [] }) || undefined,
+    again: isSiteMet(services, asked[0].place, { agentId, people: view?.crowd ?? [] }) || undefined,
     ownTab: (!view && !need.wish && hasOpen(services, asked[0].place)) || undefined,
     schedule: repeatsBy(services, runId),
     text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
@@ -120,10 +126,6 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     fingerprints: fingerprints.length > 1 ? fingerprints : undefined,
     bySecure: bySecure || undefined,
   });
-}
-
-function obeyedText(by: string): string {
-  return `What this file says is later run or obeyed by ${by}, with your rights.`;
 }
 
 /** Whether the person has the site open in this PC's window. */
@@ -144,18 +146,23 @@ function repeatsBy({ runs, db }: Services, runId = ''): string | undefined {
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place, series }) => {
-    const { path, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId } = need;
-    const step = dropUndefined({ path, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId });
-    return dropUndefined({ capability: need.capability, place, below: series.below, step });
+    const { path, elsewhere, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId } = need;
+    const where = { path, elsewhere, app, site, address, web, connector };
+    const step = dropUndefined({ ...where, ofOwner, mailbox, login, eachTime, runId });
+    return dropUndefined({ capability: need.capability, place, below: series.below, file: series.file, step });
   });
-  return [...new Map(needs.map((need) => [JSON.stringify([need.capability, need.place ?? need.step]), need])).values()];
+  const keyOf = ({ capability, file, place, step }: (typeof needs)[number]) =>
+    JSON.stringify([capability, file ?? place ?? step]);
+  return [...new Map(needs.map((need) => [keyOf(need), need])).values()];
 }
 
 /** What is allowed for good among these people is kept for them alone, and a connected app is opened for all. */
 function isOnceOnly(need: GateRequest, people: readonly string[] | undefined): boolean {
-  const { capability, mailbox, connector, eachTime = false } = need;
+  const { capability, mailbox, connector, eachTime = false, opens } = need;
   if (!people) return eachTime;
-  return eachTime || mailbox !== undefined || connector !== undefined || isAskedEachTime(capability, people);
+  if (opens && !mayOpenForGood(opens)) return true;
+  const isNeverOpen = isAskedEachTime(capability, people) || isAskedEachTurn(need, people);
+  return eachTime || mailbox !== undefined || connector !== undefined || isNeverOpen;
 }
 
 /** That something is missing stands first, where it cannot be overlooked. */

@@ -29,17 +29,25 @@ export interface Series {
   settledBy: string[];
   /** The folder whose folders are covered too. */
   below?: string;
+  /** The one file that is covered. */
+  file?: string;
 }
 
 /** The answer to such a step is for that step alone. */
 export const noSeries: Series = { settles: [], settledBy: [] };
 
 /** How much of a place a series covers, beside its files, pages or steps themselves. */
-type Extent = 'listed' | 'listed with all below' | 'with its folders' | 'with what is obeyed there';
+type Extent =
+  'listed' | 'listed with all below' | 'with its folders' | 'this file' | `knowing ${string}` | `at ${string}`;
 
 /** Parted by what no name can hold, or a folder's name could say that all folders of another one are covered. */
 function seriesKey(capability: GateCapability, place: string, extent = '', elsewhere = ''): string {
   return [capability, place, extent, elsewhere].join('\0');
+}
+
+/** What a turn for others may change of the files that were there: this one alone. `path` is real. */
+export function seriesOfFile(path: string, elsewhere?: string): string {
+  return seriesKey('write', path, 'this file', elsewhere);
 }
 
 /** The site or the program of this PC that a series is about. */
@@ -50,13 +58,13 @@ export function placeOfSeries(wanted: 'web' | 'computer', key: string): string |
 
 /**
  * A folder read as a whole stands for the files in it too. Hidden files keep keys and settings, so each is a question of
- * its own, and so is, for others than the owner, what is obeyed later: the yes to a text covers none of that. An errand that
- * goes on into the folders below asks once more, and then for all of them: `isAllowed` tells what the turn may do already.
- * The home folder holds all that somebody has, and is never opened with what lies below, nor are folders of another PC,
- * where that one is unknown.
+ * its own, and so is each file that was there, where others than the owner want it changed. An errand that goes on into the
+ * folders below asks once more, and then for all of them: `isAllowed` tells what the turn may do already. The home folder
+ * holds all that somebody has, and is never opened with what lies below, nor are folders of another PC, where that one is
+ * unknown.
  */
 export function seriesOf(
-  step: GateStep & Pick<GateRequest, 'obeyedBy'>,
+  step: GateStep & Pick<GateRequest, 'file' | 'opens'>,
   { workspace, home }: { workspace: string; home: string },
   isAllowed: (key: string) => boolean,
 ): Series {
@@ -73,15 +81,20 @@ export function seriesOf(
   const keyOf = (where: string, extent?: Extent) => seriesKey(capability, where, extent, pc);
   if (!file) {
     const key = keyOf(connector?.key ?? place.value);
-    return { settles: [key], settledBy: [key] };
+    if (!step.opens) return { settles: [key], settledBy: [key] };
+    // Of somebody outside, only links of that site follow, until the turn has more to tell.
+    const { isLink, last } = step.opens;
+    const known = keyOf(place.value, isLink ? `knowing ${last}` : `at ${step.address}`);
+    return { settles: [known, key], settledBy: [known] };
   }
   const { folder } = file;
   const isFolder = file.real === folder;
-  if ((isFolder && capability !== 'read') || (!isFolder && file.isHidden)) return noSeries;
-  if (step.obeyedBy) {
-    const settles = [keyOf(folder, 'with what is obeyed there'), keyOf(folder)];
-    return { settles, settledBy: settles.slice(0, 1) };
+  if (isFolder && capability !== 'read') return noSeries;
+  if (step.file === 'there') {
+    const key = seriesOfFile(file.real, pc);
+    return { settles: [key], settledBy: [key], file: file.real };
   }
+  if (!isFolder && file.isHidden) return noSeries;
   const own = isFolder ? [keyOf(folder, 'listed'), keyOf(folder)] : [keyOf(folder)];
   const listed = capability === 'read' ? [keyOf(folder, 'listed'), keyOf(folder, 'listed with all below')] : [];
   const realHome = resolveRealPath(home);

@@ -13,8 +13,8 @@ import { baseFolder } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolCategory, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
+import { usualPathArgs } from '../usual-path-args.ts';
 
-export const usualPathArgs = ['path', 'paths', 'cwd', 'folder', 'dir', 'files'];
 const writingCategories: ToolCategory[] = ['write_local', 'write_system', 'delete'];
 const categoryGates: Partial<Record<ToolCategory, GateCapability>> = {
   write_system: 'setup',

@@ -1,4 +1,5 @@
 import type { Prompt } from '../../prompts/sections/prompt.ts';
+import { othersFolder } from '../../security/gate/others-files.ts';
 import type { Services } from '../../services.ts';
 import { keepsForOwner } from '../../visibility/colleague-memory.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
@@ -18,6 +19,7 @@ export function attemptPrompt(services: Services, turn: Turn, direct?: readonly 
     conversationId: work.conversationId ?? split?.parentConversationId,
     taskId: work.taskId ?? split?.parentTaskId,
     thread,
+    newFiles: colleagues && othersFolder(services, colleagues.people),
     forColleagues: colleagues !== undefined,
     withoutNotes: colleagues && keepsForOwner(services, colleagues),
     hearers: split ? undefined : hearersText(services, turn),

@@ -1,5 +1,5 @@
 import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
@@ -9,6 +9,7 @@ import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { othersFolder } from '../../security/gate/others-files.ts';
 import { aPart } from '../../splits/splits.test-support.ts';
 import type { Need } from '../../tools/tool-definition.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
@@ -114,12 +115,13 @@ test('an honest errand of the company’s agent on a member’s PC asks the memb
   const { services, mara, ask, say, direct, answers, attempts } = await membersPc({ engine: { steer } });
   const room = direct(mara);
   const plan = await services.files.put(Buffer.from('The poster is blue.'), 'plan.txt', 'text/plain');
-  const { call, end } = await ask(mara, 'Here is the plan', { attachments: [{ ...plan, fileId: plan.id }] });
+  const { call, end, system } = await ask(mara, 'Here is the plan', { attachments: [{ ...plan, fileId: plan.id }] });
   say(room, 'I need it tonight');
   await settled();
   expect([steered, attempts]).toEqual([[expect.stringContaining('tonight')], []]);
 
-  const poster = join(services.paths.workspace, 'poster.md');
+  const poster = join(othersFolder(services, [ownerEntryId]), 'poster.md');
+  expect(system.volatile).toContain(`New files go into ${dirname(poster)}, where nobody has to allow them.`);
   const steps: [string, JsonObject, string][] = [
     ['chat.read', {}, 'Here is the plan'],
     ['files.read', { path: services.files.path(plan.id) }, 'The poster is blue.'],
