@@ -11,8 +11,8 @@ export function endTaskWork(services: Services, before: Task, after: Task | unde
   const agentId = lastWorkerOf(before);
   if (!agentId || !after || (before.status === after.status && before.assigneeId === after.assigneeId)) return;
   if (!isPaused(after) && !isClosedStatus(after.status)) takeUpComments(services, before);
-  if (before.assigneeKind === 'team') return leaveWork(services, agentId, after);
-  if (isPaused(after)) leaveWork(services, agentId, after);
+  if (isPaused(after) || before.assigneeKind === 'team') leaveWork(services, agentId, after);
+  if (before.assigneeKind === 'team') return;
   const left = howTaskLeft(after, agentId);
   if (!left) return;
   if (isClosedStatus(after.status)) services.wakes.cancelTask(after.id, workReasons);
