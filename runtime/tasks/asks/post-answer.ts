@@ -9,7 +9,6 @@ import { answerModelHint } from '../../models/chat-model-choice.ts';
 import { appAnswerNote } from '../../org/agent-texts/lines/message-text.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
-import { isLiveAgentId } from '../../org/member-ids.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
 import { agentNow } from '../../security/caller.ts';
 import type { Services } from '../../services.ts';
@@ -48,8 +47,8 @@ export interface AnswerRequest extends AnsweredAsk {
 export function postAnswer(services: Services, request: AnswerRequest): void {
   const line = guarded(services.log, 'answer line not posted', () => postLine(services, request));
   const agentId = askerOf(request);
-  if (!agentId || !request.wake) return;
-  if (!isLiveAgentId(services, agentId)) return;
+  // It waits for one that is archived, which may be restored.
+  if (!agentId || !request.wake || !services.org.get(agentId)) return;
 
   const workId = workOfAsk(services, request, agentId);
   if (line) {
