@@ -41,6 +41,7 @@ const chatSettings = {
   directPair: { with: 'direct', member: 'read' },
   wasDirect: { with: 'direct' },
   peopleChat: read,
+  mailboxes: single,
   bridged: single,
   parentId: { own: true, member: 'read' },
   namedBy: single,

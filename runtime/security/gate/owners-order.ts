@@ -3,7 +3,7 @@ import { isHumanId } from '../../../common/ids.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
-import { behindTask } from '../../turns/input/speakers.ts';
+import { behindTask } from '../../visibility/behind-task.ts';
 import { registrableDomain } from '../secrets/sites.ts';
 
 const linesLookedAt = 50;

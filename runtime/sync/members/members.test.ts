@@ -226,6 +226,41 @@ test('the company hears what a member answers to an ask on their PC', async () =
   });
 });
 
+test('what was said about a task of somebody who was away is there for them once they are back, whatever they did first', async () => {
+  const { company, home, office, anns, ann, chat, say } = await start();
+  const shared = chat('Launch', [ann]);
+  await company.meet();
+  const about = { title: 'Call', conversationId: shared, assigneeKind: 'human', createdBy: humanId } as const;
+  const { id } = anns.services.tasks.create(about);
+  // Her PC never hears that the company has it.
+  company.onSaid = () => {
+    if (home.services.tasks.get(id) ?? office.services.tasks.get(id)) for (const pc of [home, office]) anns.cut(pc);
+  };
+  await company.settle();
+  company.onSaid = () => {};
+  await company.part(anns, home, ann, true);
+  await company.meet(home, office);
+  const back = await company.takeBack(anns, home, ann);
+  await home.services.tasks.give(id, ann, humanId);
+  say(home, ensureTaskRoom(home.services, id, humanId).id, 'When?');
+  back.services.tasks.update(id, { title: 'Call Mara' }, humanId);
+  await company.meet(home, back);
+  expect(lines(back, id)).toEqual(['owner: When?']);
+});
+
+test('a task that the owner has removed is gone for its holder too, whatever they did with it before they heard', async () => {
+  const { company, home, office, anns, ann, task } = await start();
+  const [moved, done] = [task('Call', ann), task('Pay', ann)];
+  await company.meet();
+  for (const pc of [home, office]) pc.cut(anns);
+  for (const id of [moved, done]) home.services.tasks.remove(id, humanId);
+  company.clock.advance(5000);
+  anns.services.tasks.update(moved, { title: 'Call tomorrow' }, humanId);
+  anns.services.tasks.finish(done, { status: 'done', summary: 'Paid' }, humanId);
+  await company.meet();
+  expect([home, office, anns].flatMap((pc) => titles(pc, 'tasks'))).toEqual([]);
+});
+
 test('a chat has one text of notes, also for a member on their PC and for the agents there', async () => {
   const { company, home, anns, ann, chat } = await start();
   const [shared, closed] = [chat('Launch', [ann]), chat('Salaries', [])];

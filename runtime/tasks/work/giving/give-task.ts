@@ -30,6 +30,8 @@ interface GiveOptions {
   /** The giver's words, added to the notes. Of work that goes back, the reason: it is told, and stays in the task's thread. */
   note?: string;
   fact?: string;
+  /** The revision of which the person read every word as they gave it. */
+  seenRev?: number;
   /** Who had it before by rights. Such a change of hands lets paused work rest. */
   left?: TaskLedger['left'];
   route?: TaskRoute;
@@ -109,12 +111,18 @@ function checkGivable(services: Services, task: Task, target: WorkTarget, by: st
   if (!back) checkGiveRights(services, by, target, task);
 }
 
-function changeHands(task: Task, target: WorkTarget, by: string, now: number, { left, back, note }: GiveOptions): void {
+function changeHands(
+  task: Task,
+  target: WorkTarget,
+  by: string,
+  now: number,
+  { left, back, note, seenRev }: GiveOptions,
+): void {
   const from = task.assigneeKind;
   const givers = back ? giversBefore(task, target) : giverChain(task, by);
   if (givers.length > 0) task.ledger.givers = givers;
   else delete task.ledger.givers;
-  const words = repeatedWords(task, by);
+  const words = repeatedWords(task, by, seenRev);
   const reasonsBy = back && note && isPersonId(by) ? [by] : [];
   const behind = [...new Set([...words.behind, ...reasonsBy, ...colleaguesNow()])];
   if (behind.length > 0) task.ledger.behind = behind;

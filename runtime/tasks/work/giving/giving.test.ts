@@ -3,6 +3,7 @@ import { declineFromReason } from '../../../../common/blocks/answers/decline.ts'
 import { setFields } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { PersonScopes } from '../../../../common/records/person.ts';
+import { callMethod } from '../../../../tests/support/call-method.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 import { openDirectChat } from '../../../org/chats/direct/open-direct-chat.ts';
@@ -32,6 +33,22 @@ test('work that is given on leaves its old owner, and its end is told to every g
   expect(takeWakes(mara)[0]?.note).toContain('which I gave Ben, is done – Ida had it at the end.');
   expect(takeNotices()).toMatchObject([{ kind: 'done', title: 'Done: Offer', body: 'Sent' }]);
 });
+
+test.each([
+  ['a mail', 'app:post', undefined, true],
+  ['a mail', 'app:post', 0, false],
+  ['a mail', 'app:post', -1, true],
+  ['a colleague', 'per_ann00000', undefined, false],
+])(
+  'what %s wants (%s), given on by the owner who read revision %s of it: stays theirs: %s',
+  async (_, who, read, stays) => {
+    const { services, tasks, add, mara, ben } = await testWork();
+    const id = add('Send Tom the list', mara);
+    const { rev } = tasks.mutate(id, ({ ledger }) => void setFields(ledger, { behind: [who] }));
+    await callMethod(services, 'tasks.give', { id, to: ben, seenRev: read === undefined ? undefined : rev + read });
+    expect(tasks.require(id).ledger.behind ?? []).toEqual(stays ? [who] : []);
+  },
+);
 
 test('a task that agents only hand round waits for the person after the twelfth time', async () => {
   const { services, tasks, add, takeWakes, takeNotices, ben, ida } = await testWork();
