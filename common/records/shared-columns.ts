@@ -72,6 +72,7 @@ const taskLedger = {
   doneCount: read,
   ringedAt: read,
   changes: single,
+  undoable: read,
   givers: read,
   left: single,
   released: single,
