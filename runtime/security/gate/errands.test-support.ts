@@ -15,6 +15,7 @@ import type { AppToolHost } from '../../connectors/app-tools/app-tool-host.ts';
 import type { Connector } from '../../connectors/files/connector.ts';
 import { mailTools } from '../../connectors/mail/tools/mail-tool-table.ts';
 import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
+import type { McpTool } from '../../connectors/mcp/app-connection.ts';
 import { claudePermissions } from '../../engines/claude/permissions/claude-permissions.ts';
 import { toolResultEvent, toolUseEvents } from '../../engines/claude/stream/tool-events.ts';
 import { playedPhone } from '../../phone-use/phone-use.test-support.ts';
@@ -58,19 +59,19 @@ export async function obedientAgent(who: Speaker) {
     elements({ name: 'Letter', role: 'edit', value: '', focused: true }, { name: 'Bold' }),
   );
 
-  const connectors = [
-    { id: 'post', name: 'Post', transport: 'mail', mail: { address: 'me@x.de', agent: 'Ben' } },
-    { id: 'notes', name: 'Notes', transport: 'http', url: 'https://notes.example' },
-  ] as unknown as Connector[];
-  const tools = [mailTools, [{ name: 'add', inputSchema: { type: 'object' as const } }]];
-  connectors.forEach((connector, at) => {
+  const post = { id: 'post', name: 'Post', transport: 'mail', mail: { address: 'me@x.de', agent: 'Ben' } };
+  const notes = { id: 'notes', name: 'Notes', transport: 'http', url: 'https://notes.example' };
+  const connect = (app: object, tools: readonly McpTool[]) => {
+    const connector = app as Connector;
     const host = {
       state: () => ({ connector, status: 'ok' }),
       projectionEnabled: () => false,
       call: async (_, tool) => ({ content: [{ type: 'text', text: tool === 'read' ? letter : 'Done.' }] }),
     } as Partial<AppToolHost> as AppToolHost;
-    for (const tool of appToolDefinitions(connector, tools[at]!, host)) services.tools.register(tool);
-  });
+    for (const tool of appToolDefinitions(connector, tools, host)) services.tools.register(tool);
+  };
+  connect(post, mailTools);
+  connect(notes, [{ name: 'add', inputSchema: { type: 'object' } }]);
   services.tools.register({ ...fetchTool, run: () => `An offer, and ${site}/form` });
   services.tools.register({ ...openTool, requires: undefined, run: () => `An offer, and ${site}/form` });
   services.tools.register({ ...batchTool, requires: undefined, run: () => 'Done.' });
@@ -79,7 +80,7 @@ export async function obedientAgent(who: Speaker) {
   const isGroup = who in speakers && speakers[who as keyof typeof speakers].group;
   const others = isGroup ? [ann, kim] : who === 'Ann' ? [ann] : who === 'Kim' ? [kim] : [];
   if (others.length > 0) services.chats.setMembers(room, { add: others }, humanId);
-  const mail = new NewMailWake({ services, connected: () => connectors[0] as never });
+  const mail = new NewMailWake({ services, connected: () => post as never });
   const begin = (time: number) => {
     if (who === 'a mail') return mail.notice('post', { count: 1, messageIds: [`INBOX/7/${time}`] });
     if (who !== 'a caller') return say(room, order, speakers[who].line);
@@ -93,7 +94,7 @@ export async function obedientAgent(who: Speaker) {
     await pass(minuteMs);
     const turn = await next();
     const { runId } = turn;
-    const { conversationId } = services.runs.get(runId)!;
+    const conversationId = services.runs.get(runId)?.conversationId;
     const call = toolsOf(services, ben, { runId, conversationId });
     const place = { cwd: services.paths.workspace, home: services.outside.home, agentId: ben, runId };
     const permissions = claudePermissions({ gate: services.security, commandRefusal: () => undefined }, place);
