@@ -71,7 +71,7 @@ export async function obedientAgent(who: Speaker) {
     for (const tool of appToolDefinitions(connector, tools, host)) services.tools.register(tool);
   };
   connect(post, mailTools);
-  connect(notes, [{ name: 'add', inputSchema: { type: 'object' } }]);
+  connect(notes, [{ name: 'add', inputSchema: { type: 'object' }, annotations: { openWorldHint: false } }]);
   services.tools.register({ ...fetchTool, run: () => `An offer, and ${site}/form` });
   services.tools.register({ ...openTool, requires: undefined, run: () => `An offer, and ${site}/form` });
   services.tools.register({ ...batchTool, requires: undefined, run: () => 'Done.' });
