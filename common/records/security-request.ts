@@ -90,7 +90,7 @@ export function requestQuestion(
   if (wish) return `${asker} wants to ${wish}`;
   if (place?.kind === 'site' && !text && !more) {
     // What stands behind the site's name tells it something.
-    const [, address = ''] = /^Open (https?:\/\/[^/?#]+\/?[^/].*)$/.exec(summary) ?? [];
+    const [address = ''] = /https?:\/\/[^/?#\s]+(?:[?#]|\/(?=\S)).*/.exec(summary) ?? [];
     return `${asker} wants to open ${place.value} ${again ? 'again' : 'for the first time'}${address && `: ${address}`}. Allow this site?`;
   }
   const wanted = wantedStep(summary);

@@ -122,3 +122,9 @@ test('a question says what would leave, where to, and what the turn has read', a
     'type 4 characters\nIn: Window "Letter" of writer\ntext: 4711',
   ]);
 });
+
+test('a site is named with all that its address says', async () => {
+  const play = await obedientAgent('the owner in Secure mode');
+  const [question] = await play(1, [['browser.open', { url: carried }]]);
+  expect(question).toContain(`wants to open shop.example for the first time: ${carried}. Allow this site?`);
+});
