@@ -25,7 +25,7 @@ import { openedAddress } from './gate/others-addresses.ts';
 import { type FileOfOthers, fileOfOthers, isTheirsToRead } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
-import { noteWriting, settleWritings } from './gate/whose-files.ts';
+import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
 import { Yes } from './gate/yes.ts';
 import { grantOf } from './grants/grants.ts';
 import { realPathReadings } from './real-path.ts';
@@ -158,10 +158,13 @@ export class SecurityGate {
   answer(requestId: string, given: RequestChoice, by?: string): void {
     const choice = answerOption(callerScopeNow(), given);
     refuseOwnQuestion(this.services, this.#pending.get(requestId), by ?? callingPersonId());
-    const { place, more = [] } = answerRequest(this.services, this.#pending, requestId, choice);
+    const request = answerRequest(this.services, this.#pending, requestId, choice);
+    const { place, more = [] } = request;
     // A login, a connected app or what some people may is opened without a change of the settings.
     if (choice === 'setting' || choice === 'place') releaseOpened(this.services, this.#pending);
     if (choice === 'decline') return;
+    for (const { step } of [request, ...more])
+      if (step?.follows) noteOwners(this.services, step.follows.path, step.follows.content);
     for (const one of [place, ...more.map((need) => need.place)]) {
       if (one?.kind === 'app') this.#onceApps.set(one.value, this.services.clock.now());
     }

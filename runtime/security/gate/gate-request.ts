@@ -2,6 +2,7 @@ import type { GateCapability } from '../../../common/security/security-settings.
 import type { OpenedAddress } from './others-addresses.ts';
 import type { FileOfOthers } from './others-files.ts';
 import type { UnseenFile } from './unseen-words.ts';
+import type { UnseenText } from './whose-files.ts';
 import type { NamedFacts, Yes } from './yes.ts';
 
 /** A stored login, or a secret that stands alone, on its way to a site other than its own. */
@@ -42,6 +43,8 @@ export interface StepFacts {
   connector?: ConnectorPass;
   /** A web step that reads what is shown to the owner alone, such as with their sign-in. */
   ofOwner?: true;
+  /** Instructions or a skill that others wrote, and agents would follow. */
+  follows?: UnseenText;
   /** The other PC or company where it happens. */
   elsewhere?: string;
   /** The mailbox in which the step only reads or sorts, by the origin of the turns that its mail begins. */

@@ -113,8 +113,8 @@ test('what those people’s turn has made, and what lies in their folder, is the
   const { services, mara } = await danasCompany();
   const { workspace } = services.paths;
   const theirs = 'for others/Kim (external contact)';
-  writeFiles(workspace, { 'prices.csv': 'Tea;2', 'plan.md': 'Ours', [`${theirs}/a.md`]: 'For Kim' });
-  symlinkSync(join(workspace, 'plan.md'), join(workspace, theirs, 'link.md'));
+  writeFiles(workspace, { 'prices.csv': 'Tea;2', 'plans/plan.md': 'Ours', [`${theirs}/a.md`]: 'For Kim' });
+  symlinkSync(join(workspace, 'plans/plan.md'), join(workspace, theirs, 'link.md'));
   const read = (path: string): Step => ['files.read', { path }];
   const asked = (who: string, ...steps: Step[]) => questions(services, turnFor(services, mara, who), steps, 'once');
   const made = [

@@ -25,7 +25,7 @@ export interface UnseenFile {
 }
 
 /** In the question, the command itself stands behind them. */
-const maxShown = 24_000;
+export const maxShown = 24_000;
 
 /** The step with the words of others that it would obey, which the question about it shows. */
 export function withUnseenWords<Request extends GateRequest>(services: Services, request: Request): Request {
@@ -65,11 +65,11 @@ export function noteRead(services: Services, { unseen = [] }: GateRequest): void
     if (text.length <= Math.floor(maxShown / unseen.length)) noteOwners(services, path, content);
 }
 
-function unseenBy(services: Services, { runs = [], runId }: GateRequest): UnseenFile[] {
-  const wordsIn = runs.length > 0 ? othersWords(services) : undefined;
+function unseenBy(services: Services, { runs = [], follows, runId }: GateRequest): UnseenFile[] {
+  const wordsIn = runs.length > 0 || follows ? othersWords(services) : undefined;
   if (!wordsIn) return [];
   const own = runId ? colleaguesBehind(services, runId) : [];
-  return obeyedFiles(services, runs, wordsIn.paths).flatMap((path) => {
+  return [...obeyedFiles(services, runs, wordsIn.paths), ...(follows ? [follows.path] : [])].flatMap((path) => {
     const { people = [], content = '' } = wordsIn.of(path) ?? {};
     if (people.length === 0 || isForSame(people, own)) return [];
     const read = readTextCapped(path, mebibyte);

@@ -80,6 +80,22 @@ export function othersWords(services: Known): OthersWords | undefined {
   };
 }
 
+/** A file with others' words, and what it held when it was looked at. */
+export interface UnseenText {
+  path: string;
+  content: string;
+  size: number;
+}
+
+/** Those of the files that hold others' words. */
+export function unseenAmong(services: Known, paths: readonly string[]): UnseenText[] {
+  const words = othersWords(services);
+  return paths.flatMap((path) => {
+    const { people = [], content = '' } = words?.of(path) ?? {};
+    return people.length > 0 ? { path, content, size: statsOf(path)?.size ?? 0 } : [];
+  });
+}
+
 /** The owner has seen all that the file holds, or has written it: it is theirs until it changes. */
 export function noteOwners(services: Known, path: string, seen?: string): void {
   const { people = [], content } = othersWords(services)?.of(path) ?? {};
