@@ -42,6 +42,8 @@ export interface StepReading {
   call?: Yes;
   /** Whether the site was used elsewhere since then, so that the page may show an old basket. */
   isOutdated(since: number): boolean;
+  /** The person has said yes to the whole call, and read all that it enters. */
+  isRead?: boolean;
 }
 
 const outdatedText =
@@ -77,10 +79,10 @@ export function commitsFreely({ security }: Pick<Services, 'security'>, agentId 
 export async function approveStep(
   context: ToolContext,
   step: CommitStep,
-  { target, outOfSight, shown, asks, call, isOutdated }: StepReading,
+  { target, outOfSight, shown, asks, call, isOutdated, isRead }: StepReading,
 ): Promise<Yes> {
   const free = Yes.to(context.agent.id);
-  if (!mayCommit(step) && !asks) return free;
+  if ((!mayCommit(step) && !asks) || !commitChecksOn(context)) return free;
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   // What it types goes out with what stands there.
   const typed = step.action === 'type' ? (step.value ?? '') : '';
@@ -127,6 +129,7 @@ export async function approveStep(
   if (isOld) throw new OstrelError('conflict', outdatedText);
   const agreed = agreedFacts(facts, capability);
   const pays = capability === 'money';
+  if (isRead && !pays) return free;
   if (pays) notePayingLink(services.security, facts);
   if (pays && level === 'ask' && isInCheckout(services.security, runId, facts)) {
     noteCheckout(services.security, runId, facts);

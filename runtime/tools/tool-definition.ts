@@ -40,7 +40,11 @@ export type Shows = 'theirs' | 'outside' | 'letters' | 'inside';
 export interface Need extends Omit<GateStep, 'agentId'> {
   /** What the person reads about this need, besides what the step does. */
   about?: string;
+  /** As in `ToolNeeds`, for this need alone. */
+  series?: true;
 }
+
+export type AppWindow = Pick<GateStep, 'window'> & { app: string };
 
 /** What the security gate is asked before a tool runs. `{}` asks nothing. */
 export interface ToolNeeds<Args = JsonObject> {
@@ -55,8 +59,8 @@ export interface ToolNeeds<Args = JsonObject> {
   ofApp?: true;
   /** Under the gate "web". "open" and "show" ask for the site of the argument `url`. */
   web?: 'open' | 'show' | 'tab' | 'search';
-  /** Under the gate "computer": the programs that it operates are part of the question. */
-  apps?(args: Args, context: ToolContext): string[];
+  /** Under the gate "computer": the programs that it operates, and their windows, are part of the question. */
+  apps?(args: Args, context: ToolContext): AppWindow[];
   /** Under the gate "computer": it only lists the open windows. */
   lists?: true;
   /** It acts as the person, so it runs in Trust AI mode only; the text is the refusal elsewhere. */
@@ -109,6 +113,10 @@ export interface ToolDefinition<Args = JsonObject> {
   shows?: Shows | ((args: Args, people: readonly string[]) => Shows);
   /** It orders how agents work from then on, or takes secrets out: no turn of an outsider may call it. */
   ownersAlone?: true;
+  /** What it shows may be letters, which anybody can have written. */
+  showsLetters?: boolean;
+  /** Whether it keeps a letter to that address, where it keeps all that it sends. */
+  hasWrittenTo?(address: string, context: ToolContext): Promise<boolean>;
   /** Without it, the category and the usual path arguments say what the gate is asked. */
   needs?: ToolNeeds<Args>;
   /** It can run on another PC, and gets the argument `device`. */
@@ -130,7 +138,7 @@ export interface ToolDefinition<Args = JsonObject> {
   suppressResultReplay?(): boolean;
   describe(args: Args, context: ToolContext): ToolEffect;
   /** What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call. */
-  lookUp?(args: Args, context: ToolContext): Promise<Pick<ToolEffect, 'given' | 'names'>>;
+  lookUp?(args: Args, context: ToolContext): Promise<Pick<ToolEffect, 'given' | 'names' | 'writesTo'>>;
   /** Gives a `ToolCallResult`, a text, or any other value as JSON. What it throws is the call's error result. */
   run(args: Args, context: ToolRun): unknown;
 }

@@ -1,5 +1,5 @@
 import { throwBadRequest } from '../../../common/errors.ts';
-import { asText, type JsonObject } from '../../../common/json.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { appSource } from '../../../common/origin.ts';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
@@ -10,6 +10,7 @@ import type { Services } from '../../services.ts';
 import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, Shows, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
+import type { Addressee } from '../../tools/tool-effect.ts';
 import { letterOf } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import type { Connector } from '../files/connector.ts';
@@ -17,6 +18,7 @@ import type { McpTool } from '../mcp/app-connection.ts';
 import { AppTool } from './app-tool.ts';
 import type { AppToolHost } from './app-tool-host.ts';
 import { appInputSchema } from './input-schema.ts';
+import { addresseesIn, hasSent } from './letters.ts';
 import { withFileNames } from './mail-files.ts';
 import { isOwnLetter } from './own-letters.ts';
 import { priceRefusal } from './price-refusal.ts';
@@ -59,6 +61,9 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     category: isReadOnly ? 'read' : 'write_system',
     does,
     ...(isMail && { shows: lettersShown }),
+    // An app that says nothing of itself may be a mailbox, too.
+    showsLetters: isMail || tool.tool.annotations?.openWorldHint !== false,
+    ...(isMail && { hasWrittenTo: (address, { signal }) => hasSent(tool, address, signal) }),
     needs: needsOf(tool),
     describe: (args, { services }) => ({
       summary: `${tool.app}: ${tool.title}${priceText ? ` (${priceText})` : ''}`,
@@ -66,11 +71,12 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
       resource: `app://${connector.id}`,
       reversible: !tool.mayAct,
       external: tool.mayAct,
+      ...(does === 'sends' && { writesTo: addresseesIn(tool, args) }),
     }),
     ...(price !== undefined && { refusedNow: ({ services }) => priceRefusal(tool, services) }),
     suppressResultReplay: () => tool.isProtected(),
     ...(isReply(tool) && {
-      lookUp: async (args: JsonObject, { signal }: ToolContext) => ({ given: await replyHead(tool, args, signal) }),
+      lookUp: (args: JsonObject, { signal }: ToolContext) => replyHead(tool, args, signal),
     }),
     ...(sortedMailbox(tool) !== undefined && {
       lookUp: async (args: JsonObject, context: ToolContext) => {
@@ -98,6 +104,10 @@ function isReply({ connector, tool }: AppTool): boolean {
   return connector.transport === 'mail' && tool.name === 'reply';
 }
 
+function readAddressee({ address, name }: JsonObject): Addressee {
+  return { address: asText(address), name: asText(name) };
+}
+
 /** From whom it is, and about what: nobody knows a letter by its id. */
 async function letterHead({ connector, host }: AppTool, { id }: JsonObject, signal: AbortSignal) {
   const letter = await host.call(connector, 'read', { id }, signal).catch(() => undefined);
@@ -106,12 +116,13 @@ async function letterHead({ connector, host }: AppTool, { id }: JsonObject, sign
 }
 
 /** A mailbox that cannot be reached says why when the reply itself is tried. */
-async function replyHead({ connector, host }: AppTool, args: JsonObject, signal: AbortSignal): Promise<string> {
+async function replyHead({ connector, host }: AppTool, args: JsonObject, signal: AbortSignal) {
   const head = await host.call(connector, 'reply_head', args, signal).catch(() => undefined);
-  if (!head) return 'to: not known, as the mailbox did not answer';
+  if (!head) return { given: 'to: not known, as the mailbox did not answer' };
   const { content, isError } = head;
   const text = content.map((part) => (part.type === 'text' ? part.text : '')).join('');
-  return isError ? throwBadRequest(text) : text;
+  if (isError) throwBadRequest(text);
+  return { given: text, writesTo: asObjects(asObject(head.structuredContent).writesTo).map(readAddressee) };
 }
 
 function needsOf(tool: AppTool): ToolNeeds {

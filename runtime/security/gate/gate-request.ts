@@ -12,6 +12,8 @@ export interface LoginPass {
   entry: string;
   label: string;
   site: string;
+  /** The host there that gets it: a yes to that one alone counts, too. */
+  host?: string;
 }
 
 /** A connected app that is told something. `key` stands for what its entry starts, as `AppConsent` keeps it. */
@@ -31,6 +33,8 @@ export interface StepFacts {
   isDeep?: true;
   /** The app a computer step operates. */
   app?: string;
+  /** Which of its windows: the number, and the document where its title names one. */
+  window?: { hwnd: number; file?: string };
   /** A computer step that only lists the open windows. */
   lists?: true;
   /** The host a web step opens. */
@@ -53,6 +57,8 @@ export interface StepFacts {
   login?: LoginPass;
   /** Asked about in every mode and each time: it gives out what the vault holds, or lets somebody speak as the person. */
   eachTime?: true;
+  /** What it is about, where one answer is for all such steps of a turn: "first letters". */
+  matter?: string;
 }
 
 /** What the settings are asked about. */

@@ -77,8 +77,8 @@ function ofErrand(services: Services, one: Omit<AskedNeed, 'late'>): AskedNeed {
  * Whether one answer may settle more such steps: never what these people are asked about each time, nor those in a program
  * that runs what is entered there.
  */
-function mayFollow(services: Services, { series, about, runId, capability, app = '' }: GateRequest): boolean {
-  if (!series || about || !runId || startsPrograms(app)) return false;
+function mayFollow(services: Services, { series, about, matter, runId, capability, app = '' }: GateRequest): boolean {
+  if (!series || (about && !matter) || !runId || startsPrograms(app)) return false;
   const people = colleagueView(services, runId)?.standing;
   return !people || !isAskedEachTime(capability, people);
 }

@@ -43,7 +43,7 @@ export async function passGate(
       ...need,
       ...(need.capability === 'commands' && { runs }),
       // The same keys do something else in another program.
-      fingerprint: [`${fingerprint}:${need.capability}`, need.app].filter(Boolean).join(' '),
+      fingerprint: [`${fingerprint}:${need.capability}`, need.app, need.window?.hwnd].filter(Boolean).join(' '),
     })),
   );
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
