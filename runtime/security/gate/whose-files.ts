@@ -8,6 +8,7 @@ import type { Services } from '../../services.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { realPathReadings, resolveRealPath } from '../real-path.ts';
 import type { GateRequest } from './gate-request.ts';
+import { wordsInFiles } from './words-in-files.ts';
 
 type Known = Pick<Services, 'kv' | 'clock' | 'runs' | 'paths'>;
 
@@ -26,8 +27,6 @@ interface Writing extends Pick<Content, 'people'> {
   to?: number;
 }
 
-/** By what a file holds. */
-const contents = 'words-in-files';
 /** By the turn and the path. */
 const writings = 'files-being-written';
 const maxContents = 2000;
@@ -62,7 +61,7 @@ interface OthersWords {
 /** Nothing while no turn for others has written anything. */
 export function othersWords(services: Known): OthersWords | undefined {
   const open = writingsNow(services);
-  const known = new Map(services.kv.list<Content>(contents).map(({ key, value }) => [key, value]));
+  const known = new Map(services.kv.list<Content>(wordsInFiles).map(({ key, value }) => [key, value]));
   if (open.length + known.size === 0) return undefined;
   return {
     of(path) {
@@ -100,7 +99,7 @@ export function unseenAmong(services: Known, paths: readonly string[]): UnseenTe
 export function noteOwners(services: Known, path: string, seen?: string): void {
   const { people = [], content } = othersWords(services)?.of(path) ?? {};
   if (content && people.length > 0 && (seen ?? content) === content)
-    services.kv.set(contents, content, { people: [], path }, services.clock.now());
+    services.kv.set(wordsInFiles, content, { people: [], path }, services.clock.now());
 }
 
 /** Once a turn has ended, what its files hold tells whose they are; whoever changes them later writes their own. */
@@ -115,11 +114,11 @@ export function settleWritings(services: Known): void {
       continue;
     }
     const content = contentKey(path);
-    if (content && content !== was && !kv.has(contents, content))
-      kv.set(contents, content, { people, path }, clock.now());
+    if (content && content !== was && !kv.has(wordsInFiles, content))
+      kv.set(wordsInFiles, content, { people, path }, clock.now());
     kv.delete(writings, key);
   }
-  forgetOldest(kv, contents, maxContents);
+  forgetOldest(kv, wordsInFiles, maxContents);
 }
 
 function keep({ kv, clock }: Known, runId: string, writing: Omit<Writing, 'from'>): void {
