@@ -21,6 +21,7 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
+import { isFileNamed, isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
 import { type FileOfOthers, fileOfOthers, isTheirsToRead } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
@@ -258,7 +259,7 @@ export class SecurityGate {
     return verdictRanks[there] > verdictRanks[own.verdict] ? { ...own, verdict: there, why: 'there' } : own;
   }
 
-  #verdict(step: StepOfRun, security = this.current()): Verdict {
+  #verdict(step: StepOfRun & Pick<GateRequest, 'names'>, security = this.current()): Verdict {
     const { services } = this;
     const { agentId, capability, login } = step;
     const view = colleagueView(services, step.runId);
@@ -267,6 +268,7 @@ export class SecurityGate {
       return { verdict: isAllowed ? 'open' : 'ask', capability };
     }
     const owners = securityVerdict(security, this.#places, step);
+    if (view && capability === 'message' && isReplyNamed(services, step.runId, step.names?.reply)) return owners;
     const decided = view
       ? colleagueVerdict(services, view, this.#places, { ...step, file: this.#fileOf(step) }, owners)
       : owners;
@@ -291,13 +293,15 @@ export class SecurityGate {
   }
 
   #fileOf(step: StepOfRun): FileOfOthers | undefined {
+    const { services } = this;
     const { capability, runId = '' } = step;
-    const view = ['read', 'write'].includes(capability) ? colleagueView(this.services, runId) : undefined;
+    const view = ['read', 'write'].includes(capability) ? colleagueView(services, runId) : undefined;
     if (!view) return undefined;
-    const isNoted = (seriesOf: (real: string) => string) => (real: string) =>
-      this.#turns.of(runId, seriesOf(real)) === 'once';
-    if (capability === 'write') return fileOfOthers(this.services, view, step, isNoted(seriesOfFile));
-    return isTheirsToRead(this.services, view, step, isNoted(seriesOfMade)) ? 'own' : undefined;
+    const isNoted = (series: string) => this.#turns.of(runId, series) === 'once';
+    const hasMade = (real: string) => isNoted(seriesOfMade(real));
+    const mayChange = (real: string) => isNoted(seriesOfFile(real)) || isFileNamed(services, runId, real);
+    if (capability === 'write') return fileOfOthers(services, view, step, mayChange);
+    return isTheirsToRead(services, view, step, hasMade) ? 'own' : undefined;
   }
 
   /** What a turn for others makes is its own until it ends. */
