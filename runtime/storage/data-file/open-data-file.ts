@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, statSync, writeFileSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
-import { markKvChanges } from '../../sync/kinds/mark-kv-changes.ts';
 import { markListChanges } from '../../sync/kinds/lists/mark-list-changes.ts';
+import { markKvChanges } from '../../sync/kinds/mark-kv-changes.ts';
 import { markRecordChanges } from '../../sync/ledger/mark-record-changes.ts';
 import { markChanges } from '../../sync/records/mark-changes.ts';
 import { Database } from '../database.ts';
