@@ -5,7 +5,8 @@ import { isRequest } from './is-request.ts';
 import { keptIn } from './lasting-grant.ts';
 import type { Task } from './task.ts';
 
-export const requestChoices = ['once', 'setting', 'place', 'decline'] as const;
+/** "free": this tool of an app costs nothing, now and later. */
+export const requestChoices = ['once', 'free', 'setting', 'place', 'decline'] as const;
 
 export type RequestChoice = (typeof requestChoices)[number];
 
@@ -26,6 +27,8 @@ export interface RequestNeed {
   below?: string;
   /** With a series: it covers this file alone, in which something may stand. */
   file?: string;
+  /** The app's tool that does not say whether it costs anything. */
+  tool?: string;
 }
 
 export const maxRequestSummary = 300;
@@ -57,6 +60,8 @@ export interface SecurityRequestView extends RequestNeed {
   forAll?: string;
   /** No answer opens it for good. */
   onceOnly?: true;
+  /** Nothing may be paid: the step runs only if it costs nothing. */
+  unpaid?: true;
   chatId?: string;
 }
 
@@ -65,7 +70,7 @@ export function requestText(task: Pick<Task, 'origin' | 'widget'>): string {
   return isRequest(task) ? asText(task.widget?.text) : '';
 }
 
-type Asked = RequestNeed & Pick<SecurityRequestView, 'more' | 'forPeople' | 'forAll' | 'onceOnly'>;
+type Asked = RequestNeed & Pick<SecurityRequestView, 'more' | 'forPeople' | 'forAll' | 'onceOnly' | 'unpaid'>;
 
 /** Summaries begin with the verb of the step, but for some that first name the place. */
 const wishVerb =
@@ -93,13 +98,14 @@ export function requestQuestion(
     : `${asker} asks: ${summary}`;
 }
 
-function needsOf({ capability, place, below, file, more = [] }: Asked): RequestNeed[] {
-  return [{ capability, place, below, file }, ...more];
+function needsOf({ capability, place, below, file, tool, more = [] }: Asked): RequestNeed[] {
+  return [{ capability, place, below, file, tool }, ...more];
 }
 
 export function choiceLabel(request: Asked, choice: RequestChoice): string {
   if (choice === 'once') return 'Allow once';
   if (choice === 'decline') return 'Decline';
+  if (choice === 'free') return 'This costs nothing';
   const { place, more = [], forPeople, forAll = forPeople } = request;
   const always = `Always${forAll ? ` for ${forAll}` : ''}`;
   if (choice === 'setting') return `${always}: ${requestLabel(request)}`;
@@ -113,15 +119,22 @@ export function requestLabel(request: Asked): string {
 
 /** No setting lets a login go to a site that is not its own. */
 export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
-  if (request.onceOnly && choice !== 'decline') return choice === 'once';
+  if (choice === 'decline') return true;
+  if (choice === 'free') return needsOf(request).some(({ tool }) => tool);
+  if (request.unpaid) return false;
+  if (request.onceOnly) return choice === 'once';
   const places = needsOf(request).map(({ place }) => place);
   if (choice === 'place') return places.some(Boolean) && places.every((place) => !place || keptIn[place.kind]);
   return choice !== 'setting' || places.every((place) => place?.kind !== 'login');
 }
 
 /** "Always" */
-export function isForGood(choice: RequestChoice): boolean {
+export function isAlways(choice: RequestChoice): choice is 'setting' | 'place' {
   return choice === 'setting' || choice === 'place';
+}
+
+export function isForGood(choice: RequestChoice): boolean {
+  return choice === 'free' || isAlways(choice);
 }
 
 export interface RequestOption {
@@ -136,7 +149,7 @@ export interface RequestOption {
 export function requestOptions(request: Asked & Pick<SecurityRequestView, 'agentName'>): RequestOption[] {
   return requestChoices
     .filter((value) => isOpenTo(request, value))
-    .map((value) => ({ value, label: choiceLabel(request, value), ...(isForGood(value) && lasting(request, value)) }));
+    .map((value) => ({ value, label: choiceLabel(request, value), ...(isAlways(value) && lasting(request, value)) }));
 }
 
 /** The answers that a to-do offers. A PC of an earlier version names them alone. */
@@ -171,18 +184,24 @@ function lasting(
 
 /** What an answer reaches beyond the step that the request shows, sentence by sentence. */
 export function requestReach(
-  request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'onceOnly' | 'ownTab'>,
+  request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'ownTab'>,
 ): string[] {
-  const { place, more, series, agentName, schedule, onceOnly, ownTab } = request;
+  const { place, more, series, agentName, schedule, onceOnly, unpaid, ownTab } = request;
+  const tools = needsOf(request).flatMap(({ tool }) => tool ?? []);
   const apps = needsOf(request).flatMap(({ place }) => (place?.kind === 'connector' ? place.value : []));
   return presentTexts([
     apps.length > 0 && `${listText(apps)} may pass on what it is told.`,
     more && `It needs: ${joined(needsOf(request).map(needText))}.`,
     needsOf(request).some(({ file }) => file) && 'What the file holds now may be lost.',
+    ...tools.map((tool) => `The app does not say whether "${tool}" costs money.`),
+    unpaid && 'Nothing is paid in Secure mode, so it runs only if it costs nothing.',
+    tools.length > 0 &&
+      'After "This costs nothing" no agent asks you that about it again, until you take it back in Settings › Security.',
     series && `"Allow once" covers ${seriesText(request)} too, until ${agentName}'s turn ends.`,
     ownTab &&
       `A yes also lets ${agentName} use the tab in which you have ${place?.value} open, with your sign-in there.`,
     schedule &&
+      !unpaid &&
       `This is part of what ${agentName} does ${schedule}: after "Allow once" you are asked again next time${onceOnly ? '' : ', after "Always" no more'}.`,
   ]);
 }

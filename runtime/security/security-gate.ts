@@ -1,7 +1,7 @@
 import { win32 } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { dropUndefined } from '../../common/columns.ts';
-import type { RequestChoice, SecurityRequestView } from '../../common/records/security-request.ts';
+import { isForGood, type RequestChoice, type SecurityRequestView } from '../../common/records/security-request.ts';
 import { effectiveSecurity, trustSecurity } from '../../common/security/effective-security.ts';
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { presentTexts } from '../../common/text/present-texts.ts';
@@ -24,7 +24,7 @@ import { type FileOfOthers, fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { Yes } from './gate/yes.ts';
 import { grantOf } from './grants/grants.ts';
-import { realPathReadings } from './real-path.ts';
+import { realPathReadings, resolveRealPath } from './real-path.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import {
   answerOption,
@@ -63,6 +63,7 @@ export class SecurityGate {
       ownApp: appKey(win32.basename(services.host.app.executable)),
       programs: () => services.apps.programPlaces(),
       mayTell: (connector) => grantOf(services, 'app', connector) !== undefined,
+      costsNothing: (tool) => grantOf(services, 'tool', tool) !== undefined,
     };
   }
 
@@ -111,6 +112,11 @@ export class SecurityGate {
     if (result.ok) {
       forgetWakes(this.services, requests);
       for (const request of requests) this.#noteMade(request);
+      const written = requests.filter(({ capability, elsewhere }) => capability === 'write' && !elsewhere);
+      this.#pending.noteChange(
+        written.flatMap(({ places }) => places?.split('\n') ?? []),
+        resolveRealPath(this.#places.workspace),
+      );
     }
     return result;
   }
@@ -136,7 +142,7 @@ export class SecurityGate {
     if (!answer.ok) return answer;
     const changed = this.#movedMeanwhile(requests) ?? (await this.#changedMeanwhile(given));
     // The person may have switched to Secure mode while the step waited.
-    return this.#refuseClosed(requests) ?? changed ?? { ...answer, yes };
+    return this.#refuseClosed(requests, true) ?? changed ?? { ...answer, yes };
   }
 
   /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. `by`: a colleague who answers. */
@@ -145,7 +151,7 @@ export class SecurityGate {
     refuseOwnQuestion(this.services, this.#pending.get(requestId), by ?? callingPersonId());
     const { place, more = [] } = answerRequest(this.services, this.#pending, requestId, choice);
     // A login, a connected app or what some people may is opened without a change of the settings.
-    if (choice === 'setting' || choice === 'place') releaseOpened(this.services, this.#pending);
+    if (isForGood(choice)) releaseOpened(this.services, this.#pending);
     if (choice === 'decline') return;
     for (const one of [place, ...more.map((need) => need.place)]) {
       if (one?.kind === 'app') this.#onceApps.set(one.value, this.services.clock.now());
@@ -178,7 +184,7 @@ export class SecurityGate {
   requests(): SecurityRequestView[] {
     return this.#pending
       .list()
-      .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, step, more, ...view }) =>
+      .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, runs, isChanged, step, more, ...view }) =>
         dropUndefined({ ...view, more: more?.map(({ step: _, ...need }) => need) }),
       );
   }
@@ -310,10 +316,12 @@ export class SecurityGate {
     return undefined;
   }
 
-  #refuseClosed(requests: readonly GateRequest[]): GateResult | undefined {
+  /** `isAnswered`: where nothing may be paid, the only yes is that the step costs nothing, which opens it. */
+  #refuseClosed(requests: readonly GateRequest[], isAnswered = false): GateResult | undefined {
     for (const request of requests) {
       const verdict = this.#judge(request);
-      if (verdict.verdict !== 'closed') continue;
+      const isUnpaid = isAnswered && verdict.verdict === 'ask' && verdict.why === 'money';
+      if (verdict.verdict !== 'closed' && !isUnpaid) continue;
       const names = gateNames(this.services);
       const bySecure = verdict.why !== 'security' && this.bySecure(request, 'closed');
       const label = permissionLabels[verdict.capability];

@@ -44,7 +44,12 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
   const liesIn = (folders: string[]) =>
     path !== undefined && folders.some((folder) => realPathWithin(resolveRealPath(folder), path));
 
-  if (capability === 'money') return secure ? closed('money') : openIf(security.money === 'yes');
+  if (capability === 'money') {
+    if (step.tool && places.costsNothing?.(step.tool)) return openIf(true);
+    // Whether it is about money at all, only the person can say.
+    if (secure) return step.tool ? { verdict: 'ask', capability, why: 'money' } : closed('money');
+    return openIf(security.money === 'yes');
+  }
   if (secure && capability !== 'read' && liesIn([join(places.data, dataEntries.security)])) {
     return closed('security', 'setup');
   }

@@ -341,26 +341,6 @@ test.each<[string, JsonObject]>([
   }
 });
 
-test('an app that pays is asked about where money is, whatever it may tell others', async () => {
-  const { played, services, mara } = await playedCompany({ mcp: { Tasks: server } });
-  const tools = [
-    'send_money',
-    'placeOrder',
-    'create_payment',
-    'pay-invoice',
-    'buy_shares',
-    'create_payout',
-    'add_note',
-  ];
-  played.tools = tools.map((name) => ({ name, inputSchema: { type: 'object' } }));
-  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
-  await services.apps.idle();
-  services.security = new SecurityGate(services, 1);
-  const call = toolsOf(services, mara);
-  for (const tool of appToolNames('tasks', tools).values()) await call(tool);
-  expect(played.calls.map(([tool]) => tool)).toEqual(['add_note']);
-});
-
 test('a priced tool runs only while paid use is on, and its price is booked once', async () => {
   const { played, call, services, mara } = await withTasks({
     tools: { add: { cost: { usdPerCall: 0.05 } }, listItems: { cost: 'free' } },

@@ -22,6 +22,7 @@ import { isAskedEachTurn } from '../gate/others-files.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
 import type { SecurityRequest } from './pending-requests.ts';
 import { noSeries, requestPlace, type Series, seriesOf } from './request-place.ts';
+import { runPlace } from './run-places.ts';
 import { isSiteMet } from './sites-met.ts';
 
 /** More than the longest command. */
@@ -97,6 +98,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
   const at = services.clock.now();
   const [first = { capability: need.capability }, ...more] = withoutRepeats(asked);
   const fingerprints = [...new Set(asked.map((one) => one.need.fingerprint))];
+  const command = asked.find((one) => one.need.capability === 'commands')?.need;
   const abouts = [...new Set(asked.map(({ need }) => need.about))];
   const summary = visibleLine(services.security.redact(need.summary), maxRequestSummary);
   return dropUndefined<SecurityRequest>({
@@ -110,6 +112,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     forPeople: view?.names,
     forAll: view && crowdNames(services, view.people),
     onceOnly: asked.some((one) => isOnceOnly(one.need, view?.standing)) || undefined,
+    unpaid: (services.security.current().mode !== 'trust' && asked.some(({ need }) => need.tool)) || undefined,
     summary: summary || permissionLabels[need.capability],
     wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),
     again: isSiteMet(services, asked[0].place, { agentId, people: view?.people ?? [] }) || undefined,
@@ -120,6 +123,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     fingerprint: fingerprints.join(' '),
     fingerprints: fingerprints.length > 1 ? fingerprints : undefined,
     bySecure: bySecure || undefined,
+    runs: command?.cwd !== undefined && command.given ? runPlace(command.given, command.cwd) : undefined,
   });
 }
 
@@ -141,10 +145,18 @@ function repeatsBy({ runs, db }: Services, runId = ''): string | undefined {
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place, series }) => {
-    const { path, elsewhere, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId } = need;
+    const { path, elsewhere, app, site, address, web, connector, tool, ofOwner, mailbox, login, eachTime, runId } =
+      need;
     const where = { path, elsewhere, app, site, address, web, connector };
-    const step = dropUndefined({ ...where, ofOwner, mailbox, login, eachTime, runId });
-    return dropUndefined({ capability: need.capability, place, below: series.below, file: series.file, step });
+    const step = dropUndefined({ ...where, tool, ofOwner, mailbox, login, eachTime, runId });
+    return dropUndefined({
+      capability: need.capability,
+      place,
+      below: series.below,
+      file: series.file,
+      tool: tool?.name,
+      step,
+    });
   });
   const keyOf = ({ capability, file, place, step }: (typeof needs)[number]) =>
     JSON.stringify([capability, file ?? place ?? step]);

@@ -1,5 +1,6 @@
 import { isAbsolute, win32 } from 'node:path';
-import type { JsonObject } from '../../../common/json.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
+import { runCwd } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
@@ -34,7 +35,8 @@ export async function askFirst({ tool, args, effect, wait, at }: Step, context: 
     ];
     const files = namedFiles(tool, args, needsHere, context);
     const names = { ...effect.names, ...(files.length > 0 && { files }) };
-    const passed = await passGate({ name, args, series, effect: { ...effect, names } }, needsHere, context);
+    const cwd = needs?.runs && runCwd(context, asText(args.cwd));
+    const passed = await passGate({ name, args, series, cwd, effect: { ...effect, names } }, needsHere, context);
     return { ...passed, requireSame: () => passed.yes.require({ files: namedFiles(tool, args, needsHere, context) }) };
   }
   // A part's worktree is on this PC alone.
