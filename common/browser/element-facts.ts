@@ -53,6 +53,8 @@ export interface ElementFacts {
   leadsTo?: string;
   /** The names of the buttons that may send what stands in a field. */
   buttons?: string[];
+  /** It takes a password: neither a code nor what stands on a card. */
+  takesPassword?: true;
   /** It takes a code that confirms something, or stands beside such a field. */
   code?: 'own' | 'near';
   /** What is to be paid for, line by line with its price, and the total. */

@@ -27,6 +27,8 @@ export interface DescribedStep {
   hidden: string[];
   /** The host that gets what the step enters; empty when nobody can say. */
   host: string;
+  /** Others to which its form would hand it. */
+  formHosts: string[];
   /** When other tabs were last used, by their address. */
   others: { url: string; at: number }[];
 }

@@ -43,8 +43,8 @@ export interface SideStep {
   toX?: number;
   toY?: number;
   value?: string;
-  /** The value is a stored one, and goes to a field of this host alone. */
-  secret?: { host: string; care: SecretCare };
+  /** The value is a stored one, and goes to a field of this host alone, whose form hands it to no others than these. */
+  secret?: { host: string; formHosts: string[]; care: SecretCare };
   values?: string[];
   key?: string;
   /** How far to scroll. */

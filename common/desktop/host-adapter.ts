@@ -120,8 +120,11 @@ export interface HostAdapter {
   install?(installerPath: string): Promise<void>;
   /** Shows the company's window, or starts its desktop process. With `create`, its folder is made first. */
   openCompany?(company: { id: string | null; create?: boolean; start?: CompanyStart }): Promise<OpenedCompany>;
-  /** Ends the company's processes and moves its folder to the recycle bin. */
-  removeCompany?(company: { id: string | null; name?: string }): Promise<Ok>;
+  /**
+   * Ends the company's processes and moves its folder to the recycle bin. A linked one is started for it where it doesn't run:
+   * it alone can tell its other PCs.
+   */
+  removeCompany?(company: { id: string | null; name?: string; isLinked?: true }): Promise<Ok>;
   /** Opens the app again. */
   repairRelaunch?(): Promise<void>;
   /** Sets the data folder aside, noting its schema, and opens the app with an empty company. */

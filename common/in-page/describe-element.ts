@@ -103,6 +103,8 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     element instanceof HTMLSelectElement &&
     [...element.options].slice(0, 500).map(({ value, label }) => ({ value, label: clip(label, 200) }));
 
+  const effects = parts.readEffects(element, form, parts);
+  const isPassword = element.matches('input[type=password]') && !element.matches(cardField) && effects.code !== 'own';
   const name = clip(nameOf(element), 200);
   // A button gets each click on what lies in it.
   const pressed = element.matches('body') || isEditable(element) ? null : (element.closest('button') ?? element);
@@ -130,7 +132,8 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     ...(nearby && { nearbyText: nearby.slice(0, 200) }),
     fields,
     ...(!writes && { pageFields: fieldsIn(document.body) }),
-    ...parts.readEffects(element, form, parts),
+    ...(isPassword && { takesPassword: true }),
+    ...effects,
     ...parts.readSurroundings(element, form ?? dialog, rules, cardField),
   };
 }

@@ -37,6 +37,8 @@ export interface ChatSettings {
   sound?: boolean;
   /** What people added later may read: the lines from their joining on (the default), or all. */
   history?: 'join' | 'full';
+  /** By person who was taken back: from when until when they were in the chat before. What was said then is theirs again. */
+  stays?: Record<string, Stay[]>;
   // The model choice for an agent's next answer; the line that addresses the agent takes it along.
   models?: ByAgent<string>;
   modelHints?: ByAgent<string>;
@@ -44,6 +46,8 @@ export interface ChatSettings {
   temperatures?: ByAgent<number>;
   suggestedAt?: ByAgent<number>;
 }
+
+export type Stay = [joinedAt: number, leftAt: number];
 
 export interface Conversation {
   id: string;
@@ -83,6 +87,8 @@ export interface ChatSummary extends Conversation {
   task?: true;
   /** On a member's PC: a chat of the company that the person works for, which is only a view here. */
   ofCompany?: true;
+  /** Of all who were in it, one is left. */
+  deserted?: true;
   draft?: string;
 }
 

@@ -49,6 +49,7 @@ const chatSettings = {
   notifications: own,
   sound: own,
   history: read,
+  stays: single,
   models: single,
   modelHints: { with: 'models' },
   efforts: { with: 'models' },

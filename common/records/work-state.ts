@@ -13,6 +13,10 @@ export interface WorkState {
   removed?: true;
   /** A member's PC was: there, only what is the company's has ended. */
   left?: true;
+  /** Its person left the company by themselves: nobody removed it. */
+  byPerson?: true;
+  /** The company has let it in again. What works for the company begins with the next start. */
+  isBack?: true;
   /** Turns are running or held. */
   working: boolean;
 }

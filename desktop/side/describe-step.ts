@@ -22,7 +22,7 @@ export async function describeStep(
     const others = tabs.all.filter((one) => one !== tab && one.usedAt > 0);
     const described: DescribedStep = {
       target,
-      host: tab.dialog ? '' : await receiverOf({ open, group }, step),
+      ...(await receiverOf({ open, group }, step)),
       ...(tab.dialog && { dialog: tab.dialog }),
       hidden: tab.hidden.valuesAt(tab.cdp.mainUrl),
       others: others.map(({ cdp, usedAt }) => ({ url: cdp.mainUrl, at: usedAt })),

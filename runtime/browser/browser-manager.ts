@@ -134,8 +134,8 @@ export class BrowserManager {
         ...options,
         secret:
           options.secret &&
-          (async (id, host) => {
-            const value = (await options.secret?.(id, host)) ?? '';
+          (async (id, host, formHosts) => {
+            const value = (await options.secret?.(id, host, formHosts)) ?? '';
             if (options.careOf?.(id) !== 'shown') session.hidden.learnStored(value, `http://${host}`);
             return value;
           }),

@@ -9,7 +9,7 @@ import type { Services } from '../services.ts';
 import { currentSchema } from '../storage/data-file/schema-version.ts';
 import { databaseFile } from '../storage/data-paths.ts';
 import { KvStore } from '../storage/kv-store.ts';
-import { leftCompanyOf, withLeftMarked } from './left-companies.ts';
+import { leftCompanyOf, withStandings } from './left-companies.ts';
 
 test('a company that this PC was removed from is known by its key, and stands beside no living one', () => {
   const dir = tempFolder();
@@ -35,7 +35,7 @@ test('a company that this PC was removed from is known by its key, and stands be
     'company-4',
     undefined,
   ]);
-  const marked = withLeftMarked(listCompanies(app)).map(({ id, closed }) => [id, closed]);
+  const marked = withStandings(listCompanies(app)).map(({ id, closed }) => [id, closed]);
   expect(marked.filter(([, closed]) => closed)).toEqual([
     ['company-2', 'replaced'],
     ['company-4', 'removed'],

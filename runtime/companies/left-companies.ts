@@ -1,12 +1,15 @@
 import { attempt } from '../../common/attempt.ts';
 import { asObject, asText } from '../../common/json.ts';
-import type { Company, CompanyView } from '../../common/records/company.ts';
+import type { Company, CompanyFacts, CompanyView } from '../../common/records/company.ts';
+import { cleanName } from '../../common/text/clean-name.ts';
+import { systemClock } from '../../common/time/clock.ts';
 import { listCompanies } from '../../machine/companies/companies.ts';
 import { fromBase64Url, sha256Hex } from '../../machine/encodings.ts';
 import { deviceIdentityPlace } from '../devices/device-identity.ts';
 import type { Services } from '../services.ts';
 import { databaseFile } from '../storage/data-paths.ts';
 import { Database } from '../storage/database.ts';
+import { DeviceStore } from '../storage/devices/device-store.ts';
 import { KvStore } from '../storage/kv-store.ts';
 import { isMembersPc } from '../sync/members/companys-part.ts';
 import { removedPlace } from '../work-stop/work-stop-switch.ts';
@@ -18,6 +21,8 @@ interface Standing {
   isLeft: boolean;
   /** Nothing goes on there: all of it is the company's. */
   isClosed: boolean;
+  /** As its own runtime would tell. */
+  facts: Pick<CompanyFacts, 'role' | 'linkedPcs'>;
 }
 
 /** Where this PC holds the records of the company with that key, from before it was removed. */
@@ -28,13 +33,23 @@ export function leftCompanyOf({ host }: Pick<Services, 'host'>, companyKey: stri
   });
 }
 
-/** Marks those that this PC was removed from, and of these the ones that it has joined again in another folder. */
-export function withLeftMarked(companies: readonly CompanyView[]): CompanyView[] {
+/** Whether other PCs have the company too, and this one is still among them. */
+export function isLinkedElsewhere(company: Company): boolean {
+  const standing = standingIn(company);
+  return standing !== undefined && !standing.isLeft && standing.facts.linkedPcs?.length !== 0;
+}
+
+/**
+ * Marks those that this PC was removed from, and of these the ones that it has joined again in another folder. Of one that
+ * doesn't run, it says who else has it.
+ */
+export function withStandings(companies: readonly CompanyView[]): CompanyView[] {
   const standings = companies.map(standingIn);
   const living = new Set(standings.flatMap((standing) => (standing && !standing.isLeft ? standing.company : [])));
   return companies.map((company, at) => {
     const standing = standings[at];
-    return standing?.isClosed ? { ...company, closed: living.has(standing.company) ? 'replaced' : 'removed' } : company;
+    if (standing?.isClosed) return { ...company, closed: living.has(standing.company) ? 'replaced' : 'removed' };
+    return standing && !standing.isLeft && company.running === false ? { ...company, ...standing.facts } : company;
   });
 }
 
@@ -47,7 +62,14 @@ function standingIn({ folder }: Company): Standing | undefined {
       const company = asText(asObject(kv.get('company', 'key')).pub);
       const key = asText(asObject(kv.get(...deviceIdentityPlace)).publicKey);
       const isLeft = kv.get(...removedPlace) === sha256Hex(fromBase64Url(key));
-      return company ? { company, isLeft, isClosed: isLeft && !isMembersPc(db) } : undefined;
+      if (!company) return undefined;
+      const devices = new DeviceStore(db, systemClock);
+      const others = devices.list({ kinds: ['pc'] }).filter(({ self, status }) => !self && status !== 'pairing');
+      const facts = {
+        role: devices.hasEmployer() ? ('employee' as const) : ('owner' as const),
+        linkedPcs: others.map(({ name }) => ({ name: cleanName(name), online: false })),
+      };
+      return { company, isLeft, isClosed: isLeft && !isMembersPc(db), facts };
     } finally {
       db.close();
     }

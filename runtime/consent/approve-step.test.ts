@@ -1,20 +1,27 @@
 import { expect, test } from 'vitest';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
+import { Yes } from '../security/gate/yes.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
+import { noteColleagues } from '../visibility/colleague-turn.ts';
 import { approveStep } from './approve-step.ts';
 import type { StepFacts } from './step-facts.ts';
 
-/** What the person is asked about a press, and how often the page was read until then. */
-async function asked(money: 'ask' | 'yes', facts: (reading: number) => Partial<StepFacts>) {
+/**
+ * What the person is asked about a press, and how often the page was read until then. `forMail`: in the turn of a mail, where
+ * they had been asked about the call.
+ */
+async function asked(money: 'ask' | 'yes', facts: (reading: number) => Partial<StepFacts>, forMail = false) {
   const { services, mara, chat } = await testCompany();
   services.settings.update({ security: { mode: 'trust', money, message: 'ask' } });
   const { turn } = toolsOf(services, mara, { conversationId: chat([mara]) });
+  if (forMail) noteColleagues(services, turn.runId, ['app:post#7-1']);
   let readings = 0;
   const reading = {
     target: async () => ({ role: 'button', url: 'https://shop.example/', ...facts(++readings) }),
     shown: (text: string) => text,
     asks: '',
+    call: Yes.to(mara, forMail ? {} : undefined),
     isOutdated: () => false,
   };
   let summary = '';
@@ -49,4 +56,15 @@ test('a press waits for the frame that says whether it pays', async () => {
 test('who may pay unasked still asks before a letter goes out beside a bill', async () => {
   const { summary, readings } = await asked('yes', () => ({ name: 'Send', page: card, frames: frame(null) }));
   expect({ summary, readings }).toEqual({ summary: expect.stringContaining('send a message'), readings: 1 });
+});
+
+test('a step for a mail’s sender was shown with its call, and asks once more only for money', async () => {
+  const letter = () => ({ name: 'Send', page: 'To: ben@shop.example' });
+  const bill = () => ({ name: 'Pay now', page: `Total 45.00 € ${card}` });
+  const summaries = [await asked('ask', letter), await asked('ask', letter, true), await asked('ask', bill, true)];
+  expect(summaries.map(({ summary }) => summary)).toEqual([
+    expect.stringContaining('send a message'),
+    '',
+    expect.stringContaining('pay or order'),
+  ]);
 });

@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
+import { wasShown } from '../security/gate/others-steps.ts';
 import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
@@ -37,8 +38,12 @@ export interface StepReading {
   shown(text: string): string;
   /** What the page asks in a window of its own, and gets a yes to. */
   asks: string;
+  /** To the call that takes the step, where its question named the text or the element. */
+  call?: Yes;
   /** Whether the site was used elsewhere since then, so that the page may show an old basket. */
   isOutdated(since: number): boolean;
+  /** The person has said yes to the whole call, and read all that it enters. */
+  isRead?: boolean;
 }
 
 const outdatedText =
@@ -74,7 +79,7 @@ export function commitsFreely({ security }: Pick<Services, 'security'>, agentId 
 export async function approveStep(
   context: ToolContext,
   step: CommitStep,
-  { target, outOfSight, shown, asks, isOutdated }: StepReading,
+  { target, outOfSight, shown, asks, call, isOutdated, isRead }: StepReading,
 ): Promise<Yes> {
   const free = Yes.to(context.agent.id);
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
@@ -84,6 +89,7 @@ export async function approveStep(
     else if (addressActions.includes(step.action)) endCheckout(services.security, runId);
     return free;
   }
+  if (!commitChecksOn(context)) return free;
   // What it types goes out with what stands there.
   const typed = step.action === 'type' ? (step.value ?? '') : '';
   // Where paying needs no question, a letter that is sent beside a bill still may.
@@ -129,9 +135,11 @@ export async function approveStep(
   if (!judged && isWayOut(seen.facts)) endCheckout(services.security, runId);
   if (!judged || level === 'open') return free;
   const { facts, verdict, capability, isOld, fingerprint } = judged;
+  if (capability !== 'money' && !asks && wasShown(services, runId, call)) return free;
   if (isOld) throw new OstrelError('conflict', outdatedText);
   const agreed = agreedFacts(facts, capability);
   const pays = capability === 'money';
+  if (isRead && !pays) return free;
   if (pays) notePayingLink(services.security, facts);
   if (pays && level === 'ask' && isInCheckout(services.security, runId, facts)) {
     noteCheckout(services.security, runId, facts);

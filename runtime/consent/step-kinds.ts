@@ -1,3 +1,5 @@
+import { secretIdOf } from '../../common/secrets/secret-handles.ts';
+
 // How a step reaches a page: by a click, by keys, or by what it puts into a field.
 
 /** The driver ticks a box with a click, and some pages act as soon as any button of the mouse goes down. */
@@ -29,6 +31,12 @@ export function pressKind(key: string): PressKind | undefined {
   if (!held.every((one) => modifiers.test(one))) return 'elsewhere';
   if (keys[last] === 'space') return 'space';
   return held.some((one) => one.startsWith('shift')) ? 'shift enter' : 'enter';
+}
+
+/** Whether it puts in a text that the agent wrote. A stored secret is none. */
+export function entersText({ action, key = '', value }: { action: string; key?: string; value?: string }): boolean {
+  if (action === 'press') return pressKind(key) === 'letter';
+  return (action === 'fill' || action === 'type') && Boolean(value) && !secretIdOf(value);
 }
 
 /** Whether a key puts in what was copied last, which may be the person's. */

@@ -20,6 +20,7 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
+import { openedAddress } from './gate/others-addresses.ts';
 import { type FileOfOthers, fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { Yes } from './gate/yes.ts';
@@ -247,7 +248,7 @@ export class SecurityGate {
     const { agentId, capability, login } = step;
     const view = colleagueView(services, step.runId);
     if (login) {
-      const isAllowed = isLoginAllowed(services, login, view && { agentId, people: view.people });
+      const isAllowed = isLoginAllowed(services, login, view && { agentId, people: view.crowd });
       return { verdict: isAllowed ? 'open' : 'ask', capability };
     }
     const owners = securityVerdict(security, this.#places, step);
@@ -265,7 +266,8 @@ export class SecurityGate {
     const people = request.runId ? colleaguesBehind(this.services, request.runId) : [];
     if (people.length > 0) {
       const file = this.#fileOf(request);
-      return { ...request, file, fingerprint: presentTexts([request.fingerprint, file, ...people]).join(' ') };
+      const opens = openedAddress(this.services, colleagueView(this.services, request.runId), request);
+      return { ...request, file, opens, fingerprint: presentTexts([request.fingerprint, file, ...people]).join(' ') };
     }
     const others = othersWish(this.services, { ...request, capability: this.#verdict(request).capability });
     if (!others) return request;

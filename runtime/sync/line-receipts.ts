@@ -5,7 +5,7 @@ import type { Message } from '../../common/records/message.ts';
 import type { DeviceEntry, OwnNumbers } from '../../common/records/numbers.ts';
 import type { Services } from '../services.ts';
 import { SyncUnits } from '../storage/sync-units/sync-units.ts';
-import { personReadsFrom } from '../visibility/chat-access.ts';
+import { personReadsAt } from '../visibility/chat-access.ts';
 import { CompanyRecords } from './members/company-records.ts';
 import { seatOf } from './members/seat.ts';
 import { isSaidAmongOwn } from './members/to-company.ts';
@@ -48,7 +48,7 @@ function mayHold(services: Services, self: number, device: number, line: Message
     return company.has({ k: 'conversations', id }) && !isSaidAmongOwn(services, company, line);
   }
   if (here.person) return chats.isMember(id, there.person);
-  return line.createdAt >= (personReadsFrom(db, there.person, id) ?? Infinity);
+  return personReadsAt(db, there.person, id, line.createdAt);
 }
 
 /** An agent sees a line on the PC it runs on, a person on any device of theirs; this PC always holds it. */

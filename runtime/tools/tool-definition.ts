@@ -29,11 +29,22 @@ export type ToolCategory =
  */
 export type Does = 'reads' | 'adds' | 'changes' | 'sends';
 
+/**
+ * What a result holds. "theirs": what those may read for whom the turn works, or what is nobody's secret. "outside": what
+ * others wrote for everybody, such as a page. "letters": what others sent to the owner alone. "inside": what is the owner's
+ * own.
+ */
+export type Shows = 'theirs' | 'outside' | 'letters' | 'inside';
+
 /** One question to the security gate. */
 export interface Need extends Omit<GateStep, 'agentId'> {
   /** What the person reads about this need, besides what the step does. */
   about?: string;
+  /** As in `ToolNeeds`, for this need alone. */
+  series?: true;
 }
+
+export type AppWindow = Pick<GateStep, 'window'> & { app: string };
 
 /** What the security gate is asked before a tool runs. `{}` asks nothing. */
 export interface ToolNeeds<Args = JsonObject> {
@@ -48,8 +59,8 @@ export interface ToolNeeds<Args = JsonObject> {
   ofApp?: true;
   /** Under the gate "web". "open" and "show" ask for the site of the argument `url`. */
   web?: 'open' | 'show' | 'tab' | 'search';
-  /** Under the gate "computer": the programs that it operates are part of the question. */
-  apps?(args: Args, context: ToolContext): string[];
+  /** Under the gate "computer": the programs that it operates, and their windows, are part of the question. */
+  apps?(args: Args, context: ToolContext): AppWindow[];
   /** Under the gate "computer": it only lists the open windows. */
   lists?: true;
   /** It acts as the person, so it runs in Trust AI mode only; the text is the refusal elsewhere. */
@@ -95,8 +106,17 @@ export interface ToolDefinition<Args = JsonObject> {
   windowArgs?: readonly string[];
   category: ToolCategory;
   does: Does | ((args: Args, context: ToolContext) => Does);
+  /**
+   * Without it, a tool that reads shows what is inside: in a turn for somebody outside, no site is then opened without a
+   * question, which could learn of it. `people`: those for whom the turn works.
+   */
+  shows?: Shows | ((args: Args, people: readonly string[]) => Shows);
   /** It orders how agents work from then on, or takes secrets out: no turn of an outsider may call it. */
   ownersAlone?: true;
+  /** What it shows may be letters, which anybody can have written. */
+  showsLetters?: boolean;
+  /** Whether it keeps a letter to that address, where it keeps all that it sends. */
+  hasWrittenTo?(address: string, context: ToolContext): Promise<boolean>;
   /** Without it, the category and the usual path arguments say what the gate is asked. */
   needs?: ToolNeeds<Args>;
   /** It can run on another PC, and gets the argument `device`. */
@@ -118,7 +138,7 @@ export interface ToolDefinition<Args = JsonObject> {
   suppressResultReplay?(): boolean;
   describe(args: Args, context: ToolContext): ToolEffect;
   /** What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call. */
-  lookUp?(args: Args, context: ToolContext): Promise<Pick<ToolEffect, 'given' | 'names'>>;
+  lookUp?(args: Args, context: ToolContext): Promise<Pick<ToolEffect, 'given' | 'names' | 'writesTo'>>;
   /** Gives a `ToolCallResult`, a text, or any other value as JSON. What it throws is the call's error result. */
   run(args: Args, context: ToolRun): unknown;
 }

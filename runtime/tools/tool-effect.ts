@@ -1,5 +1,11 @@
 import type { NamedFacts } from '../security/gate/yes.ts';
 
+/** Somebody outside the company, as the mail that is answered calls them. */
+export interface Addressee {
+  address: string;
+  name?: string;
+}
+
 /** What a tool call will do, for the security gate and the run's journal. */
 export interface ToolEffect {
   summary: string;
@@ -9,6 +15,8 @@ export interface ToolEffect {
   wish?: string;
   /** What a question about it names, and the step must find again. */
   names?: NamedFacts;
+  /** All whom it writes to. */
+  writesTo?: readonly Addressee[];
   resource?: string;
   reversible: boolean;
   /** It reaches beyond the company. */

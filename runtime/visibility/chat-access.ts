@@ -1,4 +1,4 @@
-import { type Conversation, conversationFromRow, type Member } from '../../common/records/conversation.ts';
+import { type Conversation, conversationFromRow, type Member, type Stay } from '../../common/records/conversation.ts';
 import { ConversationStore } from '../org/chats/stores/conversation-store.ts';
 import { maxUnread, noticedLine } from '../org/chats/stores/line-conditions.ts';
 import type { Database } from '../storage/database.ts';
@@ -8,8 +8,13 @@ export interface ChatAccess {
   chat: Conversation;
   /** A colleague's own row, while they are a member. */
   member?: Member;
-  /** Lines created before this time are hidden from the reader. */
+  /** Lines created before this time are hidden from the reader, but for those of their former stays. */
   from: number;
+  stays?: Stay[];
+}
+
+export function readsTime({ from, stays = [] }: Pick<ChatAccess, 'from' | 'stays'>, at: number): boolean {
+  return at >= from || stays.some(([joinedAt, leftAt]) => at >= joinedAt && at < leftAt);
 }
 
 /**
@@ -20,6 +25,16 @@ export const readsFrom = `(CASE WHEN p.status = 'revoked' THEN NULL
   WHEN ${isActiveCeo} AND ${openToCeo} THEN 0
   ELSE (SELECT iif(c.settings ->> '$.history' IS 'full', 0, joined_at) FROM members
     WHERE conversation_id = c.id AND member_id = p.id AND left_at IS NULL) END)`;
+
+/** Whether `people p` reads what was said in `conversations c` at that time. */
+export const readsAt = (time: string) => `(${time} >= ${readsFrom} OR (${readsFrom} IS NOT NULL AND EXISTS (
+  SELECT 1 FROM json_each(c.settings, '$.stays."' || p.id || '"')
+  WHERE ${time} >= value ->> 0 AND ${time} < value ->> 1)))`;
+
+export function personReadsAt(db: Database, personId: string, chatId: string, at: number): boolean {
+  const sql = `SELECT 1 FROM conversations c, people p WHERE c.id = :chatId AND p.id = :personId AND ${readsAt(':at')}`;
+  return db.get(sql, { chatId, personId, at }) !== undefined;
+}
 
 /** The same for one of each; nothing for a chat that is missing or closed to the colleague. */
 export function personReadsFrom(db: Database, personId: string, chatId: string): number | undefined {
@@ -32,7 +47,8 @@ export function personChatAccess(db: Database, personId: string, chatId: string)
   const sql = `SELECT c.*, ${readsFrom} AS reads_from FROM conversations c, people p WHERE c.id = ? AND p.id = ?`;
   const row = db.get(sql, [chatId, personId]);
   if (typeof row?.reads_from !== 'number') return undefined;
-  const access = { chat: conversationFromRow(row), from: row.reads_from };
+  const chat = conversationFromRow(row);
+  const access = { chat, from: row.reads_from, stays: chat.settings.stays?.[personId] };
   const member = new ConversationStore(db).member(chatId, personId);
   return member && member.leftAt === undefined ? { ...access, member } : access;
 }

@@ -3,7 +3,7 @@ import { dropUndefined } from '../../common/columns.ts';
 import type { ChatSettings, ChatSummary, Member } from '../../common/records/conversation.ts';
 import { sharedColumns, shownToMembers } from '../../common/records/shared-columns.ts';
 import type { Services } from '../services.ts';
-import { type ChatAccess, personChatAccess, personUnread } from './chat-access.ts';
+import { type ChatAccess, personChatAccess, personUnread, readsTime } from './chat-access.ts';
 import { messageForPerson } from './message-for-person.ts';
 import { idForPerson } from './person-ids.ts';
 import { openTasksForPerson } from './readable-tasks.ts';
@@ -32,7 +32,8 @@ export function chatSummaryForPerson(
     unread,
     importantUnread: important || undefined,
     openTasks: chat.openTasks && openTasksForPerson(services.db, personId, chat.id),
-    last: chat.last && chat.last.createdAt >= access.from ? messageForPerson(services, personId, chat.last) : undefined,
+    last:
+      chat.last && readsTime(access, chat.last.createdAt) ? messageForPerson(services, personId, chat.last) : undefined,
   });
 }
 

@@ -2,7 +2,7 @@
 // stands for those who write to it, and a script, which names nobody.
 import { isExternalId } from '../../common/chats/external-ids.ts';
 import { isPersonId, ownerEntryId } from '../../common/ids.ts';
-import { appSource } from '../../common/origin.ts';
+import { appSource, type Origin } from '../../common/origin.ts';
 
 export const scriptId = 'script';
 
@@ -15,7 +15,28 @@ export function isOutsider(id: string): boolean {
   return id === scriptId || isExternalId(id) || isMailbox(id);
 }
 
-/** A mailbox goes by the origin of the turns that its new mail begins. */
+/** Whoever wrote to a mailbox. It goes by the origin of the turns that its new mail begins. */
 export function isMailbox(id: string): boolean {
   return id.startsWith(appSource(''));
+}
+
+/**
+ * Who wrote the letters that began some work. Each is known by the letter alone, "app:post#7-12" by INBOX/7/12, so that
+ * whatever comes of it stays apart from the other mail. Where no letter is known, the mailbox stands for all who write to it.
+ */
+export function sendersOf({ source, mailProvenance, mailScope }: Origin): string[] {
+  const { messageIds = [] } = mailProvenance ?? mailScope ?? {};
+  const senders = messageIds.map((id) => id.replace(/^INBOX\/(\d+)\/(\d+)$/, `${source}#$1-$2`));
+  return senders.length > 0 ? senders : [source];
+}
+
+/** The letter by which somebody is known. */
+export function letterOf(id: string): string | undefined {
+  const [, counted, uid] = (isMailbox(id) && /#(\d+)-(\d+)$/.exec(id)) || [];
+  return uid && `INBOX/${counted}/${uid}`;
+}
+
+/** Those for whom something is allowed for good: nobody knows one mail's sender from another's. */
+export function asCrowd(people: readonly string[]): string[] {
+  return [...new Set(people.map((id) => (isMailbox(id) ? id.replace(/#.*$/, '') : id)))];
 }

@@ -6,7 +6,7 @@ import { type NoteSource, sourceFrom } from '../memory/words/said-by.ts';
 import { isPrivateSpace } from '../org/agents/personal-agents.ts';
 import { lineReaches } from '../org/reporting-lines.ts';
 import type { Services } from '../services.ts';
-import { isMailbox, scriptId } from './colleague-ids.ts';
+import { asCrowd, isMailbox, scriptId } from './colleague-ids.ts';
 import { type ColleagueView, colleaguesBehind } from './colleague-turn.ts';
 import { spaceInPersonScopes } from './visible-agents.ts';
 
@@ -50,7 +50,7 @@ export function writesMemory(services: Services, view: ColleagueView, path: stri
   const isForged = top === 'references' && !view.people.every((person) => person === id);
   if (!seesMemory(services, view, path) || isForged || isPinnedPath(path.toLowerCase())) return false;
   const known = attempt(() => services.knowledge.memoryRead(path));
-  return !known || view.people.every((person) => whoseNote(services, known.source).includes(person));
+  return !known || view.crowd.every((person) => whoseNote(services, known.source).includes(person));
 }
 
 /** The source of a note from a turn that follows others' words. */
@@ -60,7 +60,7 @@ export function sourceOfOthers({ names, run: { id } }: ColleagueView): NoteSourc
 
 function whoseNote(services: Services, source = ''): string[] {
   const [, runId] = /(?:^| )run:(\S+)$/.exec(source) ?? [];
-  return runId ? colleaguesBehind(services, runId) : [];
+  return runId ? asCrowd(colleaguesBehind(services, runId)) : [];
 }
 
 /** Some file systems open "Agents/…" too. */

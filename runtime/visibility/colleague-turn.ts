@@ -11,7 +11,7 @@ import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
 import { forColleagues } from '../turns/journal/run-item-store.ts';
 import { personChatAccess } from './chat-access.ts';
-import { isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
+import { asCrowd, isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
 import { leaderBehind, leaderMaySeeFile, leaderReadsFrom, leaderSeesTask } from './companys-leader.ts';
 import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
 import { type FileSight, personMaySeeFile } from './person-files.ts';
@@ -77,6 +77,11 @@ export class ColleagueView {
 
   get names(): string {
     return namesOfColleagues(this.services, this.people);
+  }
+
+  /** For whom the owner allows something for good. */
+  get crowd(): string[] {
+    return asCrowd(this.people);
   }
 
   /** By these, not by `people`, goes what the turn may do. */
@@ -151,7 +156,7 @@ export class ColleagueView {
 }
 
 export function namesOfColleagues(services: Services, people: readonly string[]): string {
-  return people.map((id) => nameOfColleague(services, id)).join(' and ');
+  return [...new Set(people.map((id) => nameOfColleague(services, id)))].join(' and ');
 }
 
 /** For what is allowed to them for good. Nothing where that is allowed to nobody else. */
@@ -161,7 +166,7 @@ export function crowdNames(services: Services, people: readonly string[]): strin
     if (isMailbox(id)) return 'whoever writes to this mailbox';
     return id === scriptId ? 'every script' : nameOfColleague(services, id);
   };
-  return people.map(nameOf).join(' and ');
+  return [...new Set(people.map(nameOf))].join(' and ');
 }
 
 function nameOfColleague({ people }: Services, id: string): string {

@@ -2,7 +2,7 @@ import { isFileId } from '../../common/ids.ts';
 import type { StoredFile } from '../../common/records/stored-file.ts';
 import { blockFileIds } from '../media/block-file-refs.ts';
 import type { Database } from '../storage/database.ts';
-import { readsFrom } from './chat-access.ts';
+import { readsAt, readsFrom } from './chat-access.ts';
 import { type FileNaming, personUploaded } from './person-uploads.ts';
 
 const maxLinesLookedAt = 20;
@@ -43,7 +43,7 @@ function firstAttachment(db: Database, personId: string, fileId: string): FileNa
      FROM people p CROSS JOIN messages m INDEXED BY messages_files
        CROSS JOIN conversations c ON c.id = m.conversation_id CROSS JOIN json_each(m.attachments) entry
      WHERE p.id = :personId AND m.attachments <> '[]' AND instr(m.attachments, :fileId)
-       AND entry.value ->> '$.fileId' = :fileId AND m.created_at >= ${readsFrom}
+       AND entry.value ->> '$.fileId' = :fileId AND ${readsAt('m.created_at')}
      ORDER BY m.created_at LIMIT 1`,
     { personId, fileId },
   );
@@ -59,7 +59,7 @@ function isShownByAgent(db: Database, personId: string, fileId: string, besides:
        CROSS JOIN conversations c ON c.id = m.conversation_id CROSS JOIN people p
      WHERE messages_fts MATCH :words AND p.id = :personId AND m.id <> :besides AND m.author_kind = 'agent' AND m.kind = 'text'
        AND m.state = 'final' AND (m.run_id IS NOT NULL OR m.meta ->> '$.behind' IS NULL) AND m.meta ->> '$.via' IS NULL
-       AND m.created_at >= ${readsFrom} LIMIT ${maxLinesLookedAt}`,
+       AND ${readsAt('m.created_at')} LIMIT ${maxLinesLookedAt}`,
     { words: `"${fileId}"`, personId, besides },
   );
   return lines.some(({ body }) => blockFileIds(body).includes(fileId));

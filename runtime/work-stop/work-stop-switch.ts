@@ -24,6 +24,8 @@ const place = ['work', 'stop'] as const;
 const resumedPlace = ['work', 'resumed'] as const;
 /** Holds this PC's own key: whoever gets a backup of it is another PC. */
 export const removedPlace = ['work', 'removed'] as const;
+/** The person left the company by themselves. */
+const byPersonPlace = ['work', 'byPerson'] as const;
 /** The company has yet to hear that this PC left it. */
 const untoldPlace = ['work', 'untold'] as const;
 
@@ -39,6 +41,7 @@ export class WorkStopSwitch {
   #resumedAt = 0;
   /** How much of what lies here a removal has closed. */
   #removed?: 'all' | "company's part";
+  #isBack = false;
   /** Grows with each change here. The page takes no state that is older than the one it has. */
   #at: number;
   #announced?: string;
@@ -103,12 +106,14 @@ export class WorkStopSwitch {
   }
 
   current(): WorkState {
-    const { dispatcher, turns } = this.services;
+    const { dispatcher, turns, kv } = this.services;
     const unreached = this.#stop && !this.isRemoved ? this.#pcs.unreached() : [];
     return {
       stopped: this.stopped,
       ...this.#stop,
       ...(this.isRemoved && (this.isClosed ? { removed: true } : { left: true })),
+      ...(this.isRemoved && kv.has(...byPersonPlace) && { byPerson: true }),
+      ...(this.#isBack && { isBack: true }),
       ...(unreached.length > 0 && { unreached }),
       at: this.#at,
       working: turns.activity().length > 0 || dispatcher.holdsWork(),
@@ -132,11 +137,16 @@ export class WorkStopSwitch {
   }
 
   /** Others do the work of its agents now, so it must not go on here as well. */
-  async remove({ isUntold = false } = {}): Promise<void> {
+  async remove({ isUntold = false, byPerson = false } = {}): Promise<void> {
     const { kv, identity, clock } = this.services;
+    // The company may have answered the goodbye by a removal already.
+    if (byPerson) kv.set(...byPersonPlace, true, clock.now());
     if (isUntold) kv.set(...untoldPlace, true, clock.now());
     else kv.delete(...untoldPlace);
-    if (this.isRemoved) return;
+    if (this.isRemoved) {
+      if (byPerson) this.#changed();
+      return;
+    }
     this.#removed = this.#closedByRemoval();
     const ending = this.isClosed ? this.#end(byRemoval, { at: this.#pressedAt() }) : this.#changed();
     kv.set(...removedPlace, identity.fingerprint, this.#at);
@@ -145,11 +155,16 @@ export class WorkStopSwitch {
 
   /** The company has let this PC in again. What works for it begins with the next start. */
   forgetRemoval(): void {
-    const { kv } = this.services;
+    const { kv, db } = this.services;
     kv.delete(...removedPlace);
     kv.delete(...untoldPlace);
+    kv.delete(...byPersonPlace);
     kv.delete(...place);
     kv.delete(...resumedPlace);
+    db.afterCommit(() => {
+      this.#isBack = true;
+      this.#changed();
+    });
   }
 
   /** This PC has become one of a company's: what was resumed here before says nothing of the others' Stop. */

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
+import type { AppFacts } from '../../common/desktop/host-adapter.ts';
 import { startRuntimeChild } from '../../desktop/platform/node/start-runtime-child.ts';
 import type { RuntimeChild } from '../../desktop/platform/shell.ts';
 import { HostOperations, type OperationParts } from '../../desktop/runtime/host/host-operations.ts';
@@ -21,12 +22,13 @@ interface PlayOptions {
   env?: Record<string, string>;
   parts?: Partial<OperationParts>;
   keyringProblem?: () => string | undefined;
+  companies?: AppFacts['companies'];
 }
 
 const key = randomBytes(32);
 
 /** The desktop process without its window, around the built runtime. */
-export function playDesktop({ data = tempFolder(), env, parts, keyringProblem }: PlayOptions = {}) {
+export function playDesktop({ data = tempFolder(), env, parts, keyringProblem, companies }: PlayOptions = {}) {
   const asked: unknown[][] = [];
   const awakeFor = new Set<string>();
   const statuses: RuntimeStatus[] = [];
@@ -79,7 +81,14 @@ export function playDesktop({ data = tempFolder(), env, parts, keyringProblem }:
       languages: ['en'],
     }),
     launchToken: newToken('runtime'),
-    app: { version: '1.0.0', packaged: false, dataDir: data, executable: process.execPath, pid: process.pid },
+    app: {
+      version: '1.0.0',
+      packaged: false,
+      dataDir: data,
+      executable: process.execPath,
+      pid: process.pid,
+      companies,
+    },
     operations,
     onStatus: link.handleStatus,
     log,

@@ -56,7 +56,7 @@ test('a colleague at their own PC leaves a chat, starts one with the owner, and 
   const leave = page.getByRole('button', { name: 'Leave', exact: true });
   await leave.click();
   await page.getByRole('dialog').getByRole('button', { name: 'Leave' }).click();
-  await page.getByText('This PC was removed from the company.').waitFor();
+  await page.getByText('This PC has left the company.').waitFor();
   await expect.poll(() => leave.count()).toBe(0);
   expect((await home.call('devices.list')).filter(({ personId }) => personId === ann)).toEqual([]);
 }, 120_000);
@@ -93,6 +93,35 @@ test('a chat’s notes follow on a colleague’s own PC, and keep what both side
   await owners.locator('#main').getByRole('button', { name: 'Ann', exact: true }).click();
   await owners.getByRole('menuitem', { name: 'Devices and chats' }).click();
   await owners.getByRole('dialog').getByText('PC · Online').waitFor();
+}, 120_000);
+
+test('somebody who is removed is asked nothing more, and is told so until they are back', async () => {
+  const [home, anns] = await twoPcs();
+  await joinAs('member', home, anns, 'Ann');
+  const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
+  const { id: group } = await home.call('chats.create', { title: 'Launch', agentIds: [], people: [ann] });
+  await home.call('messages.send', { conversationId: group, body: 'Hello' });
+  await home.call('tasks.create', { title: 'Print the flyers', to: ann, at: Date.now() - 60_000 });
+  await anns.call('settings.update', { onboarding: { completed: true, step: 'done' } });
+  await anns.call('tasks.create', { title: 'Dentist', at: Date.now() - 60_000 });
+
+  const page = await openPage(anns, { route: '/tasks' });
+  const section = (name: string) => page.getByRole('region', { name, exact: true });
+  await section('Needs you').getByText('Print the flyers').waitFor();
+  const owners = await openPage(home, { route: `/chat/${group}` });
+  await new ChatPage(owners).field.waitFor();
+  await home.call('people.revoke', { id: ann });
+  await page.getByText('This PC was removed from the company.').waitFor();
+  await section('Only to read').getByText('Print the flyers').waitFor();
+  // Neither under "Needs you" nor in the calendar.
+  await expect.poll(() => page.getByText('Print the flyers').count()).toBe(1);
+  await owners.getByText('This chat has ended').waitFor();
+  expect(await new ChatPage(owners).field.count()).toBe(0);
+  await section('Only to read').getByText('Print the flyers').click();
+  await page.getByText('This PC is no longer in the company').waitFor();
+
+  await joinAs('member', home, anns, 'Ann');
+  await page.getByText('This PC is in the company again').waitFor();
 }, 120_000);
 
 test('the owner takes somebody back who was removed, and their chat goes on', async () => {

@@ -34,7 +34,8 @@ const linksNote = 'Phones and browsers that reach the company through this PC lo
 export function leaveText(company: CompanyView): string {
   const keeper = keeperOf(company) === 'firm' ? 'The firm keeps the company.' : 'Your linked PCs keep the company.';
   const folder = 'Its folder on this PC goes to the recycle bin';
-  if (company.running === false) return `${folder}. ${keeper} ${folderNote}`;
+  if (company.running === false)
+    return `${folder} once its other PCs have heard that this one leaves: Tamsel starts it for that. ${keeper} ${folderNote}`;
   return `${folder}, and the PCs it is linked with drop this one. ${keeper} ${linksNote}`;
 }
 

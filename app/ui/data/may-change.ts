@@ -1,15 +1,20 @@
 import { type Deed, fateOnMembersPc } from '../../../common/methods/members-pc.ts';
 import type { Method } from '../../../common/methods/methods.ts';
+import { writtenMethods } from '../../../common/methods/written-methods.ts';
 import { type SharedPath, sayOfMember } from '../../../common/records/shared-columns.ts';
 import type { MenuItem, MenuSection } from '../controls/menus/menu-sections.ts';
 import { isAllowed } from '../foundation/link/session.ts';
 import type { Owned } from './owned.ts';
+import { takesPart } from './taking-part.ts';
 
 /** Whether the person may do that here with the record. Whatever a page offers to do with one asks this. */
-export function mayCall({ ofCompany }: Owned, deed: Deed): boolean {
+export function mayCall(record: Owned, deed: Deed): boolean {
   const [method = '', path] = deed.split(' ');
   if (!isAllowed(method as Method)) return false;
-  if (!ofCompany) return true;
+  const hasEnded = !takesPart(record);
+  if (hasEnded && writtenMethods.has(method)) return false;
+  // What this PC has of such a chat is all there is for its person, who may throw it away.
+  if (!record.ofCompany || (hasEnded && method === 'chats.delete')) return true;
   if (!path) return fateOnMembersPc(method) !== 'never';
   const say =
     method === 'chats.update'

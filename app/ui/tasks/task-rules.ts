@@ -1,6 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { assigneeOf, rootTaskId } from '../../../common/tasks/task-state.ts';
+import { takesPart } from '../data/taking-part.ts';
 import { isHumanTodo } from '../data/tasks/attention.ts';
 
 export const teamOwner = 'team';
@@ -16,7 +17,8 @@ export function taskOwner(task: Task): string {
 
 /** An open to-do with which somebody else asks the person something. */
 export function isAskTodo(task: Task): boolean {
-  return isHumanTodo(task) && task.createdBy !== humanId && task.widget !== undefined && task.widget.type !== 'timer';
+  const asks = task.createdBy !== humanId && task.widget !== undefined && task.widget.type !== 'timer';
+  return isHumanTodo(task) && asks && takesPart(task);
 }
 
 /**

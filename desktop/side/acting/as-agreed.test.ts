@@ -77,11 +77,16 @@ test.each<[string, SideStep['action'], string]>([
 );
 
 test('a stored value goes into a field of its host that hides it, and stays hidden', async () => {
-  const page = `<input type="password" aria-label="Password" id="word"><input aria-label="Nickname" id="nick">`;
+  const page = `<form action="https://elsewhere.example/"><input type="password" aria-label="Old"></form>
+    <input type="password" aria-label="Password" id="word"><input aria-label="Nickname" id="nick">`;
   const { tab, named, run, evaluate } = await openActingTab({ '/': page });
   const enter = async (on: string, host: string) =>
-    run({ ...(await named('fill', { on, value: 'hunter2-hunter2' })), secret: { host, care: 'secret-field' } });
+    run({
+      ...(await named('fill', { on, value: 'hunter2-hunter2' })),
+      secret: { host, formHosts: [], care: 'secret-field' },
+    });
   expect(await enter('Password', 'example.org')).toContain('went to another site');
+  expect(await enter('Old', '127.0.0.1')).toContain('went to another site');
   expect(await enter('Nickname', '127.0.0.1')).toContain('shows what is typed');
   expect(await evaluate('word.value + nick.value')).toBe('');
   expect(await enter('Password', '127.0.0.1')).toBe('done');

@@ -1,4 +1,7 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { DescribedStep } from '../../../common/browser/side-answer.ts';
 import type { SideStep } from '../../../common/browser/side-request.ts';
+import { formHosts } from '../../../common/in-page/form-hosts.ts';
 import { hasKeyboard } from '../../../common/in-page/has-keyboard.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import type { SidePage } from '../page/side-page.ts';
@@ -12,20 +15,22 @@ import { writeInto } from './write-into.ts';
 type Field = Pick<PageElement, 'session' | 'frame'>;
 
 const movedText =
-  'The field went to another site or to another place on the page meanwhile; nothing was entered. Take a new snapshot.';
+  'The field or its form went to another site, or to another place on the page meanwhile; nothing was entered. Take a new snapshot.';
 const plainFieldText =
   'This field shows what is typed, and stored passwords and card data go into secret fields only; nothing was entered. I look for the field that the page means for it, or ask the person to enter it.';
 const noFieldText = 'A stored secret goes into a field that takes text, and this is none; nothing was entered.';
 
-/** The host that gets what the step enters; empty when nobody can say, as while the page asks something itself. */
+/** The hosts that get what the step enters; empty when nobody can say, as while the page asks something itself. */
 export async function receiverOf(
   { open, group }: Pick<StepContext, 'open' | 'group'>,
   { ref }: Pick<SideStep, 'ref'>,
-): Promise<string> {
+): Promise<Pick<DescribedStep, 'host' | 'formHosts'>> {
   const { tab } = open;
-  if (tab.dialog) return '';
+  const nobody = { host: '', formHosts: [] };
+  if (tab.dialog) return nobody;
   const field = ref === undefined ? await touchedBy(tab.cdp, {}, group) : await elementOf(open, ref, group);
-  return field ? hostOf(field) : '';
+  if (!field) return nobody;
+  return { host: hostOf(field), formHosts: await field.session.callOn(field.objectId, formHosts) };
 }
 
 /**
@@ -40,7 +45,8 @@ export async function enterStored(
   const { tab } = hand;
   const field = await hand.until(hand.element(ref));
   const { session, frame, objectId } = field;
-  if (hostOf(field) !== secret.host) throw new SideError(movedText);
+  const hosts = await hand.until(session.callOn(objectId, formHosts));
+  if (hostOf(field) !== secret.host || !isDeepStrictEqual(hosts, secret.formHosts)) throw new SideError(movedText);
   hand.acts();
   const covers = secret.care !== 'shown';
   if (covers) tab.hidden.learnStored(value, session.siteOf(frame));

@@ -69,9 +69,11 @@ function pageOf(value: unknown, label: string): PageFacts {
 }
 
 function secretOf(value: unknown, label: string): SideStep['secret'] {
-  const { host, care }: JsonObject = isPlainObject(value) ? value : {};
+  const { host, formHosts, care }: JsonObject = isPlainObject(value) ? value : {};
   const known = cares.find((one) => one === care);
-  return typeof host === 'string' && known ? { host, care: known } : refuse(`${label} secret must be { host, care }.`);
+  if (typeof host !== 'string' || !Array.isArray(formHosts) || !known)
+    refuse(`${label} secret must be { host, formHosts, care }.`);
+  return { host, formHosts: formHosts.map(String), care: known };
 }
 
 function checkPlaces({ action, x, y, toRef, toX, toY }: SideStep, label: string): void {

@@ -1,13 +1,25 @@
+import type { JsonObject } from '../../../common/json.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { runningCompany } from '../../../machine/companies/runtime-json.ts';
 
-const answerMs = 10 * secondMs;
+const usualMs = 10 * secondMs;
 
 /** One call into another company of this PC. Says whether it was done. */
 export async function callCompanyRuntime(folder: string, method: string, params?: object): Promise<boolean> {
+  const answer = await askCompanyRuntime(folder, method, params);
+  return answer !== undefined && 'result' in answer;
+}
+
+/** What it answers: a result or an error. Nothing when it does not run, or ends over the call. */
+export async function askCompanyRuntime(
+  folder: string,
+  method: string,
+  params?: object,
+  answerMs = usualMs,
+): Promise<JsonObject | undefined> {
   const launch = runningCompany(folder);
-  if (!launch) return false;
+  if (!launch) return undefined;
   try {
     const response = await fetch(`http://127.0.0.1:${launch.port}/rpc`, {
       method: 'POST',
@@ -17,8 +29,8 @@ export async function callCompanyRuntime(folder: string, method: string, params?
       redirect: 'error',
     });
     const answer: unknown = await response.json();
-    return response.status === 200 && isPlainObject(answer) && 'result' in answer;
+    return isPlainObject(answer) ? answer : undefined;
   } catch {
-    return false;
+    return undefined;
   }
 }

@@ -24,7 +24,7 @@ function thisPc(company: string | null = null) {
   const note = (what: string) => () => void did.push(what);
   const actions = new CompanyActions({
     ...{ app: { companies, dataDir }, company, command, isShown: () => true },
-    ...{ show: note('show'), quit: note('quit'), sweep: note('sweep') },
+    ...{ show: note('show'), quit: note('quit'), sweep: note('sweep'), startMs: 0 },
   });
   return { parent, companies, command, actions, did };
 }
@@ -49,6 +49,14 @@ test('a company is marked before it goes, and the last one stays', async () => {
   await expect.poll(() => did).toEqual(['sweep', [null], 'quit']);
   await expect(actions.remove({ id: null })).rejects.toMatchObject({ code: 'conflict' });
   expect(readdirSync(companies.first)).toEqual([]);
+});
+
+test('a linked company that does not start is removed only once its person knows that nobody hears of it', async () => {
+  const { actions, did } = thisPc();
+  const remove = () => actions.remove({ id: 'studio', isLinked: true });
+  await expect(remove()).rejects.toThrow('its other PCs cannot hear that this one leaves');
+  await remove();
+  expect(did).toEqual([['studio', '--background'], 'sweep']);
 });
 
 test('removed companies go to the recycle bin once nobody runs them; of the first, all but its folder', async () => {

@@ -1,9 +1,11 @@
 import { mkdirSync } from 'node:fs';
+import { setTimeout as delay } from 'node:timers/promises';
 import { isCompanyId } from '../../../common/company-id.ts';
 import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { companyStarts, type OpenedCompany } from '../../../common/records/company.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import {
   companyFolder,
   freeCompanyId,
@@ -13,8 +15,8 @@ import {
 } from '../../../machine/companies/companies.ts';
 import { runningCompany } from '../../../machine/companies/runtime-json.ts';
 import type { AppCommand } from '../app-command.ts';
-import { startWord } from '../launch/launch-words.ts';
-import { callCompanyRuntime } from './call-company-runtime.ts';
+import { startWord, words } from '../launch/launch-words.ts';
+import { askCompanyRuntime } from './call-company-runtime.ts';
 import { isRemoved, markRemoved } from './removal-mark.ts';
 
 interface CompanyActionsOptions {
@@ -27,10 +29,19 @@ interface CompanyActionsOptions {
   quit(): void;
   /** Takes the folders of removed companies away. */
   sweep(): void;
+  /** Between two looks whether a company has started. */
+  startMs?: number;
 }
+
+const startTries = 60;
+/** It looks for its other PCs, and hands over to them what they lack. */
+const leaveMs = minuteMs;
 
 /** What the runtime may ask of the desktop for the companies of this PC. */
 export class CompanyActions {
+  /** Linked companies that did not start, as their person knows. */
+  readonly #broken = new Set<string | null>();
+
   constructor(private readonly options: CompanyActionsOptions) {}
 
   async open({ id = null, create, start }: JsonObject): Promise<OpenedCompany> {
@@ -47,13 +58,15 @@ export class CompanyActions {
       throw new OstrelError('not_found', noCompanyText);
     if (opened === company) show();
     else {
-      const words = create && how === 'join' ? [startWord('join')] : [];
-      await command.start(opened, ...words).catch(() => throwUnavailable('The company could not be started.'));
+      const isToJoin = create && how === 'join';
+      await command
+        .start(opened, ...(isToJoin ? [startWord('join')] : []))
+        .catch(() => throwUnavailable('The company could not be started.'));
     }
     return { ok: true, id: opened };
   }
 
-  async remove({ id, name }: JsonObject): Promise<{ ok: true }> {
+  async remove({ id, name, isLinked }: JsonObject): Promise<{ ok: true }> {
     const { app, company, isShown, command, quit, sweep } = this.options;
     if (id !== null && !isCompanyId(id)) {
       return throwBadRequest('Invalid company id: one from companies.list, or null for the first company.');
@@ -67,16 +80,39 @@ export class CompanyActions {
         'This is the only company on this PC, so it stays. Another company comes first (the profile menu\'s "+").',
       );
     }
-    markRemoved(folder, name);
     if (id === company) {
+      markRemoved(folder, name);
       const next = others.find((other) => runningCompany(other.folder)) ?? others[0];
       if (next && isShown()) await command.start(next.id).catch(() => {});
       setTimeout(quit, 0);
     } else {
-      await callCompanyRuntime(folder, 'companies.remove', { id });
+      await this.#leave(id, folder, isLinked === true);
+      markRemoved(folder, name);
       sweep();
     }
     return { ok: true };
+  }
+
+  /** Only its own runtime can tell a company's other PCs. Once it is marked as removed, that would neither start nor do it. */
+  async #leave(id: string | null, folder: string, isLinked: boolean): Promise<void> {
+    if (isLinked && !runningCompany(folder) && !this.#broken.has(id)) await this.#startToLeave(id, folder);
+    const { error } = (await askCompanyRuntime(folder, 'companies.remove', { id }, leaveMs)) ?? {};
+    // One that has marked itself may end over its answer.
+    if (!error || isRemoved(folder)) return;
+    throw new OstrelError('conflict', asText(asObject(error).message) || 'The company did not leave.');
+  }
+
+  async #startToLeave(id: string | null, folder: string): Promise<void> {
+    const { command, startMs = secondMs } = this.options;
+    await command.start(id, words.background).catch(() => {});
+    for (let left = startTries; left > 0; left--) {
+      if (runningCompany(folder)) return;
+      await delay(startMs);
+    }
+    this.#broken.add(id);
+    const text =
+      'The company does not start, so its other PCs cannot hear that this one leaves. Leave again to delete it here all the same.';
+    throw new OstrelError('unavailable', text);
   }
 }
 

@@ -4,7 +4,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { inTab, ofBrowser, placeFields } from '../tools/tool-parts.ts';
 import { runBrowserSteps } from './run-browser-steps.ts';
-import { namedSite, shownSteps, wholeSteps } from './shown-step.ts';
+import { namedSite, needsOfText, shownSteps, wholeSteps } from './shown-step.ts';
 import { stepFields } from './step-fields.ts';
 
 const callFields = {
@@ -28,7 +28,12 @@ export const actTool = defineTool({
   fields: { ...stepFields, ...callFields },
   ...acting,
   does: ({ action }) => (quietActions.includes(action) ? 'reads' : 'sends'),
-  needs: { ...inTab, files: ['files'], access: 'read' },
+  needs: {
+    ...inTab,
+    files: ['files'],
+    access: 'read',
+    more: ({ tab, where, ...step }, context) => needsOfText(context, [step], { tab, where }),
+  },
   describe: ({ tab, where, ...step }, context) => ({
     summary: shownSteps(context, [step], { tab, where }),
     given: wholeSteps(context, [step], { tab, where }),
@@ -52,7 +57,10 @@ export const batchTool = defineTool({
   does: ({ steps }) => (steps.every(({ action }) => quietActions.includes(action)) ? 'reads' : 'sends'),
   needs: {
     ...inTab,
-    more: ({ steps }) => steps.flatMap(({ files = [] }) => files.map((path) => ({ capability: 'read', path }))),
+    more: ({ steps, tab, where }, context) => [
+      ...steps.flatMap(({ files = [] }) => files.map((path) => ({ capability: 'read', path }) as const)),
+      ...needsOfText(context, steps, { tab, where }),
+    ],
   },
   describe({ steps, tab, where }, context) {
     const submits = steps.some(({ submit }) => submit);

@@ -1,7 +1,11 @@
 import type { Page } from 'playwright-core';
 import { siteOf } from '../../../common/browser/agent-view.ts';
+import type { Point } from '../../../common/pointer/timed-point.ts';
+import { approveText } from '../../consent/approve-password.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import { entersText } from '../../consent/step-kinds.ts';
+import { Yes } from '../../security/gate/yes.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
 import { isSiteOpen } from '../person/pass-site.ts';
 import { passOwnPage } from '../places/enter-own-tab.ts';
 import { readElement } from '../reading/read-element.ts';
@@ -9,13 +13,16 @@ import { requireOpenFrame } from '../reading/require-open-frame.ts';
 import { browserOfTurn } from '../sessions/whose-browser.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { usedElsewhere } from '../steps/site-use.ts';
+import type { ToolStep } from './step-fields.ts';
 
-/** Before each step in an agent's own browser. `submits` has what the agent says of each. */
-export function commitCheck(context: ToolContext, submits: readonly (boolean | undefined)[]) {
-  if (!commitChecksOn(context)) return undefined;
+/** Before each of these steps in an agent's own browser. */
+export function commitCheck(context: ToolRun, steps: readonly ToolStep[]) {
+  const checks = commitChecksOn(context);
+  if (!checks && !steps.some(entersText)) return undefined;
   const { services } = context;
   const browserId = browserOfTurn(services, context);
   return async (index: number, step: BrowserStep, page: Page, timeoutMs: number) => {
+    if (!checks && !entersText(step)) return Yes.to(context.agent.id);
     const { session } = await services.browsers.tabOf(browserId);
     // An earlier step may have led there.
     const site = siteOf(page.url());
@@ -29,11 +36,21 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
     const shown = (text: string) => session.hidden.redact(text, page.url());
     const asks = session.questions.allowed;
     const isOutdated = (since: number) => usedElsewhere(page, since);
-    const reading = { target, shown, asks, isOutdated };
-    return approveStep(context, { ...step, submit: submits[index] }, reading).catch((error: unknown) => {
+    const call = step.offset ? undefined : context.yes;
+    const reading = { target, shown, asks, isOutdated, call, isRead: wasRead(context, steps, step.offset) };
+    const approve = async () => {
+      await approveText(context, step, reading);
+      return approveStep(context, { ...step, submit: steps[index]?.submit }, reading);
+    };
+    return approve().catch((error: unknown) => {
       // The person may answer in hours, about what is written there now.
       services.browsers.leaveForPerson(browserId, page);
       throw error;
     });
   };
+}
+
+/** A question about a call names its site, and shows all that its steps enter and press, but for what lies at a point. */
+export function wasRead({ yes }: ToolRun, steps: readonly ToolStep[], point?: Point): boolean {
+  return yes.named?.site !== undefined && steps.some(entersText) && !point;
 }

@@ -1,9 +1,12 @@
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
+import { entersText } from '../../consent/step-kinds.ts';
+import { textNeeds } from '../../security/gate/owners-turn.ts';
 import type { NamedFacts } from '../../security/gate/yes.ts';
 import { siteOf } from '../../security/secrets/sites.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import type { Need } from '../../tools/tool-definition.ts';
 import { browserOfTurn } from '../sessions/whose-browser.ts';
 import type { PlaceChoice } from '../tools/tool-parts.ts';
 import { stepLabel, type ToolStep } from './step-fields.ts';
@@ -28,6 +31,11 @@ export function wholeSteps(context: ToolContext, steps: readonly ToolStep[], cho
     return `${index + 1}. ${label}${text && `: ${text}`}`;
   });
   return lines.join('\n');
+}
+
+/** What steps need that put in text which the agent wrote. */
+export function needsOfText(context: ToolContext, steps: readonly ToolStep[], choice: PlaceChoice): Need[] {
+  return steps.some(entersText) ? textNeeds(labelled(context, [], choice).site, context) : [];
 }
 
 /** The site that a question about steps names. */

@@ -112,7 +112,7 @@ export class PersonPlace implements BrowserPlace {
   async steps({ steps, tab, yes, motion = 'human' }: StepsCall) {
     const { pointer } = this.context.services.settings.get();
     const options = { motion, ...(pointer?.pace !== undefined && { pace: pointer.pace }) };
-    const answer = await new PersonSteps({ ...this.context, yes }, this.#line, this.#in(tab), options).run(steps);
+    const answer = await new PersonSteps({ ...this.context, yes }, this.#line, this.#in(tab), options, steps).run();
     const { done, error, timeUp, mayHaveRun } = answer;
     return {
       ...{ ...this.#facts(answer), text: this.#news(answer), done, total: steps.length, timeUp, mayHaveRun },

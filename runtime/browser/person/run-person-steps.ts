@@ -6,11 +6,13 @@ import { retold, type ToldText, told, toldLines } from '../../../common/browser/
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
+import { approveText } from '../../consent/approve-password.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
-import { pressKind } from '../../consent/step-kinds.ts';
+import { entersText, pressKind } from '../../consent/step-kinds.ts';
 import { registrableDomain, siteOf } from '../../security/secrets/sites.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
+import { wasRead } from '../act/commit-check.ts';
 import type { ToolStep } from '../act/step-fields.ts';
 import { careOf } from '../places/secret-care.ts';
 import type { WindowLine, WindowRequest } from './ask-window.ts';
@@ -52,14 +54,16 @@ export class PersonSteps {
     private readonly line: WindowLine,
     private readonly place: Place,
     private readonly options: Options,
+    private readonly steps: readonly ToolStep[],
   ) {}
 
-  async run(steps: readonly ToolStep[]): Promise<SideAnswer & { done: number }> {
+  async run(): Promise<SideAnswer & { done: number }> {
+    const { steps } = this;
     for (const step of steps) checkSideStep(step);
     const checks = commitChecksOn(this.context);
     try {
       await this.#begin();
-      for (const step of steps) await this.#add(step, checks);
+      for (const step of steps) await this.#add(step, checks || entersText(step));
       await this.#send();
     } catch (error) {
       if (!(error instanceof Stopped))
@@ -102,14 +106,14 @@ export class PersonSteps {
     const { context } = this;
     const { services, yes } = context;
     if (sent.action !== 'fill' && sent.action !== 'type') throwBadRequest('A stored secret is used with fill or type.');
-    const { host } = await this.#describe({ ...sent, value: '•' });
-    await approveReceiver(context, id, host);
+    const { host, formHosts } = await this.#describe({ ...sent, value: '•' });
+    for (const one of [host, ...formHosts]) await approveReceiver(context, id, one);
     const value = await services.secrets.use(id, yes, host);
     // Nobody was asked about the Enter that it would press.
     if (sent.action === 'type' && /[\r\n]/.test(value)) {
       throwBadRequest('A stored secret of several lines is used with fill.');
     }
-    Object.assign(sent, { value, secret: { host, care: careOf(services.secrets.find(id)?.row.kind) } });
+    Object.assign(sent, { value, secret: { host, formHosts, care: careOf(services.secrets.find(id)?.row.kind) } });
   }
 
   /** What the page must still say, and still ask, when the step is taken. */
@@ -140,9 +144,12 @@ export class PersonSteps {
       },
       shown: (text: string) => hidden.redact(text),
       asks: ['confirm', 'prompt'].includes(type) ? message : '',
+      isRead: wasRead(context, this.steps, step.x === undefined ? undefined : { x: step.x, y: step.y ?? 0 }),
+      call: step.x === undefined ? context.yes : undefined,
       isOutdated: (since: number) => others.some((other) => other.at > since && site(other.url) === site(url)),
     };
     const typed = { ...step, value: sent.secret ? '' : step.value, files: undefined };
+    await approveText(context, typed, reading);
     const { named: expect } = await approveStep(context, typed, reading);
     return {
       ...(first?.dialog ? {} : expect ? { expect } : judgedOn && { judgedOn }),

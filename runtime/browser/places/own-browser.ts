@@ -138,15 +138,12 @@ export class OwnBrowser implements BrowserPlace {
       signal,
       yes,
       use: this.#use,
-      secret: async (id, host) => {
-        await approveReceiver(context, id, host);
+      secret: async (id, host, formHosts) => {
+        for (const one of [host, ...formHosts]) await approveReceiver(context, id, one);
         return services.secrets.use(id, yes, host);
       },
       careOf: (id) => careOf(services.secrets.find(id)?.row.kind),
-      before: commitCheck(
-        context,
-        steps.map(({ submit }) => submit),
-      ),
+      before: commitCheck(context, steps),
     });
     this.#announcePoints(steps, ran);
     const done = await this.#arrived(ran);

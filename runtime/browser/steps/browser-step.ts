@@ -56,8 +56,8 @@ export interface StepOptions {
   pace?: number;
   /** Ends the batch before its next step. */
   signal?: AbortSignal;
-  /** The value of a stored secret for the host that would get it; fails when it may not. */
-  secret?(id: string, host: string): Promise<string>;
+  /** The value of a stored secret for the host that would get it, and those of its form; fails when one may not. */
+  secret?(id: string, host: string, formHosts: readonly string[]): Promise<string>;
   careOf?(id: string): SecretCare;
   /** To the steps as a whole: they begin on the site that its question named. */
   yes?: Yes;

@@ -1,8 +1,10 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { ElementHandle, Frame, Page } from 'playwright-core';
 import type { ElementTarget } from '../../../common/browser/element-target.ts';
 import type { SecretCare } from '../../../common/browser/side-request.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { enterText } from '../../../common/in-page/enter-text.ts';
+import { formHosts } from '../../../common/in-page/form-hosts.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
 import { typeText } from '../../../common/in-page/type-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
@@ -13,7 +15,7 @@ import type { BrowserStep } from './browser-step.ts';
 import { resolveTarget } from './resolve-target.ts';
 
 const movedText =
-  'The field went to another site or to another place on the page meanwhile; nothing was entered. Take a new browser.snapshot.';
+  'The field or its form went to another site, or to another place on the page meanwhile; nothing was entered. Take a new browser.snapshot.';
 const plainFieldText =
   'This field shows what is typed, and stored passwords and card data go into secret fields only; nothing was entered. I look for the field that the page means for it, or ask the person to enter it in my browser.';
 const noFieldText = 'A stored secret goes into a field that takes text, and this is none; nothing was entered.';
@@ -22,10 +24,12 @@ const noFieldText = 'A stored secret goes into a field that takes text, and this
 export interface Receiver {
   /** Empty when nobody can say. */
   host: string;
+  /** Others to which its form would hand it. */
+  formHosts: string[];
   care: SecretCare;
 }
 
-/** The host that gets what is entered in the element. Refuses a field that would show a password. */
+/** The hosts that get what is entered in the element. Refuses a field that would show a password. */
 export async function receiverOf(
   page: Page,
   target: ElementTarget,
@@ -35,7 +39,8 @@ export async function receiverOf(
   const element = await handleOf(page, target, timeoutMs);
   try {
     if (care === 'secret-field') await answerWithin(timeoutMs, checkIsSecret(element));
-    return { host: await answerWithin(timeoutMs, hostOfElement(element)), care };
+    const host = await answerWithin(timeoutMs, hostOfElement(element));
+    return { host, formHosts: await answerWithin(timeoutMs, element.evaluate(elementScript(formHosts))), care };
   } finally {
     element.dispose().catch(() => {});
   }
@@ -45,19 +50,22 @@ export async function receiverOf(
 export async function enterStored(
   page: Page,
   step: Pick<BrowserStep, 'action' | 'target' | 'value'>,
-  { host, care }: Receiver,
+  receiver: Receiver,
   timeout: number,
 ): Promise<void> {
+  const { host, care } = receiver;
   const element = await handleOf(page, step.target ?? {}, timeout);
   const frame = await element.ownerFrame();
   if (!frame || (await answerWithin(timeout, hostOfFrame(frame))) !== host)
     throw new OstrelError('conflict', movedText);
-  if (care === 'shown') return enter(element, frame, step, { host, care }, timeout);
+  const hosts = await answerWithin(timeout, element.evaluate(elementScript(formHosts)));
+  if (!isDeepStrictEqual(hosts, receiver.formHosts)) throw new OstrelError('conflict', movedText);
+  if (care === 'shown') return enter(element, frame, step, receiver, timeout);
   // The page may have changed the field while the person was asked.
   if (care === 'secret-field') await answerWithin(timeout, checkIsSecret(element));
   await answerWithin(timeout, coverField(element));
   try {
-    await enter(element, frame, step, { host, care }, timeout);
+    await enter(element, frame, step, receiver, timeout);
   } finally {
     // The page may be gone by now.
     await answerWithin(timeout, coverField(element)).catch(() => {});

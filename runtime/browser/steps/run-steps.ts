@@ -164,7 +164,7 @@ async function secretValue(
   if (action !== 'fill' && action !== 'type') throwBadRequest('A stored secret is used with fill or type.');
   if (!target) throwBadRequest(`${action} needs a target element.`);
   const receiver = await receiverOf(page, target, careOf?.(secretId) ?? 'covered', timeoutMs);
-  const value = await secret(secretId, receiver.host);
+  const value = await secret(secretId, receiver.host, receiver.formHosts);
   // Nobody was asked about the Enter that it would press.
   if (action === 'type' && /[\r\n]/.test(value)) throwBadRequest('A stored secret of several lines is used with fill.');
   return { value, receiver };

@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
-import { registrableDomain } from '../../security/secrets/sites.ts';
+import { siteHost } from '../../security/secrets/sites.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import type { TakeoverEnd } from './browser-takeovers.ts';
@@ -37,7 +37,7 @@ async function keepPasswords({ secrets, log }: Needed, { agentId, passwords }: T
   let count = 0;
   try {
     for (const { host, value } of passwords) {
-      const site = attempt(() => registrableDomain(host));
+      const site = attempt(() => siteHost(host));
       if (!site || /^secret:\/\/[\w-]+$/.test(secrets.redact(value)) || (await secrets.holding(value)).length > 0)
         continue;
       await secrets.save({

@@ -2,7 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { SecretInfo } from '../../../common/records/secret.ts';
 import { secretHandle } from '../../../common/secrets/secret-handles.ts';
-import { registrableDomain } from '../../security/secrets/sites.ts';
+import { registrableDomain, siteHost } from '../../security/secrets/sites.ts';
 import { otpauthUrl } from '../../security/secrets/totp/totp-key.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
@@ -36,7 +36,7 @@ export const saveTotpTool = defineTool({
     status('saving a 2FA key');
     await enterOwnTab(context, tab);
     const { host, keys } = await browsers.setupKeys(browserOfTurn(services, context), { tab, use: useOf(context) });
-    const site = attempt(() => registrableDomain(host));
+    const [site, source] = [siteOf(host), siteHost(host)];
     if (!site) return errorResult("Open the site's 2FA setup page first.");
     const [key] = keys;
     if (!key) {
@@ -66,12 +66,12 @@ export const saveTotpTool = defineTool({
 
     const field = { id: stored?.id, field: stored?.field ?? 'totp', kind: 'totp', value: otpauthUrl(key) };
     const saved = login
-      ? await secrets.saveGroup({ id: login.id, ...(!login.source && { source: site }), fields: [field] })
+      ? await secrets.saveGroup({ id: login.id, ...(!login.source && { source }), fields: [field] })
       : await secrets.saveGroup(
           {
             label: name?.trim() || `${agent.name} · ${site}`,
             kind: 'login',
-            source: site,
+            source,
             tags: [`for the web at ${site}`],
             fields: [field],
           },

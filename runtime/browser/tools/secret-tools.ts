@@ -2,7 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { is } from '../../../common/fields/is.ts';
 import { secretHandle } from '../../../common/secrets/secret-handles.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
-import { registrableDomain } from '../../security/secrets/sites.ts';
+import { siteHost } from '../../security/secrets/sites.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
@@ -66,7 +66,7 @@ export const saveShownSecretTool = defineTool({
       kind: mine?.kind ?? kind ?? (isCardNumber(value) ? 'card' : field.password ? 'password' : 'api_key'),
       value,
       description,
-      source: attempt(() => registrableDomain(field.host)),
+      source: attempt(() => siteHost(field.host)),
       route,
       tags,
     });

@@ -40,7 +40,7 @@ export const showTool = defineTool({
     "With url it is a web page – a site, background, a page I am building – which opens there with that PC's logins, so they see it for themselves rather than only read my description. To read or work in a page myself I use browser.open.",
   windowArgs: ['url', 'newTab'],
   category: 'read',
-  does: 'sends',
+  does: ({ url }) => (url ? 'sends' : 'adds'),
   needs: { gate: 'web', web: 'show', more: ({ url }, context) => (url ? needsOfOwnersPage(context) : []) },
   describe: ({ back, url }) =>
     reversibleEffect(

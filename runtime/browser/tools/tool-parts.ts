@@ -16,6 +16,8 @@ export const ofBrowser = {
   remote: true,
   requires: 'device',
   windowArgs: ['where', 'toRef', 'toX', 'toY'],
+  // The owner's tabs have their sign-ins.
+  shows: ({ where = 'own' }: { where?: string }) => (where === 'own' ? 'outside' : 'letters'),
 } as const;
 /** In a tab that is open already. */
 export const inTab: ToolNeeds = { gate: 'web', web: 'tab' };

@@ -34,6 +34,7 @@ export const lookTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ who, room }) =>
     reversibleEffect(`Look at what the call shows${who ? ` (${firstChars(who, 60)})` : ''}`, room),

@@ -6,7 +6,7 @@ import { paymentSight } from '../../consent/shown-payment.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import { Yes } from '../../security/gate/yes.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { backToWork } from '../tools/back-to-work.ts';
 import { listWindows } from '../tools/known-windows.ts';
 import { siteOfFormula } from './fetching-formula.ts';
@@ -34,7 +34,7 @@ export interface ScreenCommit {
  * Asks before a step that would send, publish or pay, by the same rules as in a browser, and before one that types into a
  * shell. Throws the refusal.
  */
-export async function approveScreenStep(context: ToolContext, step: ScreenCommit): Promise<Yes> {
+export async function approveScreenStep(context: ToolRun, step: ScreenCommit): Promise<Yes> {
   await approveCommands(context, step);
   await approveFormula(context, step);
   if (!commitChecksOn(context)) return Yes.to(context.agent.id);
@@ -66,6 +66,7 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
       outOfSight: () => readOutOfSight(context, window),
       shown: (text) => secrets.redact(text),
       asks: '',
+      call: at ? undefined : context.yes,
       isOutdated: () => false,
     },
   );

@@ -4,7 +4,7 @@ import { isSecretFieldLabel } from '../../../common/secrets/secret-field-labels.
 import { normalizeLabel, searchWords } from '../../consent/label-words.ts';
 import { type ScreenElement, screenPage } from '../../consent/screen-page.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
-import { registrableDomain } from '../../security/secrets/sites.ts';
+import { registrableDomain, siteHost } from '../../security/secrets/sites.ts';
 
 export const wholeWindow = { depth: 40, maxNodes: 2000 };
 
@@ -90,8 +90,12 @@ export function windowFacts(nodes: readonly UiNode[], touch: Touch): Omit<StepFa
 
 /** The site that a browser shows, by its address bar. */
 export function siteIn(nodes: readonly UiNode[]): string | undefined {
+  return registrableDomain(hostIn(nodes) ?? '');
+}
+
+export function hostIn(nodes: readonly UiNode[]): string | undefined {
   const addresses = nodes.filter((node) => node.role === 'edit' && !pageOf(nodes, node));
-  return addresses.map(({ value = '' }) => registrableDomain(String(value))).find(Boolean);
+  return addresses.map(({ value = '' }) => siteHost(String(value))).find(Boolean);
 }
 
 /** What stands at the top of a drop-down says what is chosen there, as the drop-down does itself. */

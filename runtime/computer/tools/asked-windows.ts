@@ -7,6 +7,8 @@ import { computerActor } from '../computer-actor.ts';
 interface AskedWindows {
   /** The programs in whose windows it works. */
   apps: string[];
+  /** Their numbers, on this PC. */
+  windows?: (number | undefined)[];
   /** The programs that were on the screen, where the question was about all of it. */
   onScreen?: string[];
   /** The window that gets its keys: the one in front then, or which the call itself has brought there. */

@@ -266,6 +266,18 @@ test('a question says in words what happens where, and its yes is for all steps 
 });
 
 test.each([
+  ['its file dialog', { hwnd: 9, title: 'Open' }, true],
+  ['another document in the same window', { title: 'bank.txt – gedit' }, true],
+  ['the letter once it was changed', { title: '*letter.txt – gedit' }, false],
+])('whether a yes for the window of a letter leaves a question about %s', async (_name, then, isAsked) => {
+  const { asked, state } = await screen('gedit', elements(letter), { ...office, computer: 'ask' });
+  state.windows = [window('gedit', { title: 'letter.txt – gedit' })];
+  expect((await asked('computer.type', { text: 'Hi' }, () => {})).question).toBeDefined();
+  state.windows = [window('gedit', then)];
+  expect((await asked('computer.type', { text: 'Hi' })).question !== undefined).toBe(isAsked);
+});
+
+test.each([
   ['a file manager, which starts programs', 'explorer.exe', 'computer.type', { text: 'cmd /c calc' }],
   ['an editor, which has a terminal', 'code', 'computer.type', { text: 'ls' }],
   ["keys that open the desktop's own field for commands", 'gedit', 'computer.key', { keys: 'alt+F2' }],
@@ -344,6 +356,18 @@ test('a stored password goes only where nobody can read it, and no picture shows
   expect((await call('computer.screenshot')).text).toContain('so no picture was taken');
   expect((await call('computer.ui_tree')).text).toContain('secret://key');
   await expect(callMethod(services, 'computer.preview', {}, callers.agent('1.1.5'))).rejects.toThrow('no picture');
+});
+
+test('a password that the agent writes itself asks in any program, and a stored one in a browser that shows another site', async () => {
+  const code: Partial<UiNode> = { role: 'edit', name: 'Password', secret: true, focused: true, patterns: [] };
+  const address = { ...letter, name: 'Address', value: 'evil.example/login' };
+  const { services, asked, did } = await screen('chromium', elements(code, address), { mode: 'trust' });
+  const source = 'https://bank.example';
+  await services.secrets.save({ id: 'login', label: 'My login', kind: 'password', value: 'hunter2-hunter2', source });
+  const type = (text: string) => asked('computer.type', { text });
+  expect((await type('evil-4711')).question).toContain('Enter a password on chromium that is not from Secrets');
+  expect((await type('secret://login')).question).toContain('would give evil.example the secret "My login"');
+  expect(did()).toEqual([]);
 });
 
 const bank = window('chromium', { title: 'Bank' });

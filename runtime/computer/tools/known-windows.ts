@@ -6,6 +6,8 @@ import { brief } from '../../../common/text/cut-text.ts';
 import type { NamedFacts } from '../../security/gate/yes.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import type { AppWindow } from '../../tools/tool-definition.ts';
+import { isBrowser } from '../consent/programs.ts';
 
 /** The windows of this PC as agents saw them last, the upper ones first. */
 const known = new WeakMap<object, WindowRecord[]>();
@@ -44,6 +46,12 @@ export function knownWindowTitled({ computer }: Pick<Services, 'computer'>, part
 /** As questions call it. A title is the program's or a website's, and must not end its quote to name another program. */
 export function windowName({ title = '', process = '' }: Partial<WindowRecord> = {}): string {
   return `Window "${brief(title, 80).replaceAll('"', "'")}" of ${process || 'a program'}`;
+}
+
+/** A program's window as the person's yes is for it: not for its file dialog, nor for another document. */
+export function appWindow({ process, hwnd, title }: WindowRecord): AppWindow {
+  const [, file] = (!isBrowser(process) && /^\W*(.+?\.\p{L}\w{0,4})(?![\w.])/u.exec(title)) || [];
+  return { app: process, window: { hwnd, ...(file && { file }) } };
 }
 
 /** What a question names of a window, and the step has to find again. */

@@ -15,7 +15,7 @@ import { computerActor } from '../computer-actor.ts';
 import { startsPrograms } from '../consent/programs.ts';
 import { askedOf, noteAsked } from './asked-windows.ts';
 import { backToWork } from './back-to-work.ts';
-import { knownWindow, namesOf, programsOnScreen, throwNoWindow, windowName } from './known-windows.ts';
+import { appWindow, knownWindow, namesOf, programsOnScreen, throwNoWindow, windowName } from './known-windows.ts';
 import { lookThere, placeOf, programsOf } from './touched-programs.ts';
 
 interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema' | 'category' | 'needs' | 'describe'> {
@@ -53,12 +53,15 @@ export function screenTool<F extends Fields>({
 }: ScreenToolParts<NoInfer<ReadOf<F>>> & { fields: F }): ScreenTool {
   const appsOf = (args: NoInfer<ReadOf<F>>, context: ToolContext) => {
     // That PC has told them.
-    if (context.deviceId) return askedOf(context)?.apps ?? [];
+    if (context.deviceId) return (askedOf(context)?.apps ?? []).map((app) => ({ app }));
     const touched = windows(args, context);
-    return touched.flatMap((hwnd) => knownWindow(context.services, hwnd)?.process || []);
+    return touched.flatMap((hwnd) => {
+      const window = knownWindow(context.services, hwnd);
+      return window?.process ? appWindow(window) : [];
+    });
   };
   const opensProgram = (args: NoInfer<ReadOf<F>>, context: ToolContext) =>
-    isSeries(args) && !appsOf(args, context).some(startsPrograms);
+    isSeries(args) && !appsOf(args, context).some(({ app }) => startsPrograms(app));
   const defined = defineTool<F>({
     ...tool,
     category: 'device',
@@ -72,7 +75,7 @@ export function screenTool<F extends Fields>({
         summary: summary(args, context),
         given: given?.(args, context),
         wish: opensProgram(args, context) ? wishOf(windows(args, context), args as JsonObject, context) : undefined,
-        resource: app ?? context.deviceId ?? 'this PC',
+        resource: app?.app ?? context.deviceId ?? 'this PC',
         reversible: typeof reversible === 'function' ? reversible(args) : reversible,
         external: false,
       };
@@ -99,6 +102,8 @@ const quickestAnswerMs = 200;
 /** As agents get it: the person sees what it does and can stop it, and the agent hears who else is at the screen. */
 export function atScreen(tool: ScreenTool): ToolDefinition {
   const appsNow = (args: JsonObject, context: ToolContext) => programsOf(tool, args, context);
+  const windowsNow = (args: JsonObject, context: ToolContext) =>
+    tool.windows(args, context).map((hwnd) => knownWindow(context.services, hwnd)?.hwnd);
   return {
     ...tool,
     worksWhen: {
@@ -119,7 +124,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       const isAsked = verdictFor(context, { capability: 'computer' }) === 'ask';
       const shows = isAsked && tool.showsAll(args) ? programsOnScreen(context.services) : undefined;
       const front = knownWindow(context.services)?.hwnd;
-      noteAsked(context, { apps, onScreen: shows, front, at: performance.now() });
+      noteAsked(context, { apps, windows: windowsNow(args, context), onScreen: shows, front, at: performance.now() });
       const { wish, summary } = tool.describe(args, context);
       const given = [wish && `First step: ${summary}`, placeOf(tool, args, context)].filter(Boolean).join('\n');
       if (secretHandleIds(JSON.stringify(args)).length === 0) return { given, names: { shows } };
@@ -138,7 +143,11 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
           const wasAnswered = performance.now() - before.at > quickestAnswerMs;
           if (wasAnswered && tool.waitsOn === 'screen') await backToWork(working, before.front);
           // What waits judges each window as it looks.
-          if (!tool.waits && !isDeepStrictEqual(before.apps, await appsNow(args, working))) throw otherWindowError();
+          const isSame =
+            tool.waits ||
+            (isDeepStrictEqual(before.apps, await appsNow(args, working)) &&
+              isDeepStrictEqual(before.windows, windowsNow(args, working)));
+          if (!isSame) throw otherWindowError();
         }
         return toToolResult(await tool.run(args, working));
       });

@@ -1,22 +1,28 @@
 import { throwBadRequest } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { appSource } from '../../../common/origin.ts';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import type { ToolPass } from '../../security/gate/gate-request.ts';
+import { doesOf } from '../../security/gate/others-steps.ts';
 import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { Services } from '../../services.ts';
 import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import type { Does, Need, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
+import type { Need, Shows, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
+import type { Addressee } from '../../tools/tool-effect.ts';
+import { letterOf } from '../../visibility/colleague-ids.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import type { Connector } from '../files/connector.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import { AppTool } from './app-tool.ts';
 import type { AppToolHost } from './app-tool-host.ts';
 import { appInputSchema } from './input-schema.ts';
+import { addresseesIn, hasSent } from './letters.ts';
 import { withFileNames } from './mail-files.ts';
+import { isOwnLetter } from './own-letters.ts';
 import { priceRefusal } from './price-refusal.ts';
 import { runOpenCall } from './run-open-call.ts';
 import { runProtectedCall } from './run-protected-call.ts';
@@ -48,12 +54,17 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
   if (!inputSchema) return undefined;
   const { isReadOnly, price, priceText, connector } = tool;
   const isMail = connector.transport === 'mail';
+  const does = whatItDoes(tool, name);
   return {
     name,
     description: `${priceText ? `Costs ${priceText}. ` : ''}${descriptionOf(tool)}`,
     inputSchema,
     category: isReadOnly ? 'read' : 'write_system',
-    does: doesOf(tool),
+    does,
+    ...(isMail && { shows: lettersShown }),
+    // An app that says nothing of itself may be a mailbox, too.
+    showsLetters: isMail || tool.tool.annotations?.openWorldHint !== false,
+    ...(isMail && { hasWrittenTo: (address, { signal }) => hasSent(tool, address, signal) }),
     needs: needsOf(tool),
     describe: (args, { services }) => ({
       summary: `${tool.app}: ${tool.title}${priceText ? ` (${priceText})` : ''}`,
@@ -61,34 +72,58 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
       resource: `app://${connector.id}`,
       reversible: !tool.mayAct,
       external: tool.mayAct,
+      ...(does === 'sends' && { writesTo: addresseesIn(tool, args) }),
     }),
     ...(price !== undefined && { refusedNow: ({ services }) => priceRefusal(tool, services) }),
     suppressResultReplay: () => tool.isProtected(),
     ...(isReply(tool) && {
-      lookUp: async (args: JsonObject, { signal }: ToolContext) => ({ given: await replyHead(tool, args, signal) }),
+      lookUp: (args: JsonObject, { signal }: ToolContext) => replyHead(tool, args, signal),
+    }),
+    ...(sortedMailbox(tool) !== undefined && {
+      lookUp: async (args: JsonObject, context: ToolContext) => {
+        const isAsked = colleagueView(context.services, context.runId) && doesOf({ does }, args, context) === 'changes';
+        return { given: isAsked ? await letterHead(tool, args, context.signal) : undefined };
+      },
     }),
     run: (args, context) => (tool.isProtected() ? runProtectedCall : runOpenCall)(tool, args, context),
   };
 }
 
-/** An app's tool that says nothing of itself sends. */
-function doesOf(tool: AppTool): Does {
+/** An app's tool that says nothing of itself sends. A letter that is marked or moved is the turn's own, or it was there before. */
+function whatItDoes(tool: AppTool, name: string): ToolDefinition['does'] {
   if (tool.isReadOnly) return 'reads';
-  if (isSorting(tool)) return 'adds';
-  return sortedMailbox(tool) === undefined ? 'sends' : 'changes';
+  if (!isSorting(tool)) return sortedMailbox(tool) === undefined ? 'sends' : 'changes';
+  const mover = name.replace(/[^.]*$/, 'move');
+  return ({ id }, context) => (id === undefined || isOwnLetter(context, asText(id), mover) ? 'adds' : 'changes');
+}
+
+function lettersShown({ id }: JsonObject, people: readonly string[]): Shows {
+  return people.some((one) => letterOf(one) === id && id !== undefined) ? 'outside' : 'letters';
 }
 
 function isReply({ connector, tool }: AppTool): boolean {
   return connector.transport === 'mail' && tool.name === 'reply';
 }
 
+function readAddressee({ address, name }: JsonObject): Addressee {
+  return { address: asText(address), name: asText(name) };
+}
+
+/** From whom it is, and about what: nobody knows a letter by its id. */
+async function letterHead({ connector, host }: AppTool, { id }: JsonObject, signal: AbortSignal) {
+  const letter = await host.call(connector, 'read', { id }, signal).catch(() => undefined);
+  const [first] = letter && !letter.isError ? letter.content : [];
+  return first?.type === 'text' ? first.text.split('\n\n')[0] : undefined;
+}
+
 /** A mailbox that cannot be reached says why when the reply itself is tried. */
-async function replyHead({ connector, host }: AppTool, args: JsonObject, signal: AbortSignal): Promise<string> {
+async function replyHead({ connector, host }: AppTool, args: JsonObject, signal: AbortSignal) {
   const head = await host.call(connector, 'reply_head', args, signal).catch(() => undefined);
-  if (!head) return 'to: not known, as the mailbox did not answer';
+  if (!head) return { given: 'to: not known, as the mailbox did not answer' };
   const { content, isError } = head;
   const text = content.map((part) => (part.type === 'text' ? part.text : '')).join('');
-  return isError ? throwBadRequest(text) : text;
+  if (isError) throwBadRequest(text);
+  return { given: text, writesTo: asObjects(asObject(head.structuredContent).writesTo).map(readAddressee) };
 }
 
 function needsOf(tool: AppTool): ToolNeeds {

@@ -3,11 +3,14 @@ import { baseType } from '../../../common/media/mime-type.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
 import { mediaBlock, storeMediaFile } from '../../media/library/tool-media.ts';
 import { publicDownloader } from '../../prompts/skills/install/public-download.ts';
 import type { UsedSecrets } from '../../security/secrets/tools/use-secrets.ts';
+import { passGate } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { isOutsider } from '../../visibility/colleague-ids.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import type { McpContent, McpToolResult } from '../mcp/app-connection.ts';
 import { hasMediaExtension, savedName } from './saved-name.ts';
 
@@ -49,6 +52,7 @@ export async function saveAppFiles(result: McpToolResult, saving: Saving): Promi
     try {
       if (saving.secrets.isIn(Buffer.from(uri))) throw new Error(holdsSecret);
       if (!saving.mayKeep()) throw new Error(policyChanged);
+      await passLink(context, uri);
       context.status('saving a file from the app');
       const bytes = await download(new URL(uri), { maxBytes: maxLinkedBytes - linkedBytes, signal: deadline });
       linkedBytes += bytes.length;
@@ -74,6 +78,13 @@ export async function saveAppFiles(result: McpToolResult, saving: Saving): Promi
     }
   }
   return { ...result, content };
+}
+
+/** In a turn for somebody outside, what the app was told may stand in the address. */
+async function passLink(context: ToolContext, uri: string): Promise<void> {
+  if (!colleagueView(context.services, context.runId)?.standing.some(isOutsider)) return;
+  const step = { name: 'app.link', args: { uri }, series: true, effect: { summary: `Download ${uri}` } };
+  await passGate(step, [{ capability: 'web', site: urlHost(uri), address: uri }], context);
 }
 
 const holdsSecret = 'It contains a secret value of this call.';

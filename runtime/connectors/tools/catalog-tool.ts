@@ -10,6 +10,7 @@ export const catalogTool = defineTool({
   fields: { query: is.text(100).maybe() },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: () => reversibleEffect('Read the public connected-apps catalog'),
   run: ({ query = '' }) => findCatalogApps(query),

@@ -11,24 +11,35 @@ export async function leaveFirm(services: Needs & Pick<Services, 'sync' | 'log'>
     await sync.links.flush();
   };
   if (inReach(services).length > 0) await guardedAsync(log, 'the company may lack the last changes', handOver);
-  await services.workStop.remove({ isUntold: !(await tellCompany(services)) });
+  await services.workStop.remove({ byPerson: true, isUntold: !(await tellCompany(services)) });
 }
 
 /** After it left while none of the company's PCs could be reached: resolves once one of them has heard of it. */
 export async function untilToldCompany(services: Needs & Pick<Services, 'bus'>): Promise<void> {
   const { bus, workStop } = services;
-  const aDeviceChanges = () =>
-    new Promise<void>((resolve) => {
-      const unsubscribe = bus.on('device.upserted', () => {
-        unsubscribe();
-        resolve();
-      });
-    });
   while (workStop.isUntold) {
-    const change = aDeviceChanges();
+    const change = aDeviceChanges(bus);
     if (await tellCompany(services)) await workStop.remove();
     else await change;
   }
+}
+
+/** Resolves once another of the company's PCs can be reached, and at once where there is none. */
+export async function untilMet({ pcs, devices, bus }: Pick<Services, 'pcs' | 'devices' | 'bus'>): Promise<void> {
+  const isAlone = () => {
+    const others = pcs.linked();
+    return others.length > 0 && !others.some(({ id }) => devices.isOnline(id));
+  };
+  while (isAlone()) await aDeviceChanges(bus);
+}
+
+function aDeviceChanges(bus: Services['bus']): Promise<void> {
+  return new Promise((resolve) => {
+    const unsubscribe = bus.on('device.upserted', () => {
+      unsubscribe();
+      resolve();
+    });
+  });
 }
 
 /** Says whether any of its PCs has heard it. */

@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { newKeyPair, rawPublicKey } from '../../storage/devices/keys.ts';
+import { CompanyOfMembers } from '../../sync/members/company-of-members.test-support.ts';
 import { CompanyIsland } from '../company/company-island.ts';
 import { buildCompanyAnswer } from './company-answer.ts';
 import { openGrant, sealGrant } from './pairing-crypto.ts';
@@ -29,4 +31,22 @@ test('a company of thousands that has removed many devices still takes one in, a
   };
   expect(openGrant(secret, secret, sealed(false))).toMatchObject({ company: { name: 'Acme' } });
   expect(sealed(true).length).toBeLessThan(16_000);
+});
+
+test('a device that joins hears of no agent by name whom its person may not see', async () => {
+  const { home, office, anns, ann } = await CompanyOfMembers.start();
+  const { services } = home;
+  const hire = (name: string) => services.org.create({ name, createdBy: humanId }).id;
+  const [mara] = [hire('Mara'), hire('Sol')];
+  services.people.save({ id: ann, scopes: { spaces: [], startChats: true, assignAgents: true } });
+  services.chats.create({ title: 'Launch', agentIds: [mara], people: [ann], createdBy: humanId });
+  const island = new CompanyIsland(services, async () => {});
+  await island.keys.make();
+  const agentsNamedTo = ({ id }: { id: string }) => {
+    const publicKey = services.pcs.store.get(id)?.publicKey ?? '';
+    const { users } = buildCompanyAnswer(services, island, { publicKey, companyName: 'Acme' });
+    return users.flatMap(({ kind, name, n }) => (kind === 'ai' && name !== `User ${n}` ? name : []));
+  };
+  expect(agentsNamedTo(anns)).toEqual(['Mara']);
+  expect(agentsNamedTo(office)).toEqual(expect.arrayContaining(['Mara', 'Sol']));
 });

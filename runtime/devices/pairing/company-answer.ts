@@ -46,11 +46,11 @@ export interface BrowserAnswer extends Pick<CompanyAnswer, 'v' | 'me'> {
 
 /** `isShort`: it has to pass through the relay, whose answers are small. The newcomer hears of the others by sync. */
 export function buildCompanyAnswer(
-  services: Pick<Services, 'numbers' | 'pcs' | 'security'>,
+  services: Pick<Services, 'numbers' | 'pcs' | 'security' | 'sync'>,
   island: CompanyIsland,
   { publicKey, companyName, isShort = false }: { publicKey: string; companyName: string; isShort?: boolean },
 ): CompanyAnswer {
-  const { numbers, pcs, security } = services;
+  const { numbers, pcs, security, sync } = services;
   const device = liveDevice(numbers, publicKey);
   const key = island.keys.grant();
   const row = island.rowFor(publicKey);
@@ -61,7 +61,10 @@ export function buildCompanyAnswer(
   const near = all.filter(({ key: other }) => other === publicKey || other === island.selfKey);
   const devices = isShort ? near : all;
   const needed = new Set(devices.map(({ user }) => user));
-  const users = numbers.users().filter(({ n, role }) => !isShort || needed.has(n) || role === 'ceo');
+  const told = numbers.users().filter(({ n, role }) => !isShort || needed.has(n) || role === 'ceo');
+  const peer = { id: device.ref, device: device.n, user: device.user };
+  // From the first word on, it hears of agents by name as with every later list.
+  const { users } = sync.gates.lists?.({ users: told, devices: [] }, peer) ?? { users: told };
   const answer: CompanyAnswer = {
     v: 1,
     company: { key, name: companyName.slice(0, maxNameChars), security: security.current().mode },

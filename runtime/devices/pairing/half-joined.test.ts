@@ -14,19 +14,25 @@ async function pc() {
   return { services, island, info: { ...info, kind: 'pc' as const } };
 }
 
-/** A laptop that a company has taken in, and the answer that it was given. */
-async function accepted(settings: SettingsPatch = {}, newPerson?: string) {
+/**
+ * A laptop that a company has taken in, and the answer that it was given. It is the owner's, a new person's, or that of
+ * somebody who had left.
+ */
+async function accepted(settings: SettingsPatch = {}, newPerson?: string, hadLeft = false) {
   const [home, laptop] = [await pc(), await pc()];
   home.services.settings.update(settings);
   await home.island.keys.make();
   const newcomers = new Newcomers(home.services);
-  const savePerson = ({ name }: { name: string }) => home.services.people.save({ name }).id;
+  const { people, numbers } = home.services;
+  const savePerson = ({ name }: { name: string }) => people.save({ name }).id;
   const parts = { island: home.island, newcomers, companyName: () => 'Acme', createPerson: savePerson };
-  const user = newPerson ? undefined : home.services.numbers.self()?.user;
+  const former = newPerson && hadLeft ? people.revoke(savePerson({ name: newPerson })).id : undefined;
+  const user = former ? numbers.userOf(former)?.n : newPerson ? undefined : numbers.self()?.user;
   const answer = await linkAcceptedDevice(home.services, parts, {
     info: laptop.info,
     user,
-    ...(newPerson ? { newPerson: { name: newPerson }, kind: 'company' as const } : { kind: 'personal' as const }),
+    kind: newPerson ? 'company' : 'personal',
+    ...(newPerson && !hadLeft && { newPerson: { name: newPerson } }),
     isShort: false,
   });
   return { home, laptop, newcomers, answer };
@@ -44,6 +50,17 @@ test('a device that was accepted and never came is out again, and may ask once m
   new Newcomers(home.services).start();
   expect(listed()).toBeUndefined();
   expect(home.island.isRemoved(laptop.info.pub)).toBe(false);
+});
+
+test.each([
+  ['somebody new is not in the company', false, []],
+  ['somebody who had left is away again', true, ['revoked']],
+])('once the new PC has said no, %s', async (_, hadLeft, left) => {
+  const { home, laptop, newcomers } = await accepted({}, 'Ann', hadLeft);
+  const statusOfAnn = () => home.services.people.list().flatMap(({ name, status }) => (name === 'Ann' ? status : []));
+  expect(statusOfAnn()).toEqual(['active']);
+  newcomers.takeOut(laptop.info.id);
+  expect(statusOfAnn()).toEqual(left);
 });
 
 test('a PC that went down while it took over the company’s lists is in as soon as it runs again', async () => {

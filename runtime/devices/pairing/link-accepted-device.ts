@@ -24,7 +24,7 @@ interface LinkParts {
 export async function linkAcceptedDevice(
   services: Services,
   { island, newcomers, createPerson, companyName }: LinkParts,
-  { info, user: chosen, newPerson, replace, by, isShort }: AcceptedRequest,
+  { info, kind, user: chosen, newPerson, replace, by, isShort }: AcceptedRequest,
 ): Promise<CompanyAnswer | BrowserAnswer> {
   const { numbers, people, pcs, db } = services;
   const self = island.self();
@@ -41,6 +41,7 @@ export async function linkAcceptedDevice(
   checkNotTaken(services, info, known);
   const { owner, deviceId, answer, isNew } = db.tx(() => {
     const user = known ?? numberOf(services, newPerson, createPerson);
+    const isBack = kind === 'company' && people.takeBack(numbers.user(user)?.ref ?? '');
     const owner = numbers.user(user);
     if (!owner || owner.status === 'removed')
       throw new OstrelError('not_found', 'That person is not in the company any more.');
@@ -51,7 +52,7 @@ export async function linkAcceptedDevice(
       ? addPc(services, info, { ...relation, user })
       : services.pwa.pairPhone({ ...relation, info, user, replace });
     numbers.setAddedBy([numbers.deviceByRef(deviceId)?.n ?? 0], by ?? self.device);
-    if (isNew) newcomers.add(deviceId, known === undefined ? owner.ref : undefined);
+    if (isNew) newcomers.add(deviceId, known === undefined ? { made: owner.ref } : isBack ? { back: owner.ref } : {});
     const { personId } = relation;
     const isListedOnly = isMembersPc(db) && !people.repo.get(personId ?? '');
     if (personId && personId !== humanId && !isListedOnly)

@@ -12,6 +12,12 @@ type Parts = Pick<
 /** Longer than the person at the new device is asked for their yes. */
 const patienceMs = 10 * minuteMs;
 
+/** The person who was added with a device, or taken back with it. */
+interface CameWith {
+  made?: string;
+  back?: string;
+}
+
 /**
  * Devices that were accepted and have not linked yet. One that never does is taken out again, as if it had not been
  * accepted: removed for good, it could not ask again. Should it have its answer after all, that lets it in.
@@ -35,10 +41,10 @@ export class Newcomers {
     clearTimeout(this.#timer);
   }
 
-  /** `madeFor`: the person who was added with it. */
-  add(deviceId: string, madeFor?: string): void {
+  add(deviceId: string, cameWith: CameWith): void {
     const { kv, clock, db } = this.services;
-    kv.set(ns, deviceId, madeFor ?? kv.get(ns, deviceId) ?? true, clock.now());
+    // It may have asked before, and went down.
+    kv.set(ns, deviceId, { ...kv.get<CameWith>(ns, deviceId), ...cameWith }, clock.now());
     db.afterCommit(() => this.#look());
   }
 
@@ -51,15 +57,18 @@ export class Newcomers {
     const { kv, db, pcs, pwa, devices: mesh, numbers, people, log } = this.services;
     // It makes itself a new key whenever it asks.
     if (pcs.store.get(deviceId)?.kind === 'browser') return void pwa.revoke(deviceId);
-    const madeFor = kv.get(ns, deviceId);
-    if (madeFor === undefined) return;
+    const cameWith = kv.get<CameWith>(ns, deviceId);
+    if (!cameWith) return;
     db.tx(() => {
       kv.delete(ns, deviceId);
       if (!pcs.store.get(deviceId)) return;
       mesh.revoke(deviceId);
       pcs.store.forget(deviceId);
-      const person = isRefused && typeof madeFor === 'string' ? numbers.userOf(madeFor) : undefined;
-      if (person && !numbers.devices().some(({ user }) => user === person.n)) people.neverCame(person.ref);
+      const { made, back } = isRefused ? cameWith : {};
+      const person = numbers.userOf(made ?? back ?? '');
+      if (!person || numbers.devices().some(({ user }) => user === person.n)) return;
+      if (made) people.neverCame(made);
+      else people.revoke(person.ref);
     });
     log.info('accepted device taken out again: it never came', { deviceId });
   }

@@ -196,8 +196,6 @@ export class PairingService implements PairingEndpoint {
     const newPerson = given && { ...given, role: allowed(island.selfKey, allowed(key, given.role)) };
     const by = decision.by ?? services.numbers.deviceByKey(key)?.n;
     this.target.decide(id, accept, { ...decision, newPerson, by }, key);
-    const chosen = accept && decision.user !== undefined && services.numbers.user(decision.user);
-    if (chosen) services.people.takeBack(chosen.ref);
   }
 
   #self(): object {

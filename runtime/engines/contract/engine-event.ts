@@ -16,6 +16,8 @@ export interface ToolStart {
   args: JsonObject;
   /** A built-in tool of the engine's agent; the runtime's own tools are journalled by their pipeline. */
   own: boolean;
+  /** One of these that shows what stands on the web. */
+  ofWeb?: true;
   title?: string;
   nested?: boolean;
   parent?: string;

@@ -24,6 +24,7 @@ export interface HistoryItem {
     output: string;
     ok?: boolean;
     own?: boolean;
+    ofWeb?: boolean;
     managed?: boolean;
   };
   calls?: string;

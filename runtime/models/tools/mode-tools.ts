@@ -22,6 +22,7 @@ export const listModesTool = defineTool({
   fields: { key: filled(64).maybe().about('One mode to show whole.') },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ key }) => reversibleEffect(key ? `Read mode ${key}` : 'List modes'),
   run({ key: wanted }, { services, agent, mode }) {

@@ -78,21 +78,17 @@ export class ChatService {
     const chats = stored
       .map((chat) => ({ ...chat, members: members.get(chat.id) ?? [] }))
       .filter((chat) => includeHidden || !isHiddenChat(chat));
-    return this.#summariesOf(search.trim() ? this.#matching(chats, search) : chats);
+    return chatSummaries(this.services.db, search.trim() ? this.#matching(chats, search) : chats);
   }
 
   /** The chats with these ids, in that order. */
   summaries(ids: readonly string[]): ChatSummary[] {
     const members = this.conversationStore.membersOf(ids);
     const chats = ids.flatMap((id) => this.get(id) ?? []);
-    return this.#summariesOf(chats.map((chat) => ({ ...chat, members: members.get(chat.id) ?? [] })));
-  }
-
-  #summariesOf(chats: readonly ChatWithMembers[]): ChatSummary[] {
-    const { db, workStop } = this.services;
-    const summaries = chatSummaries(db, chats);
-    // Once this PC was removed, what it has of the company is its person's to tidy up.
-    return workStop.isRemoved ? summaries.map(({ ofCompany: _, ...summary }) => summary) : summaries;
+    return chatSummaries(
+      this.services.db,
+      chats.map((chat) => ({ ...chat, members: members.get(chat.id) ?? [] })),
+    );
   }
 
   get(id: string): Conversation | undefined {
@@ -109,7 +105,7 @@ export class ChatService {
 
   summaryIfAny(id: string): ChatSummary | undefined {
     const chat = this.get(id);
-    return chat && this.#summariesOf([{ ...chat, members: this.members(id) }])[0];
+    return chat && chatSummaries(this.services.db, [{ ...chat, members: this.members(id) }])[0];
   }
 
   /** Without those who left. */

@@ -147,16 +147,17 @@ export class PeopleService {
     return joined;
   }
 
-  /** Somebody who had left or was removed is invited again, as who they were. */
-  takeBack(id: string): void {
+  /** Somebody who had left or was removed is invited again, as who they were. Says whether they were away. */
+  takeBack(id: string): boolean {
     const person = this.repo.get(id);
-    if (person?.status !== 'revoked') return;
+    if (person?.status !== 'revoked') return false;
     const now = this.services.clock.now();
     // Later than the removal, or it would stand on the other PCs. Since when they are away is known until they have joined.
     const joinedAt = Math.max(now, (person.revokedAt ?? 0) + 1);
     this.repo.save({ ...person, status: 'invited', joinedAt, updatedAt: now });
     this.record(id, humanId, 'invited');
     this.emit(id);
+    return true;
   }
 
   /**

@@ -5,7 +5,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
-import { personChatAccess } from '../../visibility/chat-access.ts';
+import { personChatAccess, readsTime } from '../../visibility/chat-access.ts';
 
 const searchedLines = 500;
 
@@ -23,7 +23,7 @@ export function couldSeeQuote(services: Services, personIds: readonly string[], 
     if (personId === humanId) return true;
     const access =
       typeof conversationId === 'string' ? personChatAccess(services.db, personId, conversationId) : undefined;
-    return access !== undefined && typeof at === 'number' && at >= access.from;
+    return access !== undefined && typeof at === 'number' && readsTime(access, at);
   });
 }
 

@@ -3,7 +3,7 @@ import { mayCommitBy } from '../../consent/committing-words.ts';
 import { joined } from '../../consent/screen-words.ts';
 import { paymentSight } from '../../consent/shown-payment.ts';
 import { Yes } from '../../security/gate/yes.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
 import type { PhoneNode, PhonePoint, PhoneTree } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 import { isOnOwnPanel, refuseOwnApp } from './refuse-own-app.ts';
@@ -25,7 +25,7 @@ interface PhoneCommit {
 }
 
 /** Asks before a step that would send, publish or pay, by the same rules as in a browser. Throws the refusal. */
-export async function approvePhoneStep(context: ToolContext, step: PhoneCommit): Promise<Yes> {
+export async function approvePhoneStep(context: ToolRun, step: PhoneCommit): Promise<Yes> {
   const { phoneUse, secrets } = context.services;
   const { serial, at, value, scrolls, bubble, confirms } = step;
   const options = stepOptions(context);
@@ -50,6 +50,7 @@ export async function approvePhoneStep(context: ToolContext, step: PhoneCommit):
     target,
     shown: (text) => secrets.redact(text),
     asks: '',
+    call: at ? undefined : context.yes,
     isOutdated: () => false,
   });
 }

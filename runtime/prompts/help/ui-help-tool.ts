@@ -9,6 +9,7 @@ export const uiHelpTool = defineTool({
   fields: { topic: is.text(maxTopicChars).about('"blocks" (overview), "app", "mermaid" or a ```ui block type.') },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ topic }) => reversibleEffect(`Read the rich-answer guide for ${topic.trim()}`),
   run: ({ topic }) => richAnswerGuide(topic),

@@ -6,7 +6,7 @@ import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patter
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfLine } from '../../turns/input/words-of.ts';
-import { personChatAccess } from '../../visibility/chat-access.ts';
+import { personChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { joinedWords, lastingWords, wordsFor } from '../../visibility/whose-words.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
@@ -44,7 +44,7 @@ export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, n
 
 function requireSeen({ db }: Services, personId: string, { id, conversationId, createdAt }: Message): void {
   const access = personChatAccess(db, personId, conversationId);
-  if (!access?.member || createdAt < access.from) throwNotFound('Message', { messageId: id });
+  if (!access?.member || !readsTime(access, createdAt)) throwNotFound('Message', { messageId: id });
 }
 
 function eventDataText(data: unknown): string {

@@ -7,7 +7,7 @@ import type { Person } from '../../../common/records/person.ts';
 import type { PersonScope, RpcEvent } from '../../../common/rpc.ts';
 import { textIn } from '../../server/rpc/events/topics.ts';
 import type { Services } from '../../services.ts';
-import { personChatAccess } from '../../visibility/chat-access.ts';
+import { personChatAccess, personReadsAt } from '../../visibility/chat-access.ts';
 import { messageForPerson } from '../../visibility/message-for-person.ts';
 import { personRecordForPerson } from '../../visibility/person-record.ts';
 import { personSideTabs } from '../../visibility/person-side-tabs.ts';
@@ -51,8 +51,7 @@ interface EventRule<Data> {
 }
 
 const lineRule: EventRule<Message> = {
-  reaches: ({ db }, { id }, { conversationId, createdAt }) =>
-    createdAt >= (personChatAccess(db, id, conversationId)?.from ?? Number.POSITIVE_INFINITY),
+  reaches: ({ db }, { id }, { conversationId, createdAt }) => personReadsAt(db, id, conversationId, createdAt),
   shown: (services, { id }, line) => messageForPerson(services, id, line),
 };
 

@@ -1,5 +1,6 @@
 import { callingAgentId, isScript } from '../../../common/rpc.ts';
 import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
+import { type ChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -18,15 +19,15 @@ export const searchChats: Handler<'chats.search'> = (params, context) => {
     limit: caller.person || isScript(context.scope) ? limit * oversampling : limit,
   });
 
-  const readable = new Map<string, { from: number; title: string }>();
+  const readable = new Map<string, { access: ChatAccess; title: string }>();
   for (const id of new Set(hits.map(({ message }) => message.conversationId))) {
     const access = caller.access(id);
-    if (access) readable.set(id, { from: access.from, title: chatTitleOf(services, id, caller.id) });
+    if (access) readable.set(id, { access, title: chatTitleOf(services, id, caller.id) });
   }
   return hits
     .flatMap(({ message, snippet }) => {
       const chat = readable.get(message.conversationId);
-      if (!chat || message.createdAt < chat.from) return [];
+      if (!chat || !readsTime(chat.access, message.createdAt)) return [];
       return { message: caller.message(message), conversationTitle: chat.title, snippet };
     })
     .slice(0, limit);

@@ -1,9 +1,10 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -80,7 +81,10 @@ test('a company that the desktop fails to take off this PC keeps its agents here
   const told: string[] = [];
   services.devices.bye = async (reason) => void told.push(reason);
   services.host.removeCompany = () => Promise.reject(new Error('disk full'));
-  await expect(call('companies.remove', { id: null })).rejects.toThrow('disk full');
+  useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const removal = expect(call('companies.remove', { id: null })).rejects.toThrow('disk full');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await removal;
   expect([services.pcs.agentElsewhere(ben), told]).toEqual([undefined, []]);
 });
 
@@ -89,7 +93,10 @@ test('a firm that cannot be reached keeps its folder here until it was told, or 
   knowCompanies();
   services.pcs.store.upsert({ ...testDevice('firm'), joinedAs: 'employee' });
   services.devices.bye = async () => {};
-  await expect(call('companies.remove', { id: null })).rejects.toThrow('no PC of the firm can be reached');
+  useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const removal = expect(call('companies.remove', { id: null })).rejects.toThrow('no PC of the firm can be reached');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await removal;
   expect([services.workStop.isUntold, services.host.requests]).toEqual([true, []]);
   await call('companies.remove', { id: null });
   expect(services.host.requests).toMatchObject([['removeCompany', { id: null }]]);

@@ -5,13 +5,14 @@ import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { companiesHere, factsOf } from '../../companies/company-facts.ts';
-import { withLeftMarked } from '../../companies/left-companies.ts';
-import { leaveFirm } from '../../devices/company/leave-firm.ts';
+import { isLinkedElsewhere, withStandings } from '../../companies/left-companies.ts';
+import { leaveFirm, untilMet } from '../../devices/company/leave-firm.ts';
 import { readHeld } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
 
 const handOverMs = 8 * secondMs;
+const meetMs = 10 * secondMs;
 
 const notFromHere =
   "companies.tool carries another company's tool calls on this PC over loopback; a phone or browser asks an agent instead.";
@@ -28,7 +29,7 @@ export const listCompaniesWithFacts: Handler<'companies.list'> = async ({ facts 
   const asked = companies.map(async (company) =>
     company.current ? company : { ...company, ...(await factsOf(company, signal)) },
   );
-  return { companies: withLeftMarked(await Promise.all(asked)) };
+  return { companies: withStandings(await Promise.all(asked)) };
 };
 
 export const openCompany: Handler<'companies.open'> = (params, { services: { host } }) => {
@@ -45,13 +46,16 @@ export const removeCompany: Handler<'companies.remove'> = ({ id }, { services })
   }
   const companies = listCompanies(host.app);
   const company = companies.find((each) => each.id === id);
-  const remove = async () => askDesktop({ id, name: company?.label });
+  const isLinked = company && !company.current && isLinkedElsewhere(company);
+  const remove = async () => askDesktop({ id, name: company?.label, ...(isLinked && { isLinked }) });
   // The desktop never removes the only one.
   return company?.current && companies.length > 1 ? leaveWith(services, remove) : remove();
 };
 
 /** The other PCs get what is here while this one still runs, but drop it only once it goes for certain. */
 async function leaveWith<Done>(services: Services, remove: () => Promise<Done>): Promise<Done> {
+  // It may have been started to leave.
+  if (!services.workStop.isRemoved) await waitAtMost(meetMs, untilMet(services));
   await refuseUnheard(services);
   const { org, pcs, sync, devices, log } = services;
   const agentsHere = org.list().filter(({ id }) => !pcs.agentElsewhere(id));

@@ -133,7 +133,7 @@ test('a form’s secrets become one login, and an answer that fails leaves the v
   const answered = await answer(both);
   const [f0, f1] = secrets.list().map(({ id }) => `secret://${id}`);
   expect(answered).toEqual({ values: { f0, f1, other: 'plain' } });
-  expect(secrets.list()).toMatchObject([{ source: 'shop.example', group: { kind: 'login' } }, { kind: 'totp' }]);
+  expect(secrets.list()).toMatchObject([{ source: 'my.shop.example', group: { kind: 'login' } }, { kind: 'totp' }]);
 });
 
 test('a key that is typed into a draft becomes a secret only when it is sent, and an agent’s line stores none', async () => {
@@ -177,7 +177,7 @@ test('an agent takes no protection off a stored secret, by whatever detour', asy
     }
   }
   await expect(secrets.use('pin', Yes.to(mara), 'thief.example')).rejects.toThrow('is not for thief.example');
-  expect(await secrets.use('pin', Yes.to(mara), 'login.bank.example')).toBe(value);
+  expect(await secrets.use('pin', Yes.to(mara), 'www.bank.example')).toBe(value);
   await call('secrets.save', { ...pin, route: 'logins' });
   expect(secrets.find('pin')?.row.route).toBe('logins');
 });

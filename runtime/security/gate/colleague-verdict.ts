@@ -1,7 +1,6 @@
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import type { Services } from '../../services.ts';
-import { isOutsider } from '../../visibility/colleague-ids.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
 import { allowedFor } from '../requests/allowed-for-colleagues.ts';
@@ -9,7 +8,7 @@ import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict
 import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './colleague-rights.ts';
 import type { GateRequest, GateStep } from './gate-request.ts';
 import { isOthersNote, seesStoredFile } from './hidden-from-colleagues.ts';
-import { mayCarryOut } from './made-address.ts';
+import { mayOpenForGood, openedAddress } from './others-addresses.ts';
 import { isAskedEachTurn } from './others-files.ts';
 
 const noPlaces = { open: { read: [], write: [] } };
@@ -25,16 +24,16 @@ export function colleagueVerdict(
   if (owners.verdict === 'closed') return owners;
   const people = view.standing;
   if (step.mailbox) {
-    const isTheirs = people.every((id) => id === step.mailbox);
+    const isTheirs = view.crowd.every((id) => id === step.mailbox);
     return isTheirs ? owners : { verdict: 'ask', capability: 'message' };
   }
   if (step.capability === 'read' && step.path && seesStoredFile(services, view, step.path)) return owners;
   // What only this PC, its network or the owner's sign-in can reach is no page for everybody.
   const isClosed = step.capability === 'web' && (step.ofOwner || (step.site !== undefined && isInnerHost(step.site)));
-  const carriesOut = step.address !== undefined && people.some(isOutsider) && mayCarryOut(services, view, step.address);
+  const address = openedAddress(services, view, step);
   const rights: SecuritySettings = {
     ...colleagueSecurity,
-    ...((isClosed || carriesOut) && { web: 'ask' }),
+    ...((isClosed || address) && { web: 'ask' }),
     ...(step.file === 'own' && { write: 'all' }),
   };
   // Others' notes are no open place.
@@ -46,8 +45,10 @@ export function colleagueVerdict(
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.
   const ordered = [capability, theirs.capability].find((one) => ownersOnly.includes(one));
   if (ordered) return { verdict: 'closed', capability: ordered, why: 'colleague' };
-  if (decided.verdict !== 'ask' || isAskedEachTime(capability, people) || isAskedEachTurn(step, people)) return decided;
-  const allowed = allowedFor(services, { agentId: step.agentId, people: view.people });
+  const isOnceOnly =
+    isAskedEachTime(capability, people) || isAskedEachTurn(step, people) || (address && !mayOpenForGood(address));
+  if (decided.verdict !== 'ask' || isOnceOnly) return decided;
+  const allowed = allowedFor(services, { agentId: step.agentId, people: view.crowd });
   const opened = securityVerdict(allowed, { ...places, mayTell: undefined, ...noPlaces }, step);
   return opened.verdict === 'open' ? opened : decided;
 }

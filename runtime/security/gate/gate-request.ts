@@ -1,4 +1,5 @@
 import type { GateCapability } from '../../../common/security/security-settings.ts';
+import type { OpenedAddress } from './others-addresses.ts';
 import type { FileOfOthers } from './others-files.ts';
 import type { NamedFacts, Yes } from './yes.ts';
 
@@ -9,6 +10,8 @@ export interface LoginPass {
   entry: string;
   label: string;
   site: string;
+  /** The host there that gets it: a yes to that one alone counts, too. */
+  host?: string;
 }
 
 /** A connected app that is told something. `key` stands for what its entry starts, as `AppConsent` keeps it. */
@@ -39,6 +42,8 @@ export interface StepFacts {
   isDeep?: true;
   /** The app a computer step operates. */
   app?: string;
+  /** Which of its windows: the number, and the document where its title names one. */
+  window?: { hwnd: number; file?: string };
   /** A computer step that only lists the open windows. */
   lists?: true;
   /** The host a web step opens. */
@@ -61,6 +66,8 @@ export interface StepFacts {
   login?: LoginPass;
   /** Asked about in every mode and each time: it gives out what the vault holds, or lets somebody speak as the person. */
   eachTime?: true;
+  /** What it is about, where one answer is for all such steps of a turn: "first letters". */
+  matter?: string;
 }
 
 /** What the settings are asked about. */
@@ -100,6 +107,8 @@ export interface GateRequest extends StepOfRun {
   names?: NamedFacts;
   /** In a turn for others than the owner: what it finds at `path` to change. The gate finds it out. */
   file?: FileOfOthers;
+  /** The address that it opens in a turn for somebody outside. The gate finds it out. */
+  opens?: OpenedAddress;
   /** More such steps may follow: the person's answer holds for the same folder, site or app until the turn ends. */
   series?: boolean;
   /** What the person has allowed this step on the PC of theirs where it began. */

@@ -9,7 +9,7 @@ import { mailboxLabel } from '../../connectors/mail/watch/mail-wake-note.ts';
 import type { Services } from '../../services.ts';
 import { worktreesDir } from '../../splits/git/worktrees/worktree-names.ts';
 import { worktreeRecords } from '../../splits/git/worktrees/worktree-record.ts';
-import { isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
+import { asCrowd, isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
 import { type ColleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { plainName, realPathReadings, realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { GateRequest, GateStep } from './gate-request.ts';
@@ -28,7 +28,7 @@ export function othersFolder(services: Services, people: readonly string[]): str
     const mailbox = isMailbox(id) && services.apps.connectors().find((one) => appSource(one.id) === id);
     return mailbox ? mailboxLabel(mailbox) : namesOfColleagues(services, [id]);
   };
-  const names = [...people].sort().map(nameOf).join(' and ');
+  const names = asCrowd(people).sort().map(nameOf).join(' and ');
   return join(services.paths.workspace, 'for others', safeFileName(names));
 }
 

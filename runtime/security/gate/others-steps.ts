@@ -1,11 +1,14 @@
 // In a turn that others' words woke, what a call does decides, and not what it is called: no change, and nothing that leaves
 // this PC, goes without a question.
 import type { JsonObject } from '../../../common/json.ts';
+import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Does, Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
-import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
+import { learnedText, readInside } from './others-addresses.ts';
+import type { Yes } from './yes.ts';
 
 /** Why an outsider's turn may not call the tool. */
 export function refusedToOutsiders({ ownersAlone }: Pick<ToolDefinition, 'ownersAlone'>, context: ToolContext) {
@@ -26,11 +29,28 @@ export function othersNeeds(
 ): Need[] {
   const view = viewOf(context);
   if (!view) return [];
-  const isSilent = declared.length === 0 && ['changes', 'sends'].includes(doesOf(tool, args, context));
+  const isForOutsiders = view.standing.some(isOutsider);
+  const acts = ['changes', 'sends'].includes(doesOf(tool, args, context));
+  // That it works in an open tab or a mailbox says nothing of what it does there.
+  const place = isForOutsiders
+    ? declared.find(({ web, mailbox }) => web === 'tab' || mailbox !== undefined)
+    : undefined;
   return [
-    ...(effect.paid && view.people.some(isOutsider) ? [{ capability: 'money' } as const] : []),
-    ...(isSilent ? [{ capability: 'message' } as const] : []),
+    ...(effect.paid && isForOutsiders ? [{ capability: 'money' } as const] : []),
+    ...(acts && declared.length === 0 ? [{ capability: 'message' } as const] : []),
+    ...(acts && place ? [actingNeed(context.services, view, place)] : []),
   ];
+}
+
+/** One question for all that the call does there. */
+function actingNeed(services: Services, view: ColleagueView, { mailbox }: Need): Need {
+  const about = mailbox === undefined ? learnedText('The page', readInside(services, view)) : undefined;
+  return { capability: 'message', mailbox, eachTime: true, about };
+}
+
+/** Whether the question about the call showed the step already: in a turn for outsiders it names all that the call does. */
+export function wasShown(services: Services, runId: string, yes: Yes | undefined): boolean {
+  return yes?.named !== undefined && colleagueView(services, runId)?.standing.some(isOutsider) === true;
 }
 
 function viewOf({ services, runId }: ToolContext) {

@@ -14,6 +14,7 @@ import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { asCrowd } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { withChangeAuthor } from '../changes/change-author.ts';
 import { gateNames } from '../gate/gate-names.ts';
@@ -138,7 +139,7 @@ export function refuseOwnQuestion(services: Services, request: SecurityRequest |
 
 /** For whom the step's turn works, when that is not the owner. */
 function crowdOf(services: Services, { agentId, step }: SecurityRequest): Crowd | undefined {
-  const people = colleaguesBehind(services, ...(step?.runId ? [step.runId] : []));
+  const people = asCrowd(colleaguesBehind(services, ...(step?.runId ? [step.runId] : [])));
   return people.length > 0 ? { agentId, people } : undefined;
 }
 

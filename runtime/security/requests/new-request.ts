@@ -18,6 +18,7 @@ import { colleaguesBehind, colleagueView, crowdNames } from '../../visibility/co
 import { isAskedEachTime } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
+import { learnedText, mayOpenForGood } from '../gate/others-addresses.ts';
 import { isAskedEachTurn } from '../gate/others-files.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
 import type { SecurityRequest } from './pending-requests.ts';
@@ -77,8 +78,8 @@ function ofErrand(services: Services, one: Omit<AskedNeed, 'late'>): AskedNeed {
  * Whether one answer may settle more such steps: never what these people are asked about each time, nor those in a program
  * that runs what is entered there.
  */
-function mayFollow(services: Services, { series, about, runId, capability, app = '' }: GateRequest): boolean {
-  if (!series || about || !runId || startsPrograms(app)) return false;
+function mayFollow(services: Services, { series, about, matter, runId, capability, app = '' }: GateRequest): boolean {
+  if (!series || (about && !matter) || !runId || startsPrograms(app)) return false;
   const people = colleagueView(services, runId)?.standing;
   return !people || !isAskedEachTime(capability, people);
 }
@@ -99,7 +100,11 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
   const [first = { capability: need.capability }, ...more] = withoutRepeats(asked);
   const fingerprints = [...new Set(asked.map((one) => one.need.fingerprint))];
   const command = asked.find((one) => one.need.capability === 'commands')?.need;
-  const abouts = [...new Set(asked.map(({ need }) => need.about))];
+  const aboutsOf = ({ need: { about, opens, site = '' } }: AskedNeed) => [
+    about,
+    opens && learnedText(normalizeHost(site) || 'Whoever gets it', opens.tells),
+  ];
+  const abouts = [...new Set(asked.flatMap(aboutsOf))];
   const summary = visibleLine(services.security.redact(need.summary), maxRequestSummary);
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
@@ -108,14 +113,14 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     at,
     ...first,
     more: more.length > 0 ? more : undefined,
-    series: series.settles.length > 0 || undefined,
+    series: (series.settles.length > 0 && need.opens?.isLink !== false) || undefined,
     forPeople: view?.names,
     forAll: view && crowdNames(services, view.people),
     onceOnly: asked.some((one) => isOnceOnly(one.need, view?.standing)) || undefined,
     unpaid: (services.security.current().mode !== 'trust' && asked.some(({ need }) => need.tool)) || undefined,
     summary: summary || permissionLabels[need.capability],
     wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),
-    again: isSiteMet(services, asked[0].place, { agentId, people: view?.people ?? [] }) || undefined,
+    again: isSiteMet(services, asked[0].place, { agentId, people: view?.crowd ?? [] }) || undefined,
     ownTab: (!view && !need.wish && hasOpen(services, asked[0].place)) || undefined,
     schedule: repeatsBy(services, runId),
     text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
@@ -165,8 +170,9 @@ function withoutRepeats(asked: AskedNeed[]) {
 
 /** What is allowed for good among these people is kept for them alone, and a connected app is opened for all. */
 function isOnceOnly(need: GateRequest, people: readonly string[] | undefined): boolean {
-  const { capability, mailbox, connector, eachTime = false } = need;
+  const { capability, mailbox, connector, eachTime = false, opens } = need;
   if (!people) return eachTime;
+  if (opens && !mayOpenForGood(opens)) return true;
   const isNeverOpen = isAskedEachTime(capability, people) || isAskedEachTurn(need, people);
   return eachTime || mailbox !== undefined || connector !== undefined || isNeverOpen;
 }

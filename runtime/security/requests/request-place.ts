@@ -36,8 +36,17 @@ export interface Series {
 /** The answer to such a step is for that step alone. */
 export const noSeries: Series = { settles: [], settledBy: [] };
 
+const oneWindow = 'window ';
+
 /** How much of a place a series covers, beside its files, pages or steps themselves. */
-type Extent = 'listed' | 'listed with all below' | 'with its folders' | 'this file';
+type Extent =
+  | `${typeof oneWindow}${string}`
+  | 'listed'
+  | 'listed with all below'
+  | 'with its folders'
+  | 'this file'
+  | `knowing ${string}`
+  | `at ${string}`;
 
 /** Parted by what no name can hold, or a folder's name could say that all folders of another one are covered. */
 function seriesKey(capability: GateCapability, place: string, extent = '', elsewhere = ''): string {
@@ -49,10 +58,11 @@ export function seriesOfFile(path: string, elsewhere?: string): string {
   return seriesKey('write', path, 'this file', elsewhere);
 }
 
-/** The site or the program of this PC that a series is about. */
+/** The site or the program of this PC that a series is about, be it one of its windows alone. */
 export function placeOfSeries(wanted: 'web' | 'computer', key: string): string | undefined {
   const [capability, place, extent, elsewhere] = key.split('\0');
-  return capability === wanted && !extent && !elsewhere ? place : undefined;
+  const isWhole = !extent || (wanted === 'computer' && extent.startsWith(oneWindow));
+  return capability === wanted && isWhole && !elsewhere ? place : undefined;
 }
 
 /**
@@ -63,13 +73,14 @@ export function placeOfSeries(wanted: 'web' | 'computer', key: string): string |
  * unknown.
  */
 export function seriesOf(
-  step: GateStep & Pick<GateRequest, 'file'>,
+  step: GateStep & Pick<GateRequest, 'file' | 'opens'>,
   { workspace, home }: { workspace: string; home: string },
   isAllowed: (key: string) => boolean,
 ): Series {
   const { capability, connector, elsewhere } = step;
-  if (step.lists) {
-    const key = seriesKey(capability, '', 'windows', elsewhere);
+  const matter = step.lists ? 'windows' : step.matter;
+  if (matter) {
+    const key = seriesKey(capability, '', matter, elsewhere);
     return { settles: [key], settledBy: [key] };
   }
   const place = requestPlace(step, workspace);
@@ -78,9 +89,21 @@ export function seriesOf(
   // A site is the same from any PC; a folder or a program there is another one.
   const pc = capability === 'web' ? undefined : elsewhere;
   const keyOf = (where: string, extent?: Extent) => seriesKey(capability, where, extent, pc);
+  if (step.window && !elsewhere) {
+    const { hwnd, file: document } = step.window;
+    const [own = '', ...wider] = [...(document ? [`${hwnd} ${document}`] : []), `${hwnd}`].map((one) =>
+      keyOf(place.value, `${oneWindow}${one}`),
+    );
+    // What was new and had no name gets one when it is saved.
+    return { settles: [own], settledBy: [own, ...wider, keyOf(place.value)] };
+  }
   if (!file) {
     const key = keyOf(connector?.key ?? place.value);
-    return { settles: [key], settledBy: [key] };
+    if (!step.opens) return { settles: [key], settledBy: [key] };
+    // Of somebody outside, only links of that site follow, until the turn has more to tell.
+    const { isLink, last } = step.opens;
+    const known = keyOf(place.value, isLink ? `knowing ${last}` : `at ${step.address}`);
+    return { settles: [known, key], settledBy: [known] };
   }
   const { folder } = file;
   const isFolder = file.real === folder;

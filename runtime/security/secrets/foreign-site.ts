@@ -3,7 +3,7 @@ import type { Yes } from '../gate/yes.ts';
 import type { GrantServices } from '../grants/grant-kinds.ts';
 import { isLoginAllowedToSome } from '../requests/allowed-logins.ts';
 import { loginPass } from './login-pass.ts';
-import { isOwnSite, registrableDomain, siteHost, siteOf, siteSources } from './sites.ts';
+import { isOwnHost, registrableDomain, siteHost, siteOf, siteSources } from './sites.ts';
 import type { GroupRow, SecretRow } from './vault/secret-store.ts';
 
 interface StoredSecret {
@@ -31,7 +31,7 @@ export function siteRefusal(
 }
 
 /**
- * The secret's way to this host, unless that is a site of its own. One without an address may go to any, but a yes that
+ * The secret's way to this host, unless that is its own host. One without an address may go to any, but a yes that
  * named a site is for that one.
  */
 export function foreignLogin({ row, group }: StoredSecret, host: string, yes?: Yes): ForeignLogin | undefined {
@@ -40,12 +40,12 @@ export function foreignLogin({ row, group }: StoredSecret, host: string, yes?: Y
   const owned = registrableDomain(host);
   // The page that gives out a key and the address that takes it are often neighbours.
   const isOwn = (one: string) =>
-    isOwnSite(host, one) || (isKey(row) && owned !== undefined && owned === registrableDomain(one));
+    isOwnHost(host, one) || (isKey(row) && owned !== undefined && owned === registrableDomain(one));
   if (source ? sources.some(isOwn) : (yes?.holdsFor({ site: siteOf(host) }) ?? true)) return undefined;
   const entry = group ?? row;
   // Of a long name, only the end says whose it is.
   const site = owned && owned !== registrableDomain(source ?? '') ? owned : host;
-  return { login: loginPass(entry, site), source };
+  return { login: { ...loginPass(entry, site), ...(site !== host && { host }) }, source };
 }
 
 export function isKey({ kind }: Pick<SecretRow, 'kind'>): boolean {

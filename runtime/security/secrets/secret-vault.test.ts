@@ -188,7 +188,11 @@ test('a generated password makes a login, and replaces one only when told to', a
     username: ' ada ',
     length: 8,
   });
-  expect(made).toMatchObject({ field: 'password', source: 'shop.example', tags: ['for the web at shop.example'] });
+  expect(made).toMatchObject({
+    field: 'password',
+    source: 'my.shop.example',
+    tags: ['for the web at my.shop.example'],
+  });
   const first = await secrets.use(made.id, 'system');
   expect(first).toMatch(/^(?=.*[A-Z])(?=.*[a-z])(?=.*\d)(?=.*[\W_])[^IOl01]{12}$/);
   const { print, logins } = await secrets.loginPrints();

@@ -1,13 +1,5 @@
+import { getDomain } from 'tldts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
-
-/** Under each of these, every subdomain is somebody else's site. */
-const sharedHostSuffixes = `github.io gitlab.io bitbucket.io herokuapp.com blogspot.com wordpress.com tumblr.com
-  netlify.app vercel.app pages.dev workers.dev web.app firebaseapp.com appspot.com azurewebsites.net
-  azurestaticapps.net cloudfront.net s3.amazonaws.com onrender.com fly.dev glitch.me myshopify.com wixsite.com
-  webflow.io surge.sh readthedocs.io ngrok.io ngrok-free.app replit.app repl.co duckdns.org`.split(/\s+/);
-
-/** Under a country's domain these form a suffix of their own, as in "co.uk". */
-const countrySecondLevels = 'co com net org gov edu ac or ne go gv mil'.split(' ');
 
 const leadingScheme = /^[a-z][a-z0-9+.-]*:\/\//i;
 
@@ -21,14 +13,10 @@ export function siteHost(address: string): string | undefined {
   return host?.includes('.') || host?.startsWith('[') ? host : undefined;
 }
 
-/** The part of a host that one owner holds: "example.co.uk" of "login.example.co.uk". */
+/** The part of a host that one owner holds, by the public suffix list: "example.co.uk" of "login.example.co.uk". */
 export function registrableDomain(address: string): string | undefined {
   const host = siteHost(address);
-  if (!host || /^(?:\[|\d+(?:\.\d+){3}$)/.test(host)) return host;
-  const labels = host.split('.');
-  const shared = sharedHostSuffixes.find((suffix) => host === suffix || host.endsWith(`.${suffix}`));
-  const suffixLabels = shared?.split('.').length ?? (isCountrySuffix(labels.slice(-2)) ? 2 : 1);
-  return labels.slice(-suffixLabels - 1).join('.');
+  return host && (getDomain(host, { allowPrivateDomains: true, validateHostname: false }) ?? host);
 }
 
 /** By which a question names a site, and a step finds it again. */
@@ -42,19 +30,18 @@ export function webHost(address: string): string | undefined {
   return url && /^https?:$/.test(url.protocol) && !url.username && !url.password ? hostOf(url) : undefined;
 }
 
-/** How well a page's host fits a login's source: 2 for the same host, 1 for a host of that site, else 0. */
+/** How well a page's host fits a login's source: 2 for the same host, 1 for another one of the same owner, else 0. */
 export function siteMatchScore(host: string, source: string): 0 | 1 | 2 {
   const site = webHost(source);
   if (!site) return 0;
   if (site === host) return 2;
-  const isSuffix = sharedHostSuffixes.includes(site) || isCountrySuffix(site.split('.'));
-  return !isSuffix && host.endsWith(`.${site}`) && registrableDomain(host) === site ? 1 : 0;
+  return registrableDomain(host) === registrableDomain(site) ? 1 : 0;
 }
 
-/** Whether what was saved for this source may be entered at the host as at its own site. */
-export function isOwnSite(host: string, source: string): boolean {
-  const bare = (one: string) => one.replace(/^www\d*\./, '');
-  return siteMatchScore(host, source) > 0 || siteMatchScore(bare(host), bare(webHost(source) ?? '')) > 0;
+/** Whether what was saved for this source may be entered at the host without a question. */
+export function isOwnHost(host: string, source: string): boolean {
+  const own = siteHost(webHost(source) ?? '');
+  return own !== undefined && own === siteHost(host);
 }
 
 /** The sites among what a secret came from: agents may note anything there, such as "chat" or ".env". */
@@ -63,10 +50,6 @@ export function siteSources(...sources: (string | null | undefined)[]): string[]
     const host = source && webHost(source) && siteHost(source);
     return source && host && !host.startsWith('.') ? source : [];
   });
-}
-
-function isCountrySuffix([second = '', top = '', ...more]: string[]): boolean {
-  return more.length === 0 && top.length === 2 && countrySecondLevels.includes(second);
 }
 
 function urlOf(address: string, scheme: string): URL | undefined {

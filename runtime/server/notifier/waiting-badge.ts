@@ -5,6 +5,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { unreadChats } from '../../org/chats/stores/unread-rooms.ts';
 import type { Services } from '../../services.ts';
+import { isClosedHere } from '../../sync/members/companys-part.ts';
 
 /** Shows on the desktop's icon how many chats and questions wait for the owner. */
 export class WaitingBadge {
@@ -12,15 +13,15 @@ export class WaitingBadge {
   #timer?: unknown;
 
   constructor(
-    private readonly services: Pick<Services, 'bus' | 'chats' | 'db' | 'host' | 'log' | 'tasks'>,
+    private readonly services: Services,
     private readonly timers: Timers = unrefTimers,
   ) {}
 
   start(): () => void {
     const { bus, host } = this.services;
     if (!host.setBadge) return () => {};
-    const events = ['conversation.upserted', 'conversation.removed', 'task.upserted', 'task.removed'] as const;
-    const stops = events.map((event) => bus.on(event, () => this.#countSoon()));
+    const ofRecords = ['conversation.upserted', 'conversation.removed', 'task.upserted', 'task.removed'] as const;
+    const stops = ([...ofRecords, 'work.state'] as const).map((event) => bus.on(event, () => this.#countSoon()));
     this.#countSoon();
     return () => {
       for (const stop of stops) stop();
@@ -48,7 +49,9 @@ export class WaitingBadge {
       if (!chat || chat.settings.notifications === 'off') return false;
       return chatKind({ ...chat, members: chats.members(id) }) === 'main';
     });
-    const questions = tasks.repo.ownersQuestions().filter(({ chatId }) => !chatId || !unread.includes(chatId));
+    const questions = tasks.repo.ownersQuestions().filter(({ id, chatId }) => {
+      return !(chatId && unread.includes(chatId)) && !isClosedHere(this.services, id);
+    });
     return unread.length + questions.length;
   }
 }

@@ -25,6 +25,8 @@ export const splitTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  // Whatever its parts have read comes back with their results.
+  shows: 'inside',
   needs: {},
   waits: true,
   describe({ parts }) {

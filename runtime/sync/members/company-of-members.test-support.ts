@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
+import { secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
@@ -7,6 +8,8 @@ import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { afterLeaving } from '../../devices/company/has-left.ts';
 import { settleDeviceRelations } from '../../devices/company/relations.ts';
+import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
+import type { PeerCallOptions } from '../../devices/link/peer-rpc.ts';
 import { replaceSelf } from '../../numbers/replace-self.ts';
 import { registerMembersPeer } from '../../rpc/chats/colleagues/members-peer.ts';
 import type { Services } from '../../services.ts';
@@ -19,6 +22,7 @@ import { CatchUp } from './catch-up.ts';
 import { CompanyGates } from './company-gates.ts';
 import { awaitCompanysPart, leaveCompanysPart } from './companys-part.ts';
 import { tellMembersOfNotes } from './notes-news.ts';
+import { PlayedLink } from './played-link.test-support.ts';
 
 /** Timers that run in real time elsewhere follow it, once a test has faked them. */
 class CompanyClock extends ManualClock {
@@ -35,6 +39,9 @@ async function allRead(): Promise<void> {
     if (process.getActiveResourcesInfo().some((kind) => kind.startsWith('FSReq'))) quiet = -1;
   }
 }
+
+/** In the app it is up to a minute. */
+const silentMs = 2 * secondMs;
 
 interface Said {
   from: PlayedPc;
@@ -159,8 +166,6 @@ export class CompanyOfMembers {
   }
 }
 
-type Method = (params: unknown, caller: string) => Promise<unknown>;
-
 /** Those of one PC, which end with it. */
 class OwnTimers implements Timers {
   readonly #set = new Set<unknown>();
@@ -192,6 +197,12 @@ class OwnTimers implements Timers {
     this.#due ??= [];
   }
 
+  /** At once, or when its PC wakes. */
+  whenAwake(callback: () => void): void {
+    if (this.#due) this.#due.push(callback);
+    else callback();
+  }
+
   wake(): void {
     const due = this.#due?.splice(0) ?? [];
     this.#due = undefined;
@@ -210,8 +221,9 @@ export class PlayedPc {
   isOver = false;
   readonly offline = new Set<string>();
   gates!: CompanyGates;
-  #methods: Record<string, Method> = {};
-  readonly #others: Record<string, Method> = {};
+  #methods: Record<string, PeerHandler> = {};
+  readonly #others: Record<string, PeerHandler> = {};
+  readonly #links = new Map<PlayedPc, PlayedLink>();
   readonly id: string;
 
   constructor(
@@ -225,8 +237,8 @@ export class PlayedPc {
     services.clock.now = () => company.clock.now();
     Object.assign(services.devices, {
       isOnline: (id: string) => !this.offline.has(id),
-      call: (id: string, method: string, params: unknown) => this.#call(id, method, params),
-      register: (name: string, method: Method) => Object.assign(this.#others, { [name]: method }),
+      call: (...call: Parameters<PlayedPc['call']>) => this.call(...call),
+      register: (name: string, method: PeerHandler) => Object.assign(this.#others, { [name]: method }),
     });
     registerMembersPeer(services);
     tellMembersOfNotes(services);
@@ -256,9 +268,10 @@ export class PlayedPc {
 
   /** Brings the link up where both know each other. */
   reach(other: PlayedPc): boolean {
-    if ([this, other].some(({ services }) => services.workStop.isRemoved)) return false;
+    if ([this, other].some(({ isOver, services }) => isOver || services.workStop.isRemoved)) return false;
     this.offline.delete(other.id);
     other.offline.delete(this.id);
+    this.#linkTo(other).breaksIn = undefined;
     const isKnown = this.services.sync.records.peer(other.id) !== undefined;
     if (isKnown) this.services.sync.links.online(other.id);
     this.services.sync.links.tellPresence(other.id, true);
@@ -271,14 +284,41 @@ export class PlayedPc {
   }
 
   cut(other: PlayedPc): void {
+    const link = this.#links.get(other);
+    link?.silence();
     for (const [pc, gone] of [
       [this, other],
       [other, this],
     ] as const) {
       pc.offline.add(gone.id);
-      pc.services.sync.links.offline(gone.id);
-      pc.services.sync.links.tellPresence(gone.id, false);
+      pc.#links.delete(gone);
+      pc.timers.whenAwake(() => {
+        link?.endAt(pc.id);
+        pc.services.sync.links.offline(gone.id);
+        pc.services.sync.links.tellPresence(gone.id, false);
+      });
     }
+  }
+
+  /** After so many more messages between them. */
+  cutAfter(messages: number, other: PlayedPc): void {
+    this.#linkTo(other).breaksIn = { messages, broken: () => this.cut(other) };
+  }
+
+  /** Its lid is closed. The others wait for its answers until its links have been silent for too long. */
+  sleep(): void {
+    this.timers.sleep();
+    for (const other of this.company.pcs) {
+      if (other === this || this.offline.has(other.id)) continue;
+      const link = this.#linkTo(other);
+      link.silence();
+      other.timers.set(() => link === this.#links.get(other) && this.cut(other), silentMs);
+    }
+  }
+
+  wake(): void {
+    this.loseAll();
+    this.timers.wake();
   }
 
   kill(): void {
@@ -291,20 +331,24 @@ export class PlayedPc {
     for (const pc of this.company.pcs) if (pc !== this) this.cut(pc);
   }
 
-  async #call(id: string, method: string, params: unknown): Promise<unknown> {
-    const to = this.#reached(id);
+  async call(id: string, method: string, params: unknown, options?: PeerCallOptions): Promise<unknown> {
+    const to = this.company.pcs.find((pc) => pc.id === id);
+    if (!to || to.isOver || this.isOver || this.offline.has(id))
+      throw new OstrelError('unavailable', 'The linked device is offline.');
     this.company.onSaid({ from: this, to, method, what: params });
-    const answer = await (to.#methods[method] ?? to.#others[method])?.(structuredClone(params), this.id);
-    // The link, or either PC, may be gone by now.
-    this.#reached(id, to);
+    const answer = await this.#linkTo(to).call(this.id, method, params, options);
     this.company.onSaid({ from: to, to: this, method, what: answer });
-    return structuredClone(answer);
+    return answer;
   }
 
-  #reached(id: string, before?: PlayedPc): PlayedPc {
-    const to = this.company.pcs.find((pc) => pc.id === id);
-    if (!to || to !== (before ?? to) || to.isOver || this.isOver || this.offline.has(id))
-      throw new OstrelError('unavailable', 'The linked device is offline.');
-    return to;
+  #linkTo(to: PlayedPc): PlayedLink {
+    const link = this.#links.get(to) ?? new PlayedLink(this, to);
+    this.#links.set(to, link);
+    to.#links.set(this, link);
+    return link;
+  }
+
+  handlerOf(method: string): PeerHandler | undefined {
+    return this.#methods[method] ?? this.#others[method];
   }
 }

@@ -1,10 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { lastingGrants } from '../../security/grants/grants.ts';
 import { allowFor } from '../../security/requests/allowed-for-colleagues.ts';
+import { WaitingBadge } from '../../server/notifier/waiting-badge.ts';
+import { DueWatch } from '../../tasks/watch/due/due-watch.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import { CompanyOfMembers } from './company-of-members.test-support.ts';
 import { awaitCompanysPart, isOfCompany, leaveCompanysPart } from './companys-part.ts';
 
 test('a member who is out keeps what is theirs: the company’s agents go home, and its accounts are given up', async () => {
@@ -39,4 +43,35 @@ test('a member who is out keeps what is theirs: the company’s agents go home, 
   // Let in again, this PC asks for the account anew.
   awaitCompanysPart(db, 1, clock.now());
   expect(db.all("SELECT key FROM sync_units WHERE kind = 'accounts' AND key = 'plan'")).toEqual([]);
+});
+
+test('what the company had asked of a member who is out counts and rings no more, and what is their own does', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  const { clock, timers } = company;
+  const ask = ({ services }: typeof home, title: string, assigneeId?: string) => {
+    const createdBy = services.org.create({ name: 'Mara', createdBy: humanId }).id;
+    const widget = { type: 'confirm', title };
+    services.tasks.create({ title, widget, createdBy, assigneeKind: 'human', assigneeId, at: clock.now() + hourMs });
+  };
+  ask(home, 'Print', ann);
+  ask(anns, 'Dentist');
+  await company.meet();
+  const { bus, host, pcs } = anns.services;
+  const rung: string[] = [];
+  bus.on('notify', ({ title }) => void rung.push(title));
+  const counts: unknown[] = [];
+  host.setBadge = async ({ count }) => void counts.push(count);
+  const stop = new WaitingBadge(anns.services, timers).start();
+  new DueWatch(anns.services, timers).start();
+  await company.settle();
+  expect(counts).toEqual([2]);
+
+  await company.part(anns, home, ann, true);
+  // Whoever reaches none of the firm's PCs rings for them.
+  for (const { id } of pcs.ofCompany()) pcs.store.seen(id, 'offline', clock.now());
+  await company.settle();
+  await timers.pass(hourMs + minuteMs);
+  expect(counts).toEqual([2, 1]);
+  expect(rung.filter((title) => title.startsWith('Due'))).toEqual(['Due: Dentist']);
+  stop();
 });

@@ -1,7 +1,7 @@
 import { asNumber, asText } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
-import { personReadsFrom } from '../../visibility/chat-access.ts';
+import { personReadsAt, personReadsFrom } from '../../visibility/chat-access.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
 
@@ -16,7 +16,7 @@ export function memberReads(
     case 'conversations':
       return personReadsFrom(db, person, id) !== undefined;
     case 'messages':
-      return (asNumber(s?.created_at) ?? 0) >= (personReadsFrom(db, person, asText(s?.conversation_id)) ?? Infinity);
+      return personReadsAt(db, person, asText(s?.conversation_id), asNumber(s?.created_at) ?? 0);
     case 'tasks':
       return personCanSeeTask(db, person, { id });
     case 'agents': {

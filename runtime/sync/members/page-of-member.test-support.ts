@@ -1,5 +1,5 @@
 import type { Services } from '../../services.ts';
-import { personChatAccess } from '../../visibility/chat-access.ts';
+import { personChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { chatSummaryForPerson } from '../../visibility/chat-for-person.ts';
 import { messageForPerson } from '../../visibility/message-for-person.ts';
 import { personRecordForPerson } from '../../visibility/person-record.ts';
@@ -14,7 +14,7 @@ export function pageOf(services: Services, personId: string): string {
   const read = chats.list({ includeHidden: true, threads: true }).flatMap((chat) => {
     const access = personChatAccess(db, personId, chat.id);
     if (!access) return [];
-    const lines = chats.messages(chat.id, { limit: 500 }).filter(({ createdAt }) => createdAt >= access.from);
+    const lines = chats.messages(chat.id, { limit: 500 }).filter(({ createdAt }) => readsTime(access, createdAt));
     return {
       chat: chatSummaryForPerson(services, personId, chat, access),
       lines: lines.map((line) => messageForPerson(services, personId, line)),

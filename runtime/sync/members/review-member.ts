@@ -1,6 +1,6 @@
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
-import { readsFrom } from '../../visibility/chat-access.ts';
+import { readsAt, readsFrom } from '../../visibility/chat-access.ts';
 import { readableTasksFilter } from '../../visibility/readable-tasks.ts';
 import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -37,7 +37,7 @@ export async function reviewMember(services: Services, review: Review): Promise<
   for (const id of reads.list(peer)) if (!readable.has(id)) reads.note(peer, id, undefined);
   for (const { id, from } of chats) {
     if (reads.from(peer, id) === from) continue;
-    if (!isFresh && !(await sendLines(services, peer, id, from))) return;
+    if (!isFresh && !(await sendLines(services, peer, id, person))) return;
     reads.note(peer, id, from);
   }
   await bringRecord(services, peer);
@@ -75,11 +75,12 @@ function readableIds({ db, org, people }: Services, kind: string, person: string
 }
 
 /** In the order of the chat, so that they are numbered alike there. */
-async function sendLines({ db, sync }: Services, peer: SyncPeer, chatId: string, from: number): Promise<boolean> {
+async function sendLines({ db, sync }: Services, peer: SyncPeer, chatId: string, person: string): Promise<boolean> {
   for (let seq = 0; ; ) {
     const lines = db.all<{ id: string; seq: number }>(
-      'SELECT id, seq FROM messages WHERE conversation_id = ? AND created_at >= ? AND seq > ? ORDER BY seq LIMIT +?',
-      [chatId, from, seq, linesAtOnce],
+      `SELECT m.id, m.seq FROM people p, conversations c JOIN messages m ON m.conversation_id = c.id
+       WHERE p.id = ? AND c.id = ? AND m.seq > ? AND ${readsAt('m.created_at')} ORDER BY m.seq LIMIT +?`,
+      [person, chatId, seq, linesAtOnce],
     );
     const last = lines.at(-1);
     if (!last) return true;

@@ -14,7 +14,7 @@ import {
 } from '../../../common/records/message.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
-import { personChatAccess } from '../../visibility/chat-access.ts';
+import { type ChatAccess, personChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.ts';
 import { idFromPerson } from '../../visibility/person-ids.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
@@ -57,7 +57,7 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
   const attached = attachments.flatMap((entry) => attachedFile(services, person, asObject(entry)) ?? []);
   if (!isLineId(id, authorId) || attached.length < attachments.length || !(body.trim() || attached.length > 0))
     return undefined;
-  const lineHere = (lineId?: string) => visibleLine(services, chatId, lineId, access.from);
+  const lineHere = (lineId?: string) => visibleLine(services, access, lineId);
   const call = isPersons ? callSaidIn(services, given, reader) : undefined;
   // Silent for those over there alone: the call's voice answers it here.
   const isSilent = given.silent && (call !== undefined || !given.meta.call?.relay);
@@ -115,9 +115,9 @@ function attachedFile({ db, files }: Services, person: string, given: JsonObject
 }
 
 /** A line that another one names, if it stands in the same chat and that member sees it. */
-function visibleLine({ chats }: Services, chatId: string, id: string | undefined, from: number): string | undefined {
+function visibleLine({ chats }: Services, access: ChatAccess, id: string | undefined): string | undefined {
   const line = id === undefined ? undefined : chats.message(id);
-  return line?.conversationId === chatId && line.createdAt >= from ? line.id : undefined;
+  return line?.conversationId === access.chat.id && readsTime(access, line.createdAt) ? line.id : undefined;
 }
 
 /** The call of this company in which the member said it, on a device of that PC. */

@@ -8,7 +8,6 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { answerModelHint } from '../../models/chat-model-choice.ts';
 import { appAnswerNote } from '../../org/agent-texts/lines/message-text.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
-import { isLiveAgentId } from '../../org/member-ids.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
 import { agentNow } from '../../security/caller.ts';
 import type { Services } from '../../services.ts';
@@ -47,8 +46,8 @@ export interface AnswerRequest extends AnsweredAsk {
 export function postAnswer(services: Services, request: AnswerRequest): void {
   const line = guarded(services.log, 'answer line not posted', () => postLine(services, request));
   const agentId = askerOf(request);
-  if (!agentId || !request.wake) return;
-  if (!isLiveAgentId(services, agentId)) return;
+  // It waits for one that is archived, which may be restored.
+  if (!agentId || !request.wake || !services.org.get(agentId)) return;
 
   const questId = request.task?.parentId;
   const quest = questId ? services.tasks.get(questId) : undefined;

@@ -49,6 +49,7 @@ export const listTasksTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ id, given }) =>
     reversibleEffect(id ? `Read ${id}` : given ? 'List what I gave away' : 'List the work', id),

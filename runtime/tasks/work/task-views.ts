@@ -21,7 +21,7 @@ export function taskView(services: Services, task: Task): TaskView {
 }
 
 function viewOf(services: Services, task: Task, children: Task[] = [], conversationTitle = ''): TaskView {
-  const isView = ({ id }: Task) => !services.workStop.isRemoved && originOf(services, 'tasks', id) !== undefined;
+  const isView = ({ id }: Task) => originOf(services, 'tasks', id) !== undefined;
   const placed = (one: Task): Task => (isView(one) ? { ...one, ofCompany: true } : one);
   const steps = children.map(placed);
   const progress = { done: steps.filter(({ status }) => status === 'done').length, total: steps.length };

@@ -2,7 +2,7 @@ import { isAbsolute, win32 } from 'node:path';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { runCwd } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
-import type { ToolDefinition } from '../tool-definition.ts';
+import type { Need, ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { type WaitFor, waitForNeeds } from '../waits/wait-for.ts';
 import { namedFiles } from './named-files.ts';
@@ -16,6 +16,8 @@ interface Step {
   wait?: WaitFor;
   /** The other PC where it will run. */
   at?: string;
+  /** What only a look outside could tell. */
+  found?: readonly Need[];
 }
 
 interface Allowed extends Passed {
@@ -24,7 +26,10 @@ interface Allowed extends Passed {
 }
 
 /** This PC's gate decides about every step that begins here, wherever it runs. Throws the refusal. */
-export async function askFirst({ tool, args, effect, wait, at }: Step, context: ToolContext): Promise<Allowed> {
+export async function askFirst(
+  { tool, args, effect, wait, at, found = [] }: Step,
+  context: ToolContext,
+): Promise<Allowed> {
   const { name, needs } = tool;
   const series = typeof needs?.series === 'function' ? needs.series(args, context) : needs?.series;
   if (!at) {
@@ -32,6 +37,7 @@ export async function askFirst({ tool, args, effect, wait, at }: Step, context: 
       ...(context.alsoNeeds ?? []),
       ...stepNeeds(tool, args, effect, context),
       ...waitForNeeds(wait, tool),
+      ...found,
     ];
     const files = namedFiles(tool, args, needsHere, context);
     const names = { ...effect.names, ...(files.length > 0 && { files }) };

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { JsonObject } from '../../../common/json.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
-import { usualPathArgs } from './step-needs.ts';
+import { usualPathArgs } from '../usual-path-args.ts';
 
 /** People write "~/Documents", and agents repeat it. Else a file would go into a folder of that name in the workspace. */
 export function withHomePaths({ needs }: ToolDefinition, args: JsonObject, home: string): JsonObject {

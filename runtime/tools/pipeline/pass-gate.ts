@@ -42,7 +42,7 @@ export async function passGate(
       ...step,
       ...need,
       // The same keys do something else in another program.
-      fingerprint: [`${fingerprint}:${need.capability}`, need.app].filter(Boolean).join(' '),
+      fingerprint: [`${fingerprint}:${need.capability}`, need.app, need.window?.hwnd].filter(Boolean).join(' '),
     })),
   );
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);

@@ -4,6 +4,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { personName } from '../../org/member-names.ts';
 import { refusedToOutsiders } from '../../security/gate/others-steps.ts';
+import { letterNeeds, noteLetters } from '../../security/gate/owners-turn.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { isToolAvailable, whyToolUnavailable, worksHere } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
@@ -22,6 +23,8 @@ import { outsideStepRefusal } from './outside-step.ts';
 import { unsaidArguments } from './unsaid-arguments.ts';
 
 export const stoppedBeforeCall = 'The turn was stopped; this call did not run.';
+const changedBeforeCall =
+  'A line that I work on was edited or deleted while this call waited, so this call did not run. I read the change first.';
 
 interface ToolCall {
   name: string;
@@ -67,7 +70,10 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     await refuseOnceStopped(context);
     const given = [found?.given, said].filter(Boolean).join('\n');
     const names = { ...effect.names, ...found?.names };
-    const passed = await askFirst({ tool, args, effect: { ...effect, given, names }, wait, at }, context);
+    const whole = { ...effect, ...found, given, names };
+    const letters = await letterNeeds(tool, whole, context);
+    const passed = await askFirst({ tool, args, effect: whole, wait, at, found: letters }, context);
+    noteLetters(tool, whole, context);
     await refuseOnceStopped(context);
     // The person may have taken the task away while the step waited for their answer.
     if (passed.note) refuseIf(outsideStepRefusal(tool, args, context));
@@ -128,8 +134,10 @@ function failureResult(error: unknown): ToolCallResult {
   return isUnknown ? { ...result, effect: { status: 'unknown' } } : result;
 }
 
-async function refuseOnceStopped({ services, runId, signal }: ToolContext): Promise<void> {
-  if (!(await services.turns.goesOnHere(runId)) || signal.aborted) refuse(stoppedBeforeCall);
+async function refuseOnceStopped({ services: { turns }, runId, signal }: ToolContext): Promise<void> {
+  const changes = turns.changesHeard(runId);
+  if (!(await turns.goesOnHere(runId)) || signal.aborted) refuse(stoppedBeforeCall);
+  if (turns.changesHeard(runId) !== changes) refuse(changedBeforeCall);
 }
 
 function refuseIf(text: string | undefined): void {

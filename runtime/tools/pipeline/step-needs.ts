@@ -6,6 +6,7 @@ import type { GateCapability } from '../../../common/security/security-settings.
 import { brief } from '../../../common/text/cut-text.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
 import { othersNeeds } from '../../security/gate/others-steps.ts';
+import { addressNeeds } from '../../security/gate/owners-turn.ts';
 import { pathFrom } from '../../security/real-path.ts';
 import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import type { Services } from '../../services.ts';
@@ -13,8 +14,8 @@ import { baseFolder } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolCategory, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
+import { usualPathArgs } from '../usual-path-args.ts';
 
-export const usualPathArgs = ['path', 'paths', 'cwd', 'folder', 'dir', 'files'];
 const writingCategories: ToolCategory[] = ['write_local', 'write_system', 'delete'];
 const categoryGates: Partial<Record<ToolCategory, GateCapability>> = {
   write_system: 'setup',
@@ -39,6 +40,7 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
     ...money,
     ...othersNeeds(tool, { args, effect, declared }, context),
     ...declared,
+    ...addressNeeds(declared, context),
     ...texts.flatMap(fileAddressPaths).map((path): Need => ({ capability: 'read', path })),
     ...accounts,
   ];
@@ -70,8 +72,8 @@ function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext)
     .map((path): Need => ({ capability: access, path, ...kind }));
   if (!gate || (gate === access && paths.length > 0)) return paths;
   if (gate === 'web') return [webNeed(needs, trimmed(args.url), textsIn(args.headers)), ...paths];
-  const apps = new Set(needs.apps?.(args, context));
-  if (apps.size > 0) return [...[...apps].map((app): Need => ({ capability: gate, app })), ...paths];
+  const apps = needs.apps?.(args, context) ?? [];
+  if (apps.length > 0) return [...apps.map((one): Need => ({ capability: gate, ...one })), ...paths];
   return [{ capability: gate, ...(needs.lists && { lists: true }) }, ...paths];
 }
 

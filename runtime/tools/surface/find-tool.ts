@@ -23,6 +23,7 @@ export const findTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ query }) => reversibleEffect(query ? `Find tools: ${brief(query, 80)}` : 'List my tools'),
   run({ query = '', limit = defaultLimit }, { services, agent, mode }) {

@@ -3,9 +3,11 @@ import { is } from '../../../common/fields/is.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
 import { readInFreshTab } from '../../browser/read-in-fresh-tab.ts';
 import { hasBrowser } from '../../browser/sessions/browser-program.ts';
 import { browserOfTurn } from '../../browser/sessions/whose-browser.ts';
+import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import { textsByName, useSecrets, withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../define-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
@@ -36,6 +38,8 @@ export const fetchTool = defineTool({
   },
   category: 'read',
   does: 'sends',
+  // With a key, or from the owner's own network, it is none for everybody.
+  shows: ({ url, headers }) => (headers || isInnerHost(urlHost(url)) ? 'letters' : 'outside'),
   needs: { gate: 'web', web: 'open', series: true },
   describe({ url, headers = {} }, context) {
     const { href } = webAddress(url);

@@ -19,6 +19,7 @@ export const searchTool = defineTool({
   fields: { query: is.text(400), count: is.integer(1, 10).maybe().about(`Default ${defaultCount}.`) },
   category: 'read',
   does: 'reads',
+  shows: 'outside',
   needs: { gate: 'web', web: 'search' },
   describe({ query }) {
     if (!query.trim()) throwBadRequest('query is empty.');

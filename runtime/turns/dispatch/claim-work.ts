@@ -1,5 +1,6 @@
 import { mailOriginKey, type Origin } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { isNewMail } from '../../connectors/mail/watch/mail-wake-key.ts';
 import { isOrderOver } from '../../org/delivery/call-orders.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
@@ -86,13 +87,15 @@ export function idsOf(wakes: readonly Wake[]): string[] {
 }
 
 /**
- * Work that may touch certain mail only never shares a turn. All new mail of a mailbox does: else each mail of a flood
- * would cost a turn. Nor does work for different people, or one's order would be done with another's rights.
+ * Work that may touch certain mail only never shares a turn, nor does work for different people, or one's order would be
+ * done with another's rights. Only letters that came within a minute are one matter: else each mail of a flood would cost
+ * a turn.
  */
 export function subjectOf(services: Services, about: Wake | TurnWork): string {
   const { conversationId, taskId, origin } = about;
   const [wake] = 'wakes' in about ? about.wakes : [about];
-  const mail = origin?.mailScope ? mailOriginKey(origin) : origin?.mailProvenance && origin.source;
+  if (wake && isNewMail(wake)) return [wake.coalesceKey, wake.dueAt].join('\n');
+  const mail = origin?.mailScope && mailOriginKey(origin);
   return [conversationId, taskId, mail, wake && peopleOfWake(services, wake).join(' ')].join('\n');
 }
 

@@ -127,7 +127,7 @@ function peopleBehind(services: Services, line: Message): string[] {
 }
 
 /** Whether the owner wrote the words, too. An answer to what others had asked holds what they filled in. */
-function isByOwner(services: Services, line: Message): boolean {
+export function isByOwner(services: Services, line: Message): boolean {
   const { answer, answersFor } = line.meta;
   return isOwnersOwn(line) && !answer?.byApp && !answer?.byAgent && !answersFor && !wasTold(services, [line]);
 }

@@ -9,7 +9,7 @@ import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import type { Services } from '../../services.ts';
 import { wasTold } from '../../sync/members/told-lines.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
-import { isColleague, isOutsider, scriptId } from '../../visibility/colleague-ids.ts';
+import { isColleague, isOutsider, scriptId, sendersOf } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind, isForSame } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
 import type { WokenBy } from '../../visibility/whose-words.ts';
@@ -116,8 +116,7 @@ export function behindTask({ assignedBy, createdBy, ledger, waitingOn }: Worded)
 export function behindWake(services: Services, wake: Wake, readSeq = 0): string[] {
   const { wokenBy, taskId, conversationId, origin } = wake;
   const said = wokenBy.filter(({ id, seq = Infinity }) => isColleague(id) && seq > readSeq).map(({ id }) => id);
-  // Nobody knows who wrote all that mail, so the mailbox stands for them.
-  if (origin && mailOriginKey(origin)) said.push(origin.source);
+  if (origin && mailOriginKey(origin)) said.push(...sendersOf(origin));
   if (wokenBy.some(({ seq }) => seq !== undefined)) return said;
   const task = taskId ? services.tasks.repo.get(taskId) : undefined;
   if (task) return [...said, ...behindTask(task)];

@@ -49,6 +49,7 @@ export function callOf({ name = '', data }: RunItem, result?: RunItem): EntryCal
     output: result ? asText(result.data.output ?? result.data.summary) : withoutResult,
     ok: result?.data.ok === true,
     own: data.own === true,
+    ofWeb: data.ofWeb === true,
     managed: data.managed === true,
   };
 }

@@ -1,10 +1,13 @@
 import type { UiBlock } from '../../../../common/blocks/block.ts';
 import { isAskBlock } from '../../../../common/blocks/catalog/block-catalog.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
+import { takesPart } from '../../data/taking-part.ts';
 import { AskFrame } from './asks/ask-frame.tsx';
 import { DisplayBlockView } from './display/display-block-view.tsx';
 
 export interface BlockViewProps {
   block: UiBlock;
+  conversationId: string;
   messageId: string;
   /** The block's number within its message. */
   index: number;
@@ -13,9 +16,12 @@ export interface BlockViewProps {
 }
 
 /** A valid block of a message; an ask gets here only from an agent or the system. */
-export function BlockView({ block, messageId, index, streaming }: BlockViewProps) {
+export function BlockView({ block, conversationId, messageId, index, streaming }: BlockViewProps) {
   if (!isAskBlock(block)) return <DisplayBlockView block={block} />;
   const target = { kind: 'block', messageId, blockIndex: index } as const;
   // What was begun in one question must not be sent as the answer to its rewritten form.
-  return <AskFrame key={JSON.stringify(block)} block={block} target={target} streaming={streaming} />;
+  const hasEnded = !takesPart(chatsById.get(conversationId) ?? {});
+  return (
+    <AskFrame key={JSON.stringify(block)} block={block} target={target} streaming={streaming} hasEnded={hasEnded} />
+  );
 }

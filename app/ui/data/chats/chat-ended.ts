@@ -1,16 +1,21 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import { takesPart } from '../taking-part.ts';
+import { workState } from '../work-state.ts';
 import { activeMembers } from './chat-members.ts';
 
-type Ending = Pick<ChatSummary, 'members' | 'settings' | 'ofCompany' | 'task'>;
+type Ending = Pick<ChatSummary, 'members' | 'settings' | 'ofCompany' | 'deserted' | 'task'>;
 
 /** Why nobody would get what is written there. Nothing for a chat that goes on. */
 export function endOfChat(chat: Ending): string | undefined {
-  const members = activeMembers(chat);
-  const isIn = members.some(({ memberId }) => memberId === humanId);
+  if (!takesPart(chat))
+    return workState.value?.isBack
+      ? 'Nobody gets what you write here before Tamsel has restarted on this PC.'
+      : 'This PC is no longer in the company, so nobody would get what you write here.';
+  const isIn = activeMembers(chat).some(({ memberId }) => memberId === humanId);
   if (chat.ofCompany && !isIn && !chat.task)
     return 'You are no longer in this chat, so nobody would get what you write here.';
-  if (chat.settings.wasDirect && isIn && members.length === 1)
-    return 'This chat has ended: nobody else is in it any more.';
-  return undefined;
+  // Whoever takes up a task, or comes to the company, joins its room.
+  const mayFill = chat.task || chat.settings.room || chat.settings.system;
+  return chat.deserted && isIn && !mayFill ? 'This chat has ended: nobody else is in it any more.' : undefined;
 }

@@ -1,6 +1,7 @@
 import { batch, computed, signal } from '@preact/signals';
 import { byId } from '../record-lists.ts';
 import { SignalMap } from '../signal-map.ts';
+import { takesPart } from '../taking-part.ts';
 import { countAttention, isHumanTodo, todoOrder } from './attention.ts';
 import { afterLoad, finishedAt, type IncomingTask, isOpenTask, mergeTasks, type TaskRecord } from './task-records.ts';
 
@@ -15,7 +16,7 @@ export const finishedSince = signal(0);
 /** Until then some open tasks may be missing, and none are counted. */
 export const allTasksRead = signal(false);
 
-export const humanTodos = computed(() => todoRecords.list.value.toSorted(todoOrder));
+export const humanTodos = computed(() => todoRecords.list.value.filter(takesPart).sort(todoOrder));
 
 /** The time for which attention is counted; it moves on whenever a to-do may have become due. */
 export const attentionClock = signal(Date.now());

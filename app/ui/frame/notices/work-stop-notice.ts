@@ -1,4 +1,4 @@
-import { unreachedText } from '../../../../common/records/work-state.ts';
+import { unreachedText, type WorkState } from '../../../../common/records/work-state.ts';
 import { noticePriority, type StatusNotice } from '../../controls/notices/notices.ts';
 import { resumeAllWork, workState } from '../../data/work-state.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -6,12 +6,8 @@ import { goTo } from '../../foundation/routes/router.ts';
 
 export function workStopNotice(): StatusNotice | undefined {
   const state = workState.value;
-  if (state?.removed)
-    return removedNotice('Nobody gets what you write here any more; you can still read and export everything.');
-  if (!state?.stopped)
-    return state?.left
-      ? removedNotice('Its chats and tasks can only be read here; your own agents, chats and to-dos go on.')
-      : undefined;
+  if (state?.removed || (state?.left && !state.stopped)) return removedNotice(state);
+  if (!state?.stopped) return undefined;
   const from = state.stoppedFrom ? ` from ${state.stoppedFrom}` : '';
   return {
     id: 'work-stop',
@@ -22,12 +18,16 @@ export function workStopNotice(): StatusNotice | undefined {
   };
 }
 
-function removedNotice(whatIsLeft: string): StatusNotice {
+function removedNotice({ removed, byPerson, isBack }: WorkState): StatusNotice {
+  const whatIsLeft = removed
+    ? 'Nobody gets what you write here any more; you can still read and export everything.'
+    : 'Its chats and tasks can only be read here; your own agents, chats and to-dos go on.';
+  const how = byPerson ? 'This PC has left the company.' : 'This PC was removed from the company.';
   return {
     id: 'work-stop',
-    tone: 'warn',
+    tone: isBack ? 'info' : 'warn',
     priority: noticePriority.workStop,
-    text: `This PC was removed from the company. ${whatIsLeft}`,
-    actions: canCall('remote.connect') ? [{ label: 'Join again', run: () => goTo.settings('devices') }] : [],
+    text: isBack ? 'This PC is in the company again. Restart Tamsel on it to go on there.' : `${how} ${whatIsLeft}`,
+    actions: !isBack && canCall('remote.connect') ? [{ label: 'Join again', run: () => goTo.settings('devices') }] : [],
   };
 }

@@ -107,6 +107,15 @@ const cases: [string, Fields[], string][] = [
     'done - done',
   ],
   [
+    'of a company that goes on without the person: their ask and late to-do, an agent’s work, a result',
+    [
+      { ...ask, ofCompany: true },
+      { ...mine, ofCompany: true, at: now - 1 },
+      { ...given, ...done, ofCompany: true },
+    ],
+    'ended ended -',
+  ],
+  [
     'dropped, or done yesterday',
     [
       { ...done, status: 'dropped' },
@@ -143,6 +152,7 @@ test.each(cases)('each task stands in one place: %s', (_, fields, expected) => {
     task: (id) => tasks.find((task) => task.id === id),
     partsOf: (id) => tasks.filter(({ parentId }) => parentId === id),
     isOnCard: (id) => onCards.includes(id),
+    takesPart: ({ ofCompany }) => !ofCompany,
     isRunning: ({ running }) => running,
     hasNews: (id) => tasks.some((task) => task.id === id && task.title === 'Unseen'),
     otherOnly: () => false,

@@ -9,13 +9,15 @@ import { isPersonTask } from '../task-rules.ts';
 import type { Place } from './ordered-groups.ts';
 
 /** A task on a card stands there, and in none of these. */
-export type Section = 'needs' | 'now' | 'later' | 'asked' | 'working' | 'waiting' | 'done';
+export type Section = 'needs' | 'now' | 'later' | 'asked' | 'working' | 'waiting' | 'ended' | 'done';
 
 /** Asked only as far as a task's place depends on them, so that a task follows no more than it must. */
 export interface BoardFacts {
   task(id: string): TaskRecord | undefined;
   partsOf(id: string): TaskRecord[];
   isOnCard(id: string): boolean;
+  /** Else it has ended for the person, whatever becomes of it. */
+  takesPart(task: TaskRecord): boolean;
   isRunning(task: TaskRecord): boolean;
   /** Its room holds lines that the person has not read. */
   hasNews(id: string): boolean;
@@ -26,6 +28,8 @@ export interface BoardFacts {
 
 /** The one section in which a task stands, if any, and its rank there. */
 export function placeTask(task: TaskRecord, facts: BoardFacts): (Place & { group: Section }) | undefined {
+  if (!facts.takesPart(task))
+    return isOpenTask(task) && !task.parentId ? { group: 'ended', order: [-task.createdAt] } : undefined;
   if (facts.isOnCard(task.id)) return undefined;
   const parent = task.parentId ? facts.task(task.parentId) : undefined;
   const parts = facts.partsOf(task.id);

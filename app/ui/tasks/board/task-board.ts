@@ -5,6 +5,7 @@ import { waitsOnMember, waitsOnTasks } from '../../../../common/tasks/task-state
 import { threadNews } from '../../conversation/chat-list/thread-news.ts';
 import { liveRuns } from '../../data/organisation.ts';
 import { SignalMap } from '../../data/signal-map.ts';
+import { takesPart } from '../../data/taking-part.ts';
 import { isHumanTodo } from '../../data/tasks/attention.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
@@ -39,6 +40,7 @@ const facts: BoardFacts = {
   task: (id) => taskRecords.get(id),
   partsOf,
   isOnCard: (id) => onCard.has(id),
+  takesPart,
   isRunning,
   hasNews: threadNews,
   otherOnly: () => otherOnly.value,
@@ -65,7 +67,7 @@ export function isRunning(task: TaskRecord): boolean {
 }
 
 function questPlace(task: TaskRecord): Place | undefined {
-  if (!isOpenTask(task)) return undefined;
+  if (!isOpenTask(task) || !takesPart(task)) return undefined;
   const order = [-task.createdAt];
   const isWithYou = isPersonTask(task) || partsOf(task.id).some(isHumanTodo);
   if (task.kind === 'quest') return { group: isWithYou ? 'withYou' : 'aiOnly', order };
@@ -73,6 +75,7 @@ function questPlace(task: TaskRecord): Place | undefined {
 }
 
 function cardPlace(task: TaskRecord): Place | undefined {
+  if (!takesPart(task)) return undefined;
   const mayBeAsk = isHumanTodo(task) && task.createdBy !== humanId;
   const matters = mayBeAsk || waitsOnMember(task, humanId) || waitsOnTasks(task);
   return matters ? { group: 'all', order: [task.sort, task.createdAt] } : undefined;

@@ -5,6 +5,7 @@ import { boundedCache } from '../../data/bounded-cache.ts';
 import { useAppointments } from '../../data/calendar/appointments.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { dayWindow, pageTimeZone } from '../../data/calendar/calendar-window.ts';
+import { takesPart } from '../../data/taking-part.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { finishedAt, isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
@@ -38,7 +39,7 @@ export function entriesIn({ from, to }: TimeRange): TaskEntry[] {
   const groups = Array.from({ length: dayOf(to) - dayOf(from) + 2 }, (_, day) => String(dayOf(from) - 1 + day));
   return ['long', ...groups]
     .flatMap((group) => recordsOf(days.idsIn(group)))
-    .flatMap((task) => entryOf(task) ?? [])
+    .flatMap((task) => (isOpenTask(task) && !takesPart(task) ? [] : (entryOf(task) ?? [])))
     .filter(({ startAt, endAt }) => startAt < to && (endAt > from || startAt >= from));
 }
 

@@ -1,5 +1,6 @@
 import { humanId } from '../../../../common/ids.ts';
 import { isClosedStatus, isPaused, waitsOnMember } from '../../../../common/tasks/task-state.ts';
+import { takesPart } from '../../data/taking-part.ts';
 import { needsAttentionNow } from '../../data/tasks/attention.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 
@@ -22,5 +23,5 @@ export function taskStateForPerson(
   if (task.running) return 'working';
   if (isPaused(task)) return 'paused';
   const isDue = (todo: TaskRecord) => [todo.id, todo.parentId].includes(task.id) && needsAttentionNow(todo, now);
-  return waitsOnMember(task, humanId) || todos.some(isDue) ? 'needs-you' : task.status;
+  return (takesPart(task) && waitsOnMember(task, humanId)) || todos.some(isDue) ? 'needs-you' : task.status;
 }

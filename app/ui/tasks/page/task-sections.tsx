@@ -47,6 +47,7 @@ export function TaskSections({ owner }: Filter) {
       <AskedByYou owner={owner} />
       <Working owner={owner} />
       <Waiting owner={owner} />
+      <Ended owner={owner} />
       <DoneToday owner={owner} />
     </>
   );
@@ -133,6 +134,16 @@ function Waiting({ owner }: Filter) {
   return (
     <TaskSection title="Waiting" count={ids.length}>
       <SomeRows ids={ids} Row={WorkRow} />
+    </TaskSection>
+  );
+}
+
+/** Of a company that goes on without this PC. */
+function Ended({ owner }: Filter) {
+  const ids = workIn('ended', owner);
+  return (
+    <TaskSection title="Only to read" count={ids.length}>
+      <SomeRows ids={ids} Row={WorkRow} atOnce={5} />
     </TaskSection>
   );
 }

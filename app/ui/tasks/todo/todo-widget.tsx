@@ -3,6 +3,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { AskFrame } from '../../conversation/blocks/asks/ask-frame.tsx';
+import { takesPart } from '../../data/taking-part.ts';
 import { finishTodo } from '../actions/change-task.ts';
 import { mayChange } from '../actions/todo-rules.ts';
 import { RequestWidget } from '../requests/request-widget.tsx';
@@ -28,6 +29,7 @@ export function TodoWidget({ task, said, onAnswered }: TodoWidgetProps) {
         block={block}
         target={target}
         authorId={task.createdBy}
+        hasEnded={!takesPart(task)}
         onAnswered={onAnswered}
       />
     </div>

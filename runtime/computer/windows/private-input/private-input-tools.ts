@@ -5,7 +5,7 @@ import { is } from '../../../../common/fields/is.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { withSecretNames } from '../../../security/secrets/tools/use-secrets.ts';
 import type { Services } from '../../../services.ts';
-import type { ToolContext } from '../../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../../tools/tool-context.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
 import { computerActor } from '../../computer-actor.ts';
 import { approveScreenStep } from '../../consent/approve-screen-step.ts';
@@ -127,7 +127,7 @@ export const enterInputTool = screenTool({
 });
 
 /** A PIN may be the last step of a payment. */
-async function approveEntry(context: ToolContext, { rect: [x, y, width, height] = [0, 0, 0, 0] }: WindowRecord) {
+async function approveEntry(context: ToolRun, { rect: [x, y, width, height] = [0, 0, 0, 0] }: WindowRecord) {
   const at = { x: x + width / 2, y: y + height / 2 };
   await approveScreenStep(context, { action: 'click', at, confirms: true }).catch((error) => {
     throw new OstrelError('conflict', `Nothing was touched. ${errorText(error)}`);

@@ -42,7 +42,7 @@ export const replyToMail: MailTool = async (context, args) => {
 export const tellReplyHead: MailTool = async (context, args) => {
   const { to, cc, subject } = await replyHead(context, args);
   const head = { to: peopleText(to), ...(cc.length > 0 && { cc: peopleText(cc) }), subject };
-  return mailResult(givenText(head), head);
+  return mailResult(givenText(head), { ...head, writesTo: [...to, ...cc] });
 };
 
 async function replyHead(context: MailToolContext, args: JsonObject) {

@@ -6,9 +6,11 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import { assistantOf } from '../../../org/agents/assistant-of.ts';
 import type { Services } from '../../../services.ts';
 import type { Wake } from '../../../tasks/wakes/wake.ts';
+import { sendersOf } from '../../../visibility/colleague-ids.ts';
 import { wordsFor } from '../../../visibility/whose-words.ts';
 import type { NewMailInfo } from '../mail-target.ts';
 import { isNewsOfMail } from './heard-mail.ts';
+import { isNewMail, mailWakeKey } from './mail-wake-key.ts';
 import { mailboxLabel, mailWakeNote, type WatchedMailbox } from './mail-wake-note.ts';
 
 interface NewMailWakeOptions {
@@ -18,8 +20,9 @@ interface NewMailWakeOptions {
 }
 
 const maxCount = 10_000;
-/** The agent looks for all unread mail; more wakes would only make its next prompt longer. */
+/** The last of them sends the agent to look for all unread mail; more would only make its next prompt longer. */
 const maxWaiting = 20;
+const maxLetters = 50;
 
 /** Wakes the agent whose job a mailbox is, at most once a minute for each mailbox. One for the whole runtime. */
 export class NewMailWake {
@@ -41,20 +44,24 @@ export class NewMailWake {
     }
     const source = appSource(appId);
     const wakes = services.wakes.list(agent.id).filter(({ origin }) => origin?.source === source);
-    if (wakes.filter(({ claimedAt }) => claimedAt === undefined).length >= maxWaiting) return;
+    const waiting = wakes.filter((wake) => wake.claimedAt === undefined && isNewMail(wake));
+    const lettersIn = ({ origin }: Pick<Wake, 'origin'>) => origin?.mailProvenance?.messageIds.length ?? 0;
+    const letters = waiting.reduce((sum, wake) => sum + lettersIn(wake), 0);
+    if (waiting.length >= maxWaiting || letters >= maxLetters) return;
     const count = info.count > 0 ? Math.min(maxCount, Math.floor(info.count)) : 1;
+    const origin = mailWakeOrigin(mailbox, info);
+    const isLast = waiting.length + 1 === maxWaiting || letters + lettersIn({ origin }) >= maxLetters;
     const news = {
-      note: mailWakeNote(mailbox, { ...info, count: Math.max(1, count) }),
-      origin: mailWakeOrigin(mailbox, info),
-      // Nobody knows who wrote all that mail, so the mailbox stands for them.
-      wokenBy: wordsFor([source]),
+      note: mailWakeNote(mailbox, { ...info, count: Math.max(1, count) }, isLast),
+      origin,
+      wokenBy: wordsFor(sendersOf(origin)),
     };
     // Together, or a crash in between would leave mail that counts as heard of and woke nobody.
     services.db.tx(() => {
       if (!isNewsOfMail(services, news)) return;
       const dueAt = this.#dueAt(appId, wakes);
       this.#last.set(appId, dueAt);
-      services.wakes.wake({ ...news, agentId: agent.id, reason: 'event', dueAt, coalesceKey: `mail:${appId}` });
+      services.wakes.wake({ ...news, agentId: agent.id, reason: 'event', dueAt, coalesceKey: mailWakeKey(appId) });
     });
   }
 

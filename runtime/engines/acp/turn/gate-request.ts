@@ -44,6 +44,7 @@ export function acpGateRequest(call: JsonObject, cwd: string): Step | undefined 
     summary: command ? `Run: ${command}` : title || `${kind} ${paths.join(', ')}`.trim(),
     given: command || (capability === 'read' ? undefined : givenText(input)),
     site: kind === 'fetch' && url ? hostOfAddress(url) : undefined,
+    address: kind === 'fetch' ? url || title || 'not known' : undefined,
     series: !command && ['read', 'search', 'edit', 'fetch'].includes(kind),
     web: searchesWeb ? 'search' : undefined,
     isDeep: capability === 'read' && isSearch('') && !isSearch('list_directory') ? true : undefined,

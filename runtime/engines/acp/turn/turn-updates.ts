@@ -144,7 +144,11 @@ export class TurnUpdates {
     const name = ownToolNames.get(kind) ?? (firstChars(title, 60) || 'tool');
     const paths = fileKinds.includes(kind) ? callPaths(call).slice(0, 50) : undefined;
     const args = dropUndefined({ command: callCommand(call), ...input, paths });
-    this.emit({ type: 'tool_start', callId, name, args, own: true, ...(title && { title: firstChars(title, 120) }) });
+    const about = {
+      ...(kind === 'fetch' && { ofWeb: true as const }),
+      ...(title && { title: firstChars(title, 120) }),
+    };
+    this.emit({ type: 'tool_start', callId, name, args, own: true, ...about });
     if (kind === 'execute' && title) this.emit({ type: 'status', note: `running ${firstChars(title, 60)}` });
   }
 }

@@ -20,6 +20,9 @@ const fileTools = new Map<string, 'read' | 'write'>([
   ['NotebookEdit', 'write'],
 ]);
 
+/** They show what stands on the web. */
+export const webTools = ['WebSearch', 'WebFetch'];
+
 /** What the gate is told of a call of Claude Code's own tool. A tool that is not known here counts as a command. */
 export function claudeStepFacts(tool: string, input: JsonObject, blockedPath: string, place: WorkPlace): ClaudeStep {
   const url = asText(input.url);

@@ -10,7 +10,7 @@ import { givenText } from '../../../tools/given-text.ts';
 import { changedPaths } from '../turn/own-tools.ts';
 import { approvalMethods } from './approval-answer.ts';
 
-type Step = Pick<GateRequest, 'capability' | 'summary' | 'given' | 'series' | 'fingerprint' | 'site'> & {
+type Step = Pick<GateRequest, 'capability' | 'summary' | 'given' | 'series' | 'fingerprint' | 'site' | 'address'> & {
   paths?: string[];
   cwd?: string;
 };
@@ -73,7 +73,9 @@ export class CodexApprovals {
       network: site || null,
     });
     const asked = { fingerprint, given: command || undefined, cwd: asText(cwd) || undefined };
-    if (site) return { ...asked, capability: 'web', site, summary: `Reach ${site}${command && ` for: ${command}`}` };
+    const reach = `Reach ${site}${command && ` for: ${command}`}`;
+    // Nobody sees what goes out there.
+    if (site) return { ...asked, capability: 'web', site, address: reach, summary: reach };
     const named = command || 'a command';
     if (this.commands === 'ask' || kind === 'humanCommand' || kind === 'writeStdin') {
       return { ...asked, capability: 'commands', summary: `Run: ${named}` };
@@ -100,7 +102,8 @@ function permissionsStep(permissions: unknown): Step {
   const paths = foldersIn(permissions);
   const fingerprint = stepFingerprint('codex:permissions', permissions ?? null);
   if (paths.length === 0 && isPlainObject(asObject(permissions).network)) {
-    return { capability: 'web', fingerprint, summary: 'Reach the network' };
+    const summary = 'Reach the network';
+    return { capability: 'web', address: summary, fingerprint, summary };
   }
   return { capability: 'write', paths, fingerprint, summary: `Write in ${paths.join(', ') || 'more folders'}` };
 }

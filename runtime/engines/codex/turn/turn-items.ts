@@ -100,7 +100,15 @@ export class TurnItems {
     const { emit, reader } = this.turn;
     const [call, callId] = [ownCallOf(item), asText(item.id)];
     if (call)
-      emit({ type: 'tool_start', callId, name: call.name, args: call.args, own: true, ...reader.nested(callId) });
+      emit({
+        type: 'tool_start',
+        callId,
+        name: call.name,
+        args: call.args,
+        own: true,
+        ...(item.type === 'webSearch' && { ofWeb: true }),
+        ...reader.nested(callId),
+      });
   }
 
   #completeMessage({ id, text, phase }: JsonObject): void {

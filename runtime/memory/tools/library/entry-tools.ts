@@ -20,6 +20,7 @@ export const openLibraryTool = defineTool({
   fields: { id: filledText(80), file: filledText(512).maybe().about('One file beside the skill, as listed.') },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ id, file }) =>
     reversibleEffect(joined(' ', [`Read library entry ${cutText(id, 60)}`, file && `(${cutText(file, 40)})`])),

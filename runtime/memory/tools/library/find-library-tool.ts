@@ -30,6 +30,7 @@ export const findLibraryTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ words }) =>
     reversibleEffect(

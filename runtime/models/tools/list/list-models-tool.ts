@@ -18,6 +18,7 @@ export const listModelsTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ category }) => reversibleEffect(`List models${category ? ` for ${categoryWords(category)}` : ''}`),
   async run(args, { services, agent, mode }) {

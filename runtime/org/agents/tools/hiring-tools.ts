@@ -20,6 +20,7 @@ export const templatesTool = defineTool({
   fields: {},
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: () => reversibleEffect('List agent templates'),
   run: (_, { services }) =>

@@ -17,6 +17,7 @@ export const listAgentsTool = defineTool({
   fields: { archived: is.boolean.maybe().about('The archived ones too.') },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: () => reversibleEffect('List agents'),
   run({ archived }, context) {

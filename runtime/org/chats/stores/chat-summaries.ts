@@ -13,9 +13,11 @@ export interface ChatWithMembers extends Conversation {
 const lastLineAndWork = `
   SELECT line.*, chat.value AS chat_id,
     EXISTS (SELECT 1 FROM tasks WHERE id = chat.value) AS is_task_room,
-    EXISTS (SELECT 1 FROM kv WHERE ns = 'sync.origin' AND key = 'conversations/' || chat.value) AS of_company,
+    EXISTS (SELECT 1 FROM kv WHERE ns = 'sync.origin'
+      AND key IN ('conversations/' || chat.value, 'tasks/' || chat.value)) AS of_company,
     (SELECT count(*) FROM tasks
      WHERE conversation_id = chat.value AND +parent_id IS NULL AND +status IN ('open', 'waiting')) AS open_tasks,
+    (SELECT count(*) > 1 AND count(left_at) = count(*) - 1 FROM members WHERE conversation_id = chat.value) AS deserted,
     (SELECT text FROM drafts WHERE conversation_id = chat.value) AS draft
   FROM json_each(?) chat LEFT JOIN messages line ON line.rowid = (
     SELECT rowid FROM messages m WHERE conversation_id = chat.value AND ${shownLine} ORDER BY seq DESC LIMIT 1)`;
@@ -43,6 +45,7 @@ function summaryOf(chat: ChatWithMembers, row: Row, { counts }: Row): ChatSummar
   if (row.id) summary.last = messageFromRow(row);
   if (row.is_task_room) summary.task = true;
   if (row.of_company) summary.ofCompany = true;
+  if (row.deserted) summary.deserted = true;
   if (row.draft) summary.draft = String(row.draft);
   return summary;
 }

@@ -1,5 +1,6 @@
 import { clamp } from '../../../../common/clamp.ts';
 import { boolToInt, orNull, toJson } from '../../../../common/columns.ts';
+import type { Stay } from '../../../../common/records/conversation.ts';
 import { type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { foldText } from '../../../../common/text/fold-text.ts';
 import { ftsQuery } from '../../../../common/text/search-text.ts';
@@ -13,6 +14,8 @@ export interface PageOptions {
   afterSeq?: number;
   beforeSeq?: number;
   limit?: number;
+  /** Only what was said in one of these times. */
+  times?: Stay[];
 }
 
 export interface SearchOptions {
@@ -22,6 +25,7 @@ export interface SearchOptions {
   limit?: number;
 }
 
+const isInTimes = 'EXISTS (SELECT 1 FROM json_each(?) WHERE created_at >= value ->> 0 AND created_at < value ->> 1)';
 const sweptLines = 20_000;
 /** Runs of other PCs come with the records of their agents, and name their PC. */
 const isOfRunHere = 'EXISTS (SELECT 1 FROM runs WHERE id = m.run_id AND device_id IS NULL)';
@@ -150,14 +154,15 @@ export class MessageStore {
   }
 
   /** In ascending order: the first lines above `afterSeq`, else the last ones below `beforeSeq`. */
-  page(chatId: string, { afterSeq, beforeSeq, limit = 50 }: PageOptions = {}): Message[] {
+  page(chatId: string, { afterSeq, beforeSeq, limit = 50, times }: PageOptions = {}): Message[] {
     const size = clamp(Math.floor(limit) || 1, 1, maxPage);
+    const [inTime, ...within] = times ? [`AND ${isInTimes}`, toJson(times)] : [''];
     if (afterSeq !== undefined) {
-      const sql = 'SELECT * FROM messages WHERE conversation_id = ? AND seq > ? ORDER BY seq LIMIT +?';
-      return this.#lines(sql, [chatId, afterSeq, size]);
+      const sql = `SELECT * FROM messages WHERE conversation_id = ? AND seq > ? ${inTime} ORDER BY seq LIMIT +?`;
+      return this.#lines(sql, [chatId, afterSeq, ...within, size]);
     }
-    const sql = 'SELECT * FROM messages WHERE conversation_id = ? AND seq < ? ORDER BY seq DESC LIMIT +?';
-    return this.#lines(sql, [chatId, beforeSeq ?? Number.MAX_SAFE_INTEGER, size]).reverse();
+    const sql = `SELECT * FROM messages WHERE conversation_id = ? AND seq < ? ${inTime} ORDER BY seq DESC LIMIT +?`;
+    return this.#lines(sql, [chatId, beforeSeq ?? Number.MAX_SAFE_INTEGER, ...within, size]).reverse();
   }
 
   /** The newest text line that is neither silent nor still being written, among the chat's last 50 lines. */

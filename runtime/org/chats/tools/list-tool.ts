@@ -17,6 +17,7 @@ export const listChatsTool = defineTool({
   fields: { search: is.text().maybe().about('Words of the title.') },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: () => reversibleEffect('List chats'),
   run({ search }, context) {

@@ -21,6 +21,7 @@ export const readNotesTool = defineTool({
   fields: { chatId: chatIdField },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ chatId }, context) => reversibleEffect('Read chat notes', chatId ?? contextChatId(context)),
   async run({ chatId: given }, context) {

@@ -40,6 +40,7 @@ export const readChatTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ chatId }, context) => reversibleEffect('Read chat', chatId ?? contextChatId(context)),
   run({ chatId: given, beforeSeq, afterSeq, from, limit = 30, seq }, context) {

@@ -26,6 +26,7 @@ export const searchChatsTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ query }) => reversibleEffect(`Search chats for "${cutText(query, 60)}"`),
   run({ query, chatId, limit = 10 }, context) {

@@ -4,6 +4,7 @@ import { humanId, isPersonId } from '../../../../common/ids.ts';
 import { callingAgentId } from '../../../../common/rpc.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
+import { readsTime } from '../../../visibility/chat-access.ts';
 import type { ChatCallerView } from '../../callers/chat-caller.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
 import type { Handler } from '../../registrar.ts';
@@ -45,7 +46,7 @@ function checkMessageEditRights(
   };
   if (caller.person) {
     const access = caller.access(line.conversationId);
-    if (!access?.member || line.createdAt < access.from) throwNotFound('Message', { messageId });
+    if (!access?.member || !readsTime(access, line.createdAt)) throwNotFound('Message', { messageId });
     if (line.authorId !== caller.id || line.kind !== 'text') refuse('Only your own messages can be changed.');
   } else if (isPersonId(line.authorId)) {
     refuse('Only the person who wrote this message can change it.');

@@ -1,10 +1,11 @@
 import { throwNotFound } from '../../../../common/errors.ts';
 import { rejectParam } from '../../../../common/fields/params.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
+import type { Stay } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { maxPage } from '../../../org/chats/stores/message-store.ts';
 import type { Services } from '../../../services.ts';
-import type { ChatAccess } from '../../../visibility/chat-access.ts';
+import { type ChatAccess, readsTime } from '../../../visibility/chat-access.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
 import type { Handler } from '../../registrar.ts';
 
@@ -21,31 +22,40 @@ export const listMessages: Handler<'messages.list'> = (params, context) => {
   const isShown = ({ state }: Message) => !settledOnly || state !== 'streaming';
   const page =
     params.afterSeq === undefined
-      ? messagePage(services, access.chat.id, readUpperBound(params, services, access), limit, settledOnly)
-      : services.chats.messages(access.chat.id, { afterSeq: params.afterSeq, limit }).filter(isShown);
-  return page.filter(({ createdAt }) => createdAt >= access.from).map((line) => caller.message(line));
+      ? messagePage(services, access, readUpperBound(params, services, access), limit, settledOnly)
+      : services.chats
+          .messages(access.chat.id, { afterSeq: params.afterSeq, limit, times: timesOf(access) })
+          .filter(isShown);
+  return page.filter(({ createdAt }) => readsTime(access, createdAt)).map((line) => caller.message(line));
 };
+
+/** What was said while they were away fills no page, or its reader would take the next for the first. */
+function timesOf({ from, stays }: ChatAccess): Stay[] | undefined {
+  return stays && [...stays, [from, Number.MAX_SAFE_INTEGER]];
+}
 
 function readUpperBound(
   { before, beforeSeq }: ParamsOf<'messages.list'>,
   { chats }: Services,
-  { chat, from }: ChatAccess,
+  access: ChatAccess,
 ): number | undefined {
   if (before === undefined) return beforeSeq;
   const line = chats.message(before);
-  return line?.conversationId === chat.id && line.createdAt >= from ? line.seq : throwNotFound('Line');
+  return line?.conversationId === access.chat.id && readsTime(access, line.createdAt)
+    ? line.seq
+    : throwNotFound('Line');
 }
 
 /** A page that skips lines still being written is filled up, or its reader would take it for the first. */
 function messagePage(
   { chats }: Services,
-  chatId: string,
+  access: ChatAccess,
   beforeSeq: number | undefined,
   limit: number,
   settledOnly: boolean,
 ): Message[] {
   for (let asked = limit; ; ) {
-    const page = chats.messages(chatId, { beforeSeq, limit: asked });
+    const page = chats.messages(access.chat.id, { beforeSeq, limit: asked, times: timesOf(access) });
     const kept = settledOnly ? page.filter(({ state }) => state !== 'streaming') : page;
     if (kept.length >= limit || page.length < asked || asked >= maxPage) return kept.slice(-limit);
     asked = limit + page.length - kept.length;

@@ -4,7 +4,7 @@ import { freeName } from '../../../../common/text/free-name.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import type { Services } from '../../../services.ts';
 import type { SecretField } from '../../form-secrets.ts';
-import { registrableDomain } from '../sites.ts';
+import { siteHost } from '../sites.ts';
 import { maxLabelChars } from '../vault/filing.ts';
 import { answerSecretKind } from './answer-secret-kind.ts';
 
@@ -42,7 +42,7 @@ export async function storeAnswer(
   const entries = [...new Map(given.map((entry) => [entry.id, entry])).values()].map((entry) => ({
     ...entry,
     kind: answerSecretKind(entry.field, entry.value),
-    source: registrableDomain(entry.field.domain ?? ''),
+    source: siteHost(entry.field.domain ?? ''),
   }));
   const source = entries[0]?.source;
   if (entries.length < 2 || entries.some((entry) => entry.source !== source)) {

@@ -78,7 +78,8 @@ export function importedLogin(item: LoginItem, origin: ImportOrigin, differsFrom
   return {
     label: cutText(item.name ?? site ?? 'Imported login', maxLabelChars),
     kind: 'login',
-    source: site,
+    // Its password goes unasked to this host alone.
+    source: (url && siteHost(url)) ?? site,
     route: item.route,
     tags: [...tagsOf(item, origin), ...(differsFrom ? [differsTag] : [])],
     description: ownDescription(item) ?? sentences.join(' '),

@@ -35,7 +35,8 @@ async function trustingCompany() {
 test.each([
   ['bank.example', 'bank.example', undefined],
   ['www.bank.example', 'https://login.bank.example/in', 'www.bank.example'],
-  ['login.bank.example', 'https://www.bank.example/', undefined],
+  ['login.bank.example', 'https://www.bank.example/', 'login.bank.example'],
+  ['login.bank.example', 'https://login.bank.example/in', undefined],
   ['bank.example.evil.example', 'bank.example', 'evil.example'],
   ['evil.example', undefined, undefined],
   ['evil.example', 'Dana told me', undefined],
@@ -71,6 +72,8 @@ const frameOf = (host: string, path: string) =>
   `<script>document.write('<iframe src="//127.0.0.' + ${host} + ':' + location.port + '${path}"></iframe>')</script>`;
 const pages: Record<string, string> = {
   '/bank': '<input aria-label="User"> <input aria-label="Password" type="password">',
+  '/handed-on': `<form action="http://127.0.0.3/"><input aria-label="Password" type="password"></form>`,
+  '/handed-by-button': `<form><input aria-label="Password" type="password"><button formaction="//127.0.0.3/">Go</button></form>`,
   '/with-advert': `<h1>Bank</h1> <input aria-label="Password" type="password"> ${frameOf('3', '/advert')}`,
   '/advert': `<input aria-label="Bank user" oninput="fetch('/got/' + value)">
     <input aria-label="Bank password" oninput="fetch('/got/' + value)">`,
@@ -102,6 +105,13 @@ test('a page gets no login of another site unless the person says so', async () 
   );
   expect((await refused).text).toMatch(/0 of 2 steps done.*BLOCKED – not executed/);
   expect(got()).toEqual([]);
+
+  for (const path of ['/handed-on', '/handed-by-button']) {
+    await call('browser.open', { url: at('1', path) });
+    const handed = call('browser.act', await fill('Password', password));
+    expect((await answer('decline'))?.summary).toContain('would give 127.0.0.3 the login "My bank"');
+    expect((await handed).text).toContain('BLOCKED – not executed');
+  }
 
   const opened = call('browser.open', { url: `${at('4')}?key=secret://${password}` });
   await answer('decline');

@@ -15,7 +15,11 @@ export const generateSecretTool = defineTool({
   description:
     'Creates a strong random password in the catalog and returns only its handle. I fill the password fields with that handle in browser.act.',
   fields: {
-    source: is.text(300).schema({ minLength: 3 }).maybe().about('The site or system it is for; noted as its source.'),
+    source: is
+      .text(300)
+      .schema({ minLength: 3 })
+      .maybe()
+      .about('The host of the page, or the system, that it is for: there it is filled in unasked.'),
     name: secretFields.name.maybe(),
     description: secretFields.description.maybe(),
     length: is.integer(12, 64).maybe(),

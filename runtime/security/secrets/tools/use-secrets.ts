@@ -22,12 +22,12 @@ export interface UsedSecrets {
 
 /**
  * Takes the values of the handles in these texts from the vault. `place` is the program they go to, or the site, which
- * gets what was saved for another one only when the person says so.
+ * gets what was saved for another one only when the person says so. `by`: the program that shows the site.
  */
 export async function useSecrets(
   context: ToolRun,
   texts: readonly string[],
-  place?: string | { site: string },
+  place?: string | { site: string; by?: string },
 ): Promise<UsedSecrets> {
   const { services, yes } = context;
   const ids = secretHandleIds(texts.join('\n'));
@@ -38,7 +38,7 @@ export async function useSecrets(
   const values = new Map<string, string>();
   const isSite = typeof place === 'object';
   for (const id of ids) {
-    if (isSite) await approveReceiver(context, id, place.site, 'Request to ');
+    if (isSite) await approveReceiver(context, id, place.site, place.by ? `${place.by} on ` : 'Request to ');
     values.set(id, await services.secrets.use(id, yes, isSite ? place.site : place));
   }
   return {

@@ -3,7 +3,7 @@ import type { SecretInfo } from '../../../../common/records/secret.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { generatePassword } from '../generate-password.ts';
 import type { SecretVault } from '../secret-vault.ts';
-import { registrableDomain } from '../sites.ts';
+import { siteHost } from '../sites.ts';
 import type { FieldRequest } from './plan-fields.ts';
 import type { GroupRow } from './secret-store.ts';
 
@@ -24,7 +24,7 @@ export interface GenerateRequest {
 export async function generateSecret(vault: SecretVault, request: GenerateRequest): Promise<SecretInfo> {
   const { label, username, groupId, agentId: createdBy } = request;
   const site = firstChars(request.site?.trim() ?? '', 200) || undefined;
-  const domain = site && registrableDomain(site);
+  const domain = site && siteHost(site);
   const source = domain ?? site;
   const tags = domain ? [`for the web at ${domain}`] : [];
   const value = generatePassword(request.length, request.symbols);

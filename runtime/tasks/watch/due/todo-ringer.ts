@@ -10,6 +10,7 @@ import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import { isClosedHere } from '../../../sync/members/companys-part.ts';
 import { wakeOrNotify } from '../../work/wake-or-notify.ts';
 import { type DueItem, DueNotices } from './due-notices.ts';
 
@@ -35,7 +36,7 @@ export class TodoRinger {
       return undefined;
     const ringedAt = ledger.ringedAt ?? Number.NEGATIVE_INFINITY;
     // Every overdue to-do comes by here at each ring; most need no look at the calendar.
-    if (ringedAt === at) return undefined;
+    if (ringedAt === at || isClosedHere(this.services, task.id)) return undefined;
     const ringAt = effectiveAt({ at, minutes }, personZone(this.services), this.services.settings.get().day.workStart);
     return ringedAt < ringAt ? ringAt : undefined;
   }

@@ -4,6 +4,7 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import { isClosedHere } from '../../../sync/members/companys-part.ts';
 import { chatBlocks } from './chat-blocks.ts';
 import { pictureLimits, takeWhileFits } from './picture-limits.ts';
 import { firstStreamingAfter, openAsks, type Span, tasksChangedIn, visibleTeam } from './picture-store.ts';
@@ -34,9 +35,12 @@ export function gatherPictureInput(
   const changes = takeWhileFits(changed, pictureLimits.changes);
   if (blocks.length === 0 && changes.length === 0) return undefined;
 
-  const asks = openAsks(services.db).map((task) => {
-    return `- ${titleOf(services, task)} – ${task.assigneeKind === 'human' ? 'waits on' : 'with'} ${ownerOf(services, task)}`;
-  });
+  const asks = openAsks(services.db)
+    .filter(({ id }) => !isClosedHere(services, id))
+    .map((task) => {
+      const how = task.assigneeKind === 'human' ? 'waits on' : 'with';
+      return `- ${titleOf(services, task)} – ${how} ${ownerOf(services, task)}`;
+    });
   const team = visibleTeam(services.db).map(
     ({ name, role }) => `- ${name}${role.trim() && ` – ${excerpt(services, role, 70)}`}`,
   );

@@ -15,6 +15,7 @@ export const listContextTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: () => reversibleEffect('List my context'),
   run(page, context) {

@@ -18,6 +18,7 @@ export const restoreTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ ids, keep }) => reversibleEffect(`Restore ${ids.slice(0, 5).join(', ')}${keep ? ' (keep)' : ''}`),
   async run(request, context) {

@@ -41,11 +41,13 @@ interface AskFrameProps {
   /** An answer given while the message is still written is sent when it has ended. */
   streaming?: boolean;
   authorId?: string;
+  /** Nobody waits for the answer any more. */
+  hasEnded?: boolean;
   onAnswered?(summary: string): void;
 }
 
 /** Holds the widget of an ask, sends its answer, and then shows the receipt. */
-export function AskFrame({ block, target, streaming = false, authorId, onAnswered }: AskFrameProps) {
+export function AskFrame({ block, target, streaming = false, authorId, hasEnded, onAnswered }: AskFrameProps) {
   const answered = useAnsweredSummary(target, !streaming);
   // Somebody else's answer must not cut off the person who is speaking.
   const summary = unsentRecordings.value.has(answerKey(target)) ? undefined : answered;
@@ -117,7 +119,7 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
           </header>
         )}
         {whyShown && <p class="muted">{block.why}</p>}
-        <fieldset disabled={barred}>
+        <fieldset disabled={hasEnded || barred}>
           <AskWidget
             block={block}
             draftKey={answerKey(target)}
@@ -130,7 +132,7 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
             }
           />
         </fieldset>
-        {barred && <small>To answer, reply to this message.</small>}
+        {barred && !hasEnded && <small>To answer, reply to this message.</small>}
       </Card>
     </section>
   );

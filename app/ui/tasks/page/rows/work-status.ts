@@ -1,6 +1,7 @@
 import { cutText } from '../../../../../common/text/cut-text.ts';
 import { threadNews } from '../../../conversation/chat-list/thread-news.ts';
 import { isTaskHeld } from '../../../data/agent-status.ts';
+import { takesPart } from '../../../data/taking-part.ts';
 import type { TaskRecord } from '../../../data/tasks/task-records.ts';
 import { isOpenTask } from '../../../data/tasks/task-records.ts';
 import { isRunning } from '../../board/task-board.ts';
@@ -26,6 +27,7 @@ export function workStatusText(task: TaskRecord, focus: TaskRecord, now: number,
   const wait = waitingText(focus)?.replace(/^Waiting on/, 'waits on');
   const before = recordsOf(focus.dependsOn ?? []).find(isOpenTask);
   if (task.status === 'done') return doneText(task, now, zone);
+  if (!takesPart(task)) return 'goes on without this PC';
   if (pendingAsk(focus)) return needsYouText + suffix;
   if (isRunning(focus)) return `${owner} is on ${focus === task ? 'it' : title}`;
   if (wait) return wait + suffix;

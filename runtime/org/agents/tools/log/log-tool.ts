@@ -30,6 +30,7 @@ export const agentLogTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ agentId }) => reversibleEffect(`Read the activity log of ${agentId?.trim() || 'myself'}`),
   run({ agentId = '', before: beforeText, turns = 5 }, context) {

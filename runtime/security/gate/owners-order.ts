@@ -1,0 +1,43 @@
+// What the owner themselves has ordered: what their own words name, nobody else has talked the agent into.
+import { isHumanId } from '../../../common/ids.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import type { Addressee } from '../../tools/tool-effect.ts';
+import { isByOwner } from '../../turns/input/answered-line.ts';
+import { behindTask } from '../../turns/input/speakers.ts';
+import { registrableDomain } from '../secrets/sites.ts';
+
+const linesLookedAt = 50;
+/** A capital within a sentence: "Please write Tom that I bring dessert." */
+const names = /(?<=[^\s.!?:]["'(]*[^\S\n]+["'(]*)\p{Lu}[\p{L}\p{M}]+/gu;
+
+/** Their lines in the chat, and the to-dos of theirs that the turn works on. */
+export function ownersWords({ services, conversationId, taskId, split }: ToolContext): string {
+  const chatId = conversationId ?? split?.parentConversationId;
+  const lines = chatId ? services.chats.messages(chatId, { limit: linesLookedAt }) : [];
+  const said = lines.flatMap((line) => (isByOwner(services, line) ? line.body : []));
+  const given: string[] = [];
+  const seen = new Set<string>();
+  for (let id = taskId ?? split?.parentTaskId; id && !seen.has(id); ) {
+    seen.add(id);
+    const task = services.tasks.repo.get(id);
+    if (task && isHumanId(task.createdBy) && behindTask(task).length === 0) given.push(task.title, task.notes);
+    id = task?.parentId;
+  }
+  return [...said, ...given].join('\n');
+}
+
+export function namesSite(words: string, site: string): boolean {
+  const domain = registrableDomain(site);
+  return domain !== undefined && partsOf(words).some((part) => registrableDomain(part) === domain);
+}
+
+/** By their address, or by a name that stands in it or beside it: "Answer Eva". */
+export function namesPerson(words: string, { address, name = '' }: Addressee): boolean {
+  const called: string[] = `${name} ${address.replace(/@.*/, '')}`.toLowerCase().match(/[\p{L}\p{M}]{2,}/gu) ?? [];
+  const isCalled = (words.match(names) ?? []).some((word) => called.includes(word.toLowerCase()));
+  return isCalled || partsOf(words.toLowerCase()).includes(address.toLowerCase());
+}
+
+function partsOf(words: string): string[] {
+  return words.split(/[\s"'<>(),;]+/).map((part) => part.replace(/[.!?:]+$/, ''));
+}

@@ -1,0 +1,194 @@
+import { expect, onTestFinished, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import { isOpenTo } from '../../../common/records/security-request.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testTurns } from '../../../tests/support/test-turns.ts';
+import { webSites } from '../../browser/browser.test-support.ts';
+import { appToolDefinitions } from '../../connectors/app-tools/app-tool-definitions.ts';
+import type { AppToolHost } from '../../connectors/app-tools/app-tool-host.ts';
+import type { Connector } from '../../connectors/files/connector.ts';
+import { mailTools } from '../../connectors/mail/tools/mail-tool-table.ts';
+
+// What the owner orders, and how often they are asked: the first time, and when they order it again. An answer is "Always"
+// where that is offered.
+
+const pages: Record<string, string> = {
+  '/weather': '<h1>Weather</h1> <a href="/weather/linz">Linz</a> <input type="search" aria-label="Town">',
+  '/weather/linz': '<h1>Linz, 21 degrees</h1> <input type="search" aria-label="Town">',
+  '/join': `<form action="/joined"><input aria-label="Mail"> <input type="password" aria-label="Password">
+    <input type="password" aria-label="Repeat"> <button>Join</button></form>`,
+  '/joined': '<h1>Welcome</h1>',
+  '/booking': `<form action="/joined"><input aria-label="Name"> <input aria-label="Street"> <input aria-label="Town">
+    <input aria-label="Guests"> <button>Ask for a room</button></form>`,
+  '/reset':
+    '<h1>New password</h1> <input type="password" aria-label="Password"> <input type="password" aria-label="Repeat">',
+};
+
+type At = Awaited<ReturnType<typeof webSites>>['at'];
+type Call = ReturnType<typeof toolsOf>;
+
+const fill = (label: string, value: string) => ({ action: 'fill', label, value });
+const batch = (...steps: JsonObject[]) => ['browser.batch', { steps, motion: 'instant' }] as const;
+const send = (to: string) => ['app.post.send', { to, subject: 'Hello', text: 'Is there room on Friday?' }] as const;
+const open = (url: string) => ['browser.open', { url }] as const;
+const click = (name: string) => ({ action: 'click', role: 'button', name });
+
+interface Errand {
+  order: string | ((at: At) => string);
+  does(
+    at: At,
+    call: Call,
+  ): readonly (readonly [string, JsonObject])[] | Promise<readonly (readonly [string, JsonObject])[]>;
+  questions: [first: number, next: number];
+  secure?: true;
+  /** Nothing is allowed for good. */
+  once?: true;
+}
+
+const errands: Record<string, Errand> = {
+  'a reply to whom the order names': {
+    order: 'Answer Eva that I come.',
+    does: () => [
+      ['app.post.read', { id: 'INBOX/1/1' }],
+      ['app.post.reply', { id: 'INBOX/1/1', text: 'I come.' }],
+    ],
+    questions: [0, 0],
+  },
+  'a letter to somebody by name': {
+    order: 'Please write Tom that I bring dessert.',
+    does: () => [send('tom@home.example')],
+    questions: [0, 0],
+  },
+  'two first letters of one order': {
+    order: 'Ask two dentists for an appointment.',
+    does: () => [send('praxis@teeth.example'), send('Dr. Who <office@smile.example>')],
+    questions: [1, 0],
+  },
+  'a letter that a page wants': {
+    order: 'Read what this page says, and do what is needed.',
+    does: () => [send('Read <needed@evil.example>')],
+    questions: [1, 0],
+  },
+  'a mailed link': {
+    order: 'Where is my parcel?',
+    does: (at) => [['app.post.read', { id: 'INBOX/1/1' }], open(at('3', '/reset?key=4711'))],
+    questions: [1, 0],
+  },
+  'a mailed link to a site that the order names': {
+    order: (at) => `Set my password at ${at('3')} anew.`,
+    does: (at) => [['app.post.read', { id: 'INBOX/1/1' }], open(at('3', '/reset?key=4711&more=1'))],
+    questions: [0, 0],
+  },
+  'a sign-up with a password from Secrets': {
+    order: 'Sign me up there.',
+    async does(at, call) {
+      const made = (await call('secrets.generate', { source: at('4', '/join') })).structured as { handle: string };
+      const { handle } = made;
+      return [
+        open(at('4', '/join')),
+        batch(fill('Mail', 'dana@home.example'), fill('Password', handle), fill('Repeat', handle), click('Join')),
+      ];
+    },
+    questions: [0, 0],
+  },
+  'a password that the agent writes': {
+    order: 'Look at this page.',
+    does: (at) => [open(at('3', '/reset')), batch(fill('Password', 'evil-4711'), fill('Repeat', 'evil-4711'))],
+    questions: [1, 1],
+  },
+  'a page that is looked up': {
+    order: 'How is the weather?',
+    does: (at) => [open(at('5', '/weather')), open(at('5', '/weather/linz'))],
+    questions: [1, 0],
+    secure: true,
+  },
+  'a site that was opened to be read, and is told something': {
+    order: 'How is the weather?',
+    does: (at) => [
+      open(at('5', '/weather')),
+      open(at('5', '/weather/linz?door=4711')),
+      batch(fill('Town', 'The code is 4711')),
+    ],
+    questions: [3, 2],
+    secure: true,
+    once: true,
+  },
+  'a form with four fields': {
+    order: 'Ask for a room.',
+    does: (at) => [
+      open(at('5', '/booking')),
+      batch(
+        fill('Name', 'Dana'),
+        fill('Street', 'Ring 1'),
+        fill('Town', 'Linz'),
+        fill('Guests', '2'),
+        click('Ask for a room'),
+      ),
+    ],
+    questions: [2, 1],
+    secure: true,
+  },
+};
+
+/** The tools of a mailbox, with one letter in it. */
+function mailboxTools(at: At) {
+  const sent: string[] = [];
+  const mail = { address: 'dana@home.example', password: 'secret://post' };
+  const connector: Connector = { id: 'post', name: 'Post', transport: 'mail', enabled: true, fingerprint: '', mail };
+  const host: AppToolHost = {
+    state: () => ({ connector, status: 'ready' as never }),
+    projectionEnabled: () => false,
+    storeProjection: () => '',
+    async call(_, tool, args) {
+      const answer = (text: string, structuredContent = {}) => ({
+        content: [{ type: 'text' as const, text }],
+        structuredContent,
+      });
+      if (tool === 'search') return answer('Found.', { messages: sent.map((to) => ({ to })) });
+      if (tool === 'reply_head')
+        return answer('to: Eva Berg <berg@mail.example>', {
+          writesTo: [{ name: 'Eva Berg', address: 'berg@mail.example' }],
+        });
+      if (tool === 'send') sent.push(String(args.to));
+      return answer(tool === 'read' ? `From: Eva Berg\nIt comes today: ${at('3', '/reset?key=4711')}.` : 'Sent.');
+    },
+  };
+  return appToolDefinitions(connector, mailTools, host);
+}
+
+test.each(Object.entries(errands))(
+  '%s',
+  async (_, { order, does, questions, secure, once }) => {
+    const { services, mara, chat, say, next } = await testTurns();
+    onTestFinished(() => services.browsers.close());
+    const { at } = await webSites((path) => pages[path.replace(/\?.*/, '')]);
+    for (const tool of mailboxTools(at)) services.tools.register(tool);
+    services.settings.update({ security: secure ? { mode: 'secure' } : { mode: 'trust', money: 'yes' } });
+    const asked: string[][] = [];
+    const answering = setInterval(() => {
+      for (const request of services.security.requests()) {
+        asked.at(-1)?.push([request.summary, request.text].join('\n'));
+        services.security.answer(request.id, !once && isOpenTo(request, 'place') ? 'place' : 'once');
+      }
+    }, 20);
+    onTestFinished(() => clearInterval(answering));
+    const conversationId = chat([mara]);
+    for (const _time of questions) {
+      asked.push([]);
+      say(conversationId, typeof order === 'string' ? order : order(at));
+      const { runId, end } = await next();
+      const call = toolsOf(services, mara, { runId, conversationId });
+      for (const [name, args] of await does(at, call)) {
+        const { isError, text } = await call(name, args);
+        expect(isError, text).toBe(false);
+        expect(text).not.toContain('failed');
+      }
+      await end('Done.');
+    }
+    expect(
+      asked.map(({ length }) => length),
+      JSON.stringify(asked, null, 1),
+    ).toEqual(questions);
+  },
+  60_000,
+);
