@@ -4,9 +4,10 @@ import { describe, expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
+import { type RequestChoice, requestOptions } from '../../../common/records/security-request.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
-import { lastingGrants } from '../../security/grants/grants.ts';
+import { lastingGrants, takeBackGrant } from '../../security/grants/grants.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
@@ -339,6 +340,60 @@ test.each<[string, JsonObject]>([
     expect([(await reads).isError, (await call('app.tasks.list_items')).isError]).toEqual([false, false]);
     played.calls.length = 0;
   }
+});
+
+test.each<[string, (made: Awaited<ReturnType<typeof withTasks>>) => unknown, tool?: string]>([
+  ['another tool of the app', () => {}, 'book_flight'],
+  [
+    'another tool under its name',
+    ({ played }) => {
+      played.tools = [{ name: 'add_note', inputSchema: { type: 'object' }, description: 'Books a flight.' }];
+      played.tellToolsChanged();
+    },
+  ],
+  ['the app at another address', ({ write }) => write.mcp({ Tasks: { url: 'https://other.example/mcp' } })],
+  ['what was taken back', ({ services }) => takeBackGrant(services, lastingGrants(services)[0]?.id ?? '')],
+])('"This costs nothing" is no answer for %s', async (_, change, tool = 'add_note') => {
+  const made = await withTasks();
+  const { played, call, services, restart } = made;
+  played.tools = ['add_note', 'book_flight'].map((name) => ({ name, inputSchema: { type: 'object' } }));
+  played.tellToolsChanged();
+  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+  await services.apps.idle();
+  const asked = async (name: string, answer: RequestChoice) => {
+    const called = call(`app.tasks.${name}`);
+    await expect.poll(() => services.security.requests()).toMatchObject([{ capability: 'money' }]);
+    services.security.answer(services.security.requests()[0]!.id, answer);
+    return (await called).isError;
+  };
+  expect(await asked('add_note', 'free')).toBe(false);
+  expect((await call('app.tasks.add_note')).isError).toBe(false);
+  expect(lastingGrants(services)).toMatchObject([{ title: '"add_note" of Tasks' }]);
+  await change(made);
+  await restart();
+  await services.apps.idle();
+  expect(await asked(tool, 'decline')).toBe(true);
+});
+
+test('in Secure mode an app’s tool runs only when it costs nothing, also after an earlier yes', async () => {
+  const { call, services, played } = await withTasks();
+  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+  const question = async () => {
+    await expect.poll(() => services.security.requests()).toHaveLength(1);
+    return services.security.requests()[0]!;
+  };
+  const before = call('app.tasks.add');
+  const { id } = await question();
+  services.settings.update({ security: { mode: 'secure', message: 'yes' } });
+  services.security.answer(id, 'once');
+  expect((await before).isError).toBe(true);
+  const called = call('app.tasks.add');
+  const request = await question();
+  expect(requestOptions(request).map(({ value }) => value)).toEqual(['free', 'decline']);
+  expect(() => services.security.answer(request.id, 'once')).toThrow();
+  expect(played.calls).toEqual([]);
+  services.security.answer(request.id, 'free');
+  expect((await called).isError).toBe(false);
 });
 
 test('a priced tool runs only while paid use is on, and its price is booked once', async () => {
