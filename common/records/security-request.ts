@@ -27,7 +27,7 @@ export interface RequestNeed {
   below?: string;
   /** With a series: it covers this file alone, in which something may stand. */
   file?: string;
-  /** The app's tool that does not say whether it costs anything. */
+  /** A tool that may cost money, with its app: '"Add" of Tasks'. */
   tool?: string;
 }
 
@@ -84,12 +84,14 @@ export function askerOf({ agentName, forPeople }: Pick<SecurityRequestView, 'age
 export function requestQuestion(
   request: Pick<
     SecurityRequestView,
-    'agentName' | 'forPeople' | 'summary' | 'wish' | 'text' | 'place' | 'more' | 'again'
+    'agentName' | 'forPeople' | 'summary' | 'wish' | 'text' | 'place' | 'tool' | 'more' | 'again'
   >,
 ): string {
   const { summary, wish, text, place, more, again } = request;
   const asker = askerOf(request);
   if (wish) return `${asker} wants to ${wish}`;
+  const tool = [request, ...(more ?? [])].find((need) => need.tool)?.tool;
+  if (tool) return `${asker} wants to use ${tool}, which may cost money`;
   if (place?.kind === 'site' && !text && !more)
     return `${asker} wants to open ${place.value} ${again ? 'again' : 'for the first time'}. Allow this site?`;
   const [verb] = wishVerb.exec(summary) ?? [];
@@ -187,16 +189,14 @@ export function requestReach(
   request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'ownTab'>,
 ): string[] {
   const { place, more, series, agentName, schedule, onceOnly, unpaid, ownTab } = request;
-  const tools = needsOf(request).flatMap(({ tool }) => tool ?? []);
   const apps = needsOf(request).flatMap(({ place }) => (place?.kind === 'connector' ? place.value : []));
   return presentTexts([
     apps.length > 0 && `${listText(apps)} may pass on what it is told.`,
     more && `It needs: ${joined(needsOf(request).map(needText))}.`,
     needsOf(request).some(({ file }) => file) && 'What the file holds now may be lost.',
-    ...tools.map((tool) => `The app does not say whether "${tool}" costs money.`),
     unpaid && 'Nothing is paid in Secure mode, so it runs only if it costs nothing.',
-    tools.length > 0 &&
-      'After "This costs nothing" no agent asks you that about it again, until you take it back in Settings › Security.',
+    needsOf(request).some(({ tool }) => tool) &&
+      'The app does not say what it costs. After "This costs nothing" no agent asks that again, until you take it back in Settings › Security.',
     series && `"Allow once" covers ${seriesText(request)} too, until ${agentName}'s turn ends.`,
     ownTab &&
       `A yes also lets ${agentName} use the tab in which you have ${place?.value} open, with your sign-in there.`,

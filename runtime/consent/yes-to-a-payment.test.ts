@@ -93,7 +93,7 @@ test('each errand costs the questions that it should', async () => {
   const answering = setInterval(() => {
     for (const { id, tool } of services.security.requests()) {
       asked += 1;
-      services.security.answer(id, tool === 'add_note' ? 'free' : 'once');
+      services.security.answer(id, tool?.startsWith(`"add_note"`) ? 'free' : 'once');
     }
   }, 20);
   onTestFinished(() => clearInterval(answering));

@@ -151,7 +151,7 @@ function needsOf(tool: AppTool): ToolNeeds {
 
 function passOf({ connector, tool, app, title }: AppTool, { apps }: Services): ToolPass {
   const { id, key } = apps.consent.passTo(connector, app);
-  return { id, key, offered: stepFingerprint(tool.name, tool), name: title };
+  return { id, key, offered: stepFingerprint(tool.name, tool), name: `"${title}" of ${app}` };
 }
 
 /** A question tells the app something too, and a program on this PC may pass it on. A mailbox is the person's own. */

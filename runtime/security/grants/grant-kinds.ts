@@ -65,7 +65,7 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
       const connector = connectorOf(services, tool);
       return (
         connector && {
-          title: `"${tool.name}" of ${connector.name}`,
+          title: tool.name,
           detail: 'It costs nothing, so no agent asks about money',
         }
       );
