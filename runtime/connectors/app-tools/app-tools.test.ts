@@ -342,22 +342,20 @@ test.each<[string, JsonObject]>([
   }
 });
 
-test.each<[string, (made: Awaited<ReturnType<typeof withTasks>>) => unknown, tool?: string]>([
+test.each<[string, (made: Awaited<ReturnType<typeof playedCompany>>) => unknown, tool?: string]>([
   ['another tool of the app', () => {}, 'book_flight'],
   [
     'another tool under its name',
     ({ played }) => {
       played.tools = [{ name: 'add_note', inputSchema: { type: 'object' }, description: 'Books a flight.' }];
-      played.tellToolsChanged();
     },
   ],
   ['the app at another address', ({ write }) => write.mcp({ Tasks: { url: 'https://other.example/mcp' } })],
   ['what was taken back', ({ services }) => takeBackGrant(services, lastingGrants(services)[0]?.id ?? '')],
 ])('"This costs nothing" is no answer for %s', async (_, change, tool = 'add_note') => {
-  const made = await withTasks();
+  const made = await playedCompany({ mcp: { Tasks: server } });
   const { played, call, services, restart } = made;
   played.tools = ['add_note', 'book_flight'].map((name) => ({ name, inputSchema: { type: 'object' } }));
-  played.tellToolsChanged();
   services.settings.update({ security: { mode: 'trust', money: 'ask' } });
   await services.apps.idle();
   const asked = async (name: string, answer: RequestChoice) => {
