@@ -346,15 +346,23 @@ test.each<[string, (made: Awaited<ReturnType<typeof playedCompany>>) => unknown,
   ['another tool of the app', () => {}, 'book_flight'],
   [
     'another tool under its name',
-    ({ played }) => {
+    async ({ played, timers }) => {
       played.tools = [{ name: 'add_note', inputSchema: { type: 'object' }, description: 'Books a flight.' }];
+      played.tellToolsChanged();
+      await timers.pass(2000);
     },
   ],
-  ['the app at another address', ({ write }) => write.mcp({ Tasks: { url: 'https://other.example/mcp' } })],
+  [
+    'the app at another address',
+    ({ write, restart }) => {
+      write.mcp({ Tasks: { url: 'https://other.example/mcp' } });
+      return restart();
+    },
+  ],
   ['what was taken back', ({ services }) => takeBackGrant(services, lastingGrants(services)[0]?.id ?? '')],
 ])('"This costs nothing" is no answer for %s', async (_, change, tool = 'add_note') => {
   const made = await playedCompany({ mcp: { Tasks: server } });
-  const { played, call, services, restart } = made;
+  const { played, call, services } = made;
   played.tools = ['add_note', 'book_flight'].map((name) => ({ name, inputSchema: { type: 'object' } }));
   services.settings.update({ security: { mode: 'trust', money: 'ask' } });
   await services.apps.idle();
@@ -368,7 +376,6 @@ test.each<[string, (made: Awaited<ReturnType<typeof playedCompany>>) => unknown,
   expect((await call('app.tasks.add_note')).isError).toBe(false);
   expect(lastingGrants(services)).toMatchObject([{ title: '"add_note" of Tasks' }]);
   await change(made);
-  await restart();
   await services.apps.idle();
   expect(await asked(tool, 'decline')).toBe(true);
 });
