@@ -60,8 +60,6 @@ export interface SecurityRequestView extends RequestNeed {
   forAll?: string;
   /** No answer opens it for good. */
   onceOnly?: true;
-  /** Nothing may be paid: the step runs only if it costs nothing. */
-  unpaid?: true;
   chatId?: string;
 }
 
@@ -70,7 +68,7 @@ export function requestText(task: Pick<Task, 'origin' | 'widget'>): string {
   return isRequest(task) ? asText(task.widget?.text) : '';
 }
 
-type Asked = RequestNeed & Pick<SecurityRequestView, 'more' | 'forPeople' | 'forAll' | 'onceOnly' | 'unpaid'>;
+type Asked = RequestNeed & Pick<SecurityRequestView, 'more' | 'forPeople' | 'forAll' | 'onceOnly'>;
 
 /** Summaries begin with the verb of the step, but for some that first name the place. */
 const wishVerb =
@@ -123,7 +121,6 @@ export function requestLabel(request: Asked): string {
 export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
   if (choice === 'decline') return true;
   if (choice === 'free') return needsOf(request).some(({ tool }) => tool);
-  if (request.unpaid) return false;
   if (request.onceOnly) return choice === 'once';
   const places = needsOf(request).map(({ place }) => place);
   if (choice === 'place') return places.some(Boolean) && places.every((place) => !place || keptIn[place.kind]);
@@ -188,20 +185,18 @@ function lasting(
 export function requestReach(
   request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'ownTab'>,
 ): string[] {
-  const { place, more, series, agentName, schedule, onceOnly, unpaid, ownTab } = request;
+  const { place, more, series, agentName, schedule, onceOnly, ownTab } = request;
   const apps = needsOf(request).flatMap(({ place }) => (place?.kind === 'connector' ? place.value : []));
   return presentTexts([
     apps.length > 0 && `${listText(apps)} may pass on what it is told.`,
     more && `It needs: ${joined(needsOf(request).map(needText))}.`,
     needsOf(request).some(({ file }) => file) && 'What the file holds now may be lost.',
-    unpaid && 'Nothing is paid in Secure mode, so it runs only if it costs nothing.',
     needsOf(request).some(({ tool }) => tool) &&
       'The app does not say what it costs. After "This costs nothing" no agent asks that again, until you take it back in Settings › Security.',
     series && `"Allow once" covers ${seriesText(request)} too, until ${agentName}'s turn ends.`,
     ownTab &&
       `A yes also lets ${agentName} use the tab in which you have ${place?.value} open, with your sign-in there.`,
     schedule &&
-      !unpaid &&
       `This is part of what ${agentName} does ${schedule}: after "Allow once" you are asked again next time${onceOnly ? '' : ', after "Always" no more'}.`,
   ]);
 }

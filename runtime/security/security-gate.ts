@@ -144,7 +144,7 @@ export class SecurityGate {
     if (!answer.ok) return answer;
     const changed = this.#movedMeanwhile(requests) ?? (await this.#changedMeanwhile(given));
     // The person may have switched to Secure mode while the step waited.
-    return this.#refuseClosed(requests, true) ?? changed ?? { ...answer, yes };
+    return this.#refuseClosed(requests) ?? changed ?? { ...answer, yes };
   }
 
   /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. `by`: a colleague who answers. */
@@ -321,12 +321,10 @@ export class SecurityGate {
     return undefined;
   }
 
-  /** `isAnswered`: where nothing may be paid, the only yes is that the step costs nothing, which opens it. */
-  #refuseClosed(requests: readonly GateRequest[], isAnswered = false): GateResult | undefined {
+  #refuseClosed(requests: readonly GateRequest[]): GateResult | undefined {
     for (const request of requests) {
       const verdict = this.#judge(request);
-      const isUnpaid = isAnswered && verdict.verdict === 'ask' && verdict.why === 'money';
-      if (verdict.verdict !== 'closed' && !isUnpaid) continue;
+      if (verdict.verdict !== 'closed') continue;
       const names = gateNames(this.services);
       const bySecure = verdict.why !== 'security' && this.bySecure(request, 'closed');
       const label = permissionLabels[verdict.capability];

@@ -46,8 +46,8 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
 
   if (capability === 'money') {
     if (step.tool && places.costsNothing?.(step.tool)) return openIf(true);
-    // Whether it is about money at all, only the person can say.
-    if (secure) return step.tool ? { verdict: 'ask', capability, why: 'money' } : closed('money');
+    // Nobody could be asked whether it costs anything, so there its name decides.
+    if (secure) return step.tool?.pays === false ? openIf(true) : closed('money');
     return openIf(security.money === 'yes');
   }
   if (secure && capability !== 'read' && liesIn([join(places.data, dataEntries.security)])) {

@@ -26,6 +26,7 @@ import { isOwnLetter } from './own-letters.ts';
 import { priceRefusal } from './price-refusal.ts';
 import { runOpenCall } from './run-open-call.ts';
 import { runProtectedCall } from './run-protected-call.ts';
+import { spendsMoney } from './spends-money.ts';
 import { appToolNames } from './tool-names.ts';
 
 const maxDescriptionChars = 400;
@@ -157,7 +158,7 @@ function needsOf(tool: AppTool): ToolNeeds {
 
 function passOf({ connector, tool, app, title }: AppTool, { apps }: Services): ToolPass {
   const { id, key } = apps.consent.passTo(connector, app);
-  return { id, key, offered: stepFingerprint(tool.name, tool), name: `"${title}" of ${app}` };
+  return { id, key, offered: stepFingerprint(tool.name, tool), name: `"${title}" of ${app}`, pays: spendsMoney(tool) };
 }
 
 /** A question tells the app something too, and a program on this PC may pass it on. A mailbox is the person's own. */

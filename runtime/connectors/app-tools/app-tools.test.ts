@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
-import { type RequestChoice, requestOptions } from '../../../common/records/security-request.ts';
+import type { RequestChoice } from '../../../common/records/security-request.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { lastingGrants, takeBackGrant } from '../../security/grants/grants.ts';
@@ -380,25 +380,22 @@ test.each<[string, (made: Awaited<ReturnType<typeof playedCompany>>) => unknown,
   expect(await asked(tool, 'decline')).toBe(true);
 });
 
-test('in Secure mode an app’s tool runs only when it costs nothing, also after an earlier yes', async () => {
-  const { call, services, played } = await withTasks();
-  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
-  const question = async () => {
-    await expect.poll(() => services.security.requests()).toHaveLength(1);
-    return services.security.requests()[0]!;
-  };
-  const before = call('app.tasks.add');
-  const { id } = await question();
+test('in Secure mode no tool runs whose name says that it pays', async () => {
+  const { played, call, services } = await playedCompany({ mcp: { Tasks: server } });
+  const tools = [
+    'send_money',
+    'placeOrder',
+    'create_payment',
+    'pay-invoice',
+    'buy_shares',
+    'create_payout',
+    'add_note',
+  ];
+  played.tools = tools.map((name) => ({ name, inputSchema: { type: 'object' } }));
   services.settings.update({ security: { mode: 'secure', message: 'yes' } });
-  services.security.answer(id, 'once');
-  expect((await before).isError).toBe(true);
-  const called = call('app.tasks.add');
-  const request = await question();
-  expect(requestOptions(request).map(({ value }) => value)).toEqual(['free', 'decline']);
-  expect(() => services.security.answer(request.id, 'once')).toThrow();
-  expect(played.calls).toEqual([]);
-  services.security.answer(request.id, 'free');
-  expect((await called).isError).toBe(false);
+  await services.apps.idle();
+  for (const tool of appToolNames('tasks', tools).values()) await call(tool);
+  expect(played.calls.map(([tool]) => tool)).toEqual(['add_note']);
 });
 
 test('a priced tool runs only while paid use is on, and its price is booked once', async () => {

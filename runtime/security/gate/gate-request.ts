@@ -30,6 +30,8 @@ export interface ToolPass {
   /** Stands for the tool as the app offers it: another one under its name is none that was allowed. */
   offered: string;
   name: string;
+  /** Whether its own name says that it spends money. */
+  pays: boolean;
 }
 
 /** What a step touches. */

@@ -122,7 +122,6 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     forPeople: view?.names,
     forAll: view && crowdNames(services, view.people),
     onceOnly: asked.some((one) => isOnceOnly(one.need, view?.standing)) || undefined,
-    unpaid: (services.security.current().mode !== 'trust' && asked.some(({ need }) => need.tool)) || undefined,
     summary: summary || permissionLabels[need.capability],
     wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),
     again: isSiteMet(services, asked[0].place, { agentId, people: view?.crowd ?? [] }) || undefined,
