@@ -5,12 +5,13 @@ import { localDate } from '../../common/time/local-time.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { noteId } from './folder/memory-paths.ts';
+import { ownersMark } from './words/note-marks.ts';
 import { ownSource } from './words/said-by.ts';
 
 // The companion's own keyword notes about the agent it sits beside: one memory note for each agent.
 
 const maxLines = 200;
-const ownThoughts = ownSource('subconscious');
+const ownThoughts = ownSource('subconscious', [ownersMark]);
 const maxNewLines = 5;
 const description = 'My own keyword notes as the subconscious: what I noticed and want to look at again.';
 

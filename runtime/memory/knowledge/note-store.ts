@@ -14,6 +14,7 @@ import type { MemoryNote } from '../folder/note-file.ts';
 import { noteItem } from '../folder/note-item.ts';
 import { topFolderOf } from '../folder/scopes.ts';
 import type { MemorySync } from '../search/memory-sync.ts';
+import { isMarked, joinedMarks, marksOf, withMarks } from '../words/note-marks.ts';
 import { type NoteSource, nextSource, storedSource } from '../words/said-by.ts';
 import { announceItem } from './announce.ts';
 import { storedText } from './build-item.ts';
@@ -79,7 +80,7 @@ export class NoteStore {
       confidence,
     });
     const note = { ...old, ...given, path, title, text, updated: this.services.clock.now() };
-    if (old) setFields(note, { source: nextSource(old, note) });
+    if (old) setFields(note, { source: sourceOfBoth(old, note) });
     if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);
     return { path, outcome: old ? 'updated' : 'created' };
@@ -145,6 +146,13 @@ export class NoteStore {
     insertKnowledgeRow(this.services.db, version);
     return version;
   }
+}
+
+function sourceOfBoth(old: MemoryNote, next: MemoryNote): NoteSource | undefined {
+  const source = nextSource(old, next);
+  const added = isMarked(source) ? marksOf({ source }) : [];
+  if (added.length === 0 && !isMarked(old.source)) return source;
+  return storedSource(withMarks(source ?? '', joinedMarks(marksOf(old), added)));
 }
 
 /** Who wrote it and how sure they were is no change of a note. */

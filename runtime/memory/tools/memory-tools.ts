@@ -10,6 +10,7 @@ import { errorResult, textResult } from '../../tools/tool-result.ts';
 import { seesMemory } from '../../visibility/colleague-memory.ts';
 import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
+import { plainSource } from '../words/note-marks.ts';
 import { browseMemory, browseText, utcDay } from './browse-text.ts';
 
 export const browseMemoryTool = defineTool({
@@ -43,7 +44,12 @@ export const readMemoryTool = defineTool({
   run({ path }, { services }) {
     const note = services.knowledge.memoryRead(path);
     if (!note) return noMemoryFile(path);
-    const facts = dotted([note.kind, note.tags?.join(', '), utcDay(note.updated), note.source]);
+    const facts = dotted([
+      note.kind,
+      note.tags?.join(', '),
+      utcDay(note.updated),
+      note.source && plainSource(note.source),
+    ]);
     return {
       ...textResult(`${asLines([`${note.title} (${facts})`, note.description])}\n\n${note.text}`),
       structured: note,
@@ -64,7 +70,7 @@ export const forgetMemoryTool = defineTool({
   run: ({ path }, { services }) => (forgetForAgent(services, path) ? { ok: true } : noMemoryFile(path)),
 });
 
-function closedToColleagues({ services, runId }: ToolContext, given: string): string | undefined {
+export function closedToColleagues({ services, runId }: ToolContext, given: string): string | undefined {
   const view = colleagueView(services, runId);
   const path = view && services.knowledge.memory.rel(given);
   return path && !seesMemory(services, view, path) ? `${view.why}. Not memory/${path}.` : undefined;

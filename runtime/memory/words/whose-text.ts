@@ -1,13 +1,14 @@
 // Whose words an agent writes down in a turn of the owner's. It may have read them in a note, a mail, a page or a colleague's
 // line, and must not find them later as something that the owner or it itself has said.
 import { asText } from '../../../common/json.ts';
-import { isOwnersOwn } from '../../../common/records/message.ts';
+import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { summarizeMarkdown } from '../../prompts/skills/summarize-markdown.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { namesOfColleagues } from '../../visibility/colleague-turn.ts';
+import { messageMark, ownersMark } from './note-marks.ts';
 import { type NoteSource, ownSource, saidBy, sourceFrom } from './said-by.ts';
 import { wordOverlapShare } from './text-similarity.ts';
 
@@ -32,15 +33,22 @@ const shareOfTheirs = 2 / 3;
 const linesLookedAt = 50;
 const notesLookedAt = 8;
 
-/** `source` with those whose words the text goes on with. */
+/**
+ * `source` with those whose words the text goes on with. Without `lines` that it is from, it is the owner's affair: the agent
+ * knows what they told it in any of their chats.
+ */
 export async function sourceOfText(
   services: Services,
   text: string,
   source: string,
   place: Place,
+  lines: readonly Message[] = [],
 ): Promise<NoteSource> {
-  const names = joinedNames((await othersBehindText(services, text, place)).map((one) => one.names));
-  return names ? sourceFrom(names, source) : ownSource(source);
+  const speakers = namesOfColleagues(services, speakersOf(services, place.agentId, lines).colleagues);
+  const heard = (await othersBehindText(services, text, place)).map((one) => one.names);
+  const names = joinedNames([speakers, ...heard.filter((name) => !speakers.includes(name))]);
+  const marks = lines.length > 0 ? lines.map(({ id }) => messageMark(id)) : [ownersMark];
+  return names ? sourceFrom(names, source, marks) : ownSource(source, marks);
 }
 
 /** An agent's instructions as they may be kept: others whose words went in are named at the end. */

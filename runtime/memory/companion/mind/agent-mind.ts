@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../../../common/columns.ts';
 import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
 import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import type { TextConversation } from '../../../models/helper-calls/text-conversation.ts';
@@ -29,8 +30,12 @@ export class AgentMind {
   readonly changes = new Map<string, { number: number; line: string }>();
   /** By chat: the highest seq fetched. */
   readonly seen = new Map<string, number>();
-  /** The last lines sent, with the person's own words in each, and those of colleagues. */
-  recent: { source: string; person: string; colleagues: { name: string; said: string }[]; chat?: string }[] = [];
+  /** What a note may be from, by its number: a chat's line, or what woke a turn without one. */
+  readonly told = new Map<number, { messageId?: string }>();
+  /** Notes that were not kept, and why: not yet told. */
+  refused: string[] = [];
+  /** The person's own words in the last lines sent. */
+  recent: { person: string; chat?: string }[] = [];
   lines = 0;
   /** The input tokens of the conversation. */
   tokens = 0;
@@ -58,6 +63,13 @@ export class AgentMind {
   show(entry: MindEntry): number {
     const number = this.enter(entry);
     this.shown.add(number);
+    return number;
+  }
+
+  /** Gives the number under which the model names it. */
+  tell(messageId?: string): number {
+    const number = this.told.size + 1;
+    this.told.set(number, dropUndefined({ messageId }));
     return number;
   }
 

@@ -1,20 +1,23 @@
 import type { JsonObject } from '../../../../common/json.ts';
-import { asObject, trimmed } from '../../../../common/json.ts';
+import { asObjects, trimmed } from '../../../../common/json.ts';
 import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { foldForMatch } from '../../../../common/text/keywords.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import { speakersOf } from '../../../turns/input/speakers.ts';
+import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { noteId, notePath, noteSlug } from '../../folder/memory-paths.ts';
 import { scopeFolder } from '../../folder/scopes.ts';
 import { isThoughtsPath } from '../../thoughts.ts';
 import { folderNotes, sameNote } from '../../tools/folder-notes.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
-import { type NoteSource, ownSource, sourceFrom } from '../../words/said-by.ts';
-import { wordOverlapShare } from '../../words/text-similarity.ts';
-import { isFixedNote, isGrounded, noteSource, subconsciousId } from '../author.ts';
+import { marksOf, messageMark, ownersMark, plainSource, withMarks } from '../../words/note-marks.ts';
+import { type NoteSource, ownSource, sourceFrom, storedSource } from '../../words/said-by.ts';
+import { isFixedNote, noteSource, subconsciousId } from '../author.ts';
 import { logQuietly } from '../quietly.ts';
+import { shownText } from '../texts.ts';
 import type { AgentMind } from './agent-mind.ts';
 import { keptKinds } from './answer-format.ts';
 import type { LookRequest } from './look-request.ts';
@@ -22,12 +25,24 @@ import { mergePersonNote, peopleFolder } from './person-note.ts';
 
 const maxNotes = 3;
 
-/** Writes the notes that an answer wants kept, as far as they stand in what the model was shown. */
+const refusals = {
+  lineless: 'it names no line that it is from',
+  unbacked: 'nobody gave that approval in their own words',
+  fixed: 'that entry is pinned or a reference, and those I leave to the main AI',
+  failed: 'it could not be written',
+};
+
+/** Writes the notes that an answer wants kept, and has the model told of each that was refused. */
 export async function keepNotes(services: Services, mind: AgentMind, request: LookRequest, wanted: unknown) {
   const counts = { kept: 0, dropped: 0, skipped: 0 };
   const notKept = logQuietly(services.log, 'subconscious note not kept', { agentId: mind.agentId });
-  for (const item of Array.isArray(wanted) ? wanted.slice(0, maxNotes) : []) {
-    counts[(await keepNote(services, mind, request, asObject(item)).catch(notKept)) ?? 'skipped']++;
+  for (const item of asObjects(wanted).slice(0, maxNotes)) {
+    const end = (await keepNote(services, mind, request, item).catch(notKept)) ?? 'failed';
+    if (end in refusals) {
+      const title = shownText(services, trimmed(item.title), 120);
+      mind.refused.push(`"${title}": ${refusals[end as keyof typeof refusals]}`);
+    }
+    counts[end === 'kept' ? 'kept' : end === 'unbacked' ? 'dropped' : 'skipped']++;
   }
   return counts;
 }
@@ -35,40 +50,44 @@ export async function keepNotes(services: Services, mind: AgentMind, request: Lo
 async function keepNote(services: Services, mind: AgentMind, request: LookRequest, item: JsonObject) {
   const { knowledge, secrets, clock } = services;
   const [title, text] = [firstChars(secrets.redact(trimmed(item.title)), 160), trimmed(item.text)];
-  if (!title || !text || !isGrounded(mind.recent.map(({ source }) => source).join('\n'), title, text)) return 'skipped';
+  if (!title || !text) return 'known';
+  const source = sourceOfLines(services, mind, item.from, noteSource(request));
+  if (!source) return 'lineless';
   const personsWords = mind.recent.filter(({ chat }) => chat === request.conversationId).map(({ person }) => person);
-  if (!approvalBacked(`${title}. ${text}`, personsWords.join('\n'))) return 'dropped';
+  if (!approvalBacked(`${title}. ${text}`, personsWords.join('\n'))) return 'unbacked';
 
   const entry = mind.entry(item.n);
-  if (entry?.fixed) return 'skipped';
+  if (entry?.fixed) return 'fixed';
   const folder = noteFolder(request, item.folder);
   const target = entry?.note ? knowledge.get(entry.note) : await sameNoteIn(services, folder, title, text);
-  if (target && (isFixedNote(target) || isThoughtsPath(notePath(target.id)))) return 'skipped';
+  if (target && (isFixedNote(target) || isThoughtsPath(notePath(target.id)))) return 'fixed';
 
   const path = target && notePath(target.id);
   const kind = keptKinds.find((known) => known === item.kind);
-  const source = sourceOfWords(mind, `${title} ${text}`, personsWords.join('\n'), noteSource(request));
   const note = { path, folder, title, text, kind, source, by: subconsciousId };
   const person = path?.startsWith(`${peopleFolder}/`) && knowledge.memoryRead(path);
   if (person) {
     const merged = mergePersonNote(
       person.text,
       text,
-      `${localDate(clock.now(), personZone(services))}, ${note.source}`,
+      `${localDate(clock.now(), personZone(services))}, ${plainSource(note.source)}`,
     );
-    if (!merged) return 'skipped';
-    Object.assign(note, { title: person.title, text: merged, source: person.source || note.source });
+    if (!merged) return 'known';
+    const both = person.source ? storedSource(withMarks(person.source, marksOf(note))) : note.source;
+    Object.assign(note, { title: person.title, text: merged, source: both });
   }
-  return knowledge.memoryWrite(note).outcome === 'unchanged' ? 'skipped' : 'kept';
+  return knowledge.memoryWrite(note).outcome === 'unchanged' ? 'known' : 'kept';
 }
 
-/** Theirs when a colleague has said more of it than the person. */
-function sourceOfWords({ recent }: AgentMind, text: string, person: string, source: string): NoteSource {
-  const shareIn = (said: string) => wordOverlapShare(said, text) ?? 0;
-  const persons = shareIn(person);
-  const theirs = recent.flatMap(({ colleagues }) => colleagues).filter(({ said }) => shareIn(said) > persons);
-  const names = [...new Set(theirs.map(({ name }) => name))].join(' and ');
-  return names ? sourceFrom(names, source) : ownSource(source);
+/** The lines that it is from say whose words a note holds, and who may hear of it. */
+function sourceOfLines(services: Services, mind: AgentMind, numbers: unknown, source: string): NoteSource | undefined {
+  const told = Array.isArray(numbers) ? numbers.flatMap((number) => mind.told.get(number) ?? []) : [];
+  const lines = told.flatMap(({ messageId }) => (messageId && services.chats.message(messageId)) || []);
+  const woke = told.some(({ messageId }) => messageId === undefined);
+  const marks = [...lines.map(({ id }) => messageMark(id)), ...(woke ? [ownersMark] : [])];
+  const names = namesOfColleagues(services, speakersOf(services, mind.agentId, lines).colleagues);
+  if (marks.length === 0) return undefined;
+  return names ? sourceFrom(names, source, marks) : ownSource(source, marks);
 }
 
 function noteFolder({ agent, conversationId }: LookRequest, word: unknown): string {
