@@ -7,6 +7,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
 import { parseWhen } from '../../../common/time/parse-when.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
+import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -14,7 +15,7 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { refusedAfter } from '../../tools/tool-result.ts';
 import { noteOpener, sourceOfOthers, writesMemory } from '../../visibility/colleague-memory.ts';
-import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
+import { type ColleagueView, colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { noteId, notePath } from '../folder/memory-paths.ts';
 import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { ReferenceKind } from '../references.ts';
@@ -91,9 +92,10 @@ function tidyFolder(given: string): string {
 async function writeNote(args: Args, context: ToolContext, folder?: string) {
   const { services, agent, runId } = context;
   const { knowledge } = services;
-  const { title, text, description, kind, tags, confidence, pinned } = args;
+  const { text, description, kind, tags, confidence, pinned } = args;
   const view = colleagueView(services, runId);
   const lines = namedLines(context, args.from);
+  const { title, same, free } = await placeFor(services, view, args, folder);
   const place = { agentId: agent.id, runId, conversationId: context.conversationId };
   const source = view
     ? sourceOfOthers(view, lines)
@@ -110,14 +112,7 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
     by: agent.id,
     ...validity(args, context),
   };
-  const there = folder === undefined ? [] : await folderNotes(services, folder);
-  const notes = view ? there.filter(noteOpener(services, view)) : there;
-  // What only sounds like a note that they may not change gets one of its own.
-  const isOpen = (note: KnowledgeItem) =>
-    !view || writesMemory(services, view, notePath(note.id)) || foldForMatch(note.title) === foldForMatch(title);
-  const same = sameNote(notes.filter(isOpen), title, text);
-  // So does what is called like a note of which they may not hear.
-  const target = args.path ?? same?.id ?? (view && folder && knowledge.memory.freeSlot(folder, title));
+  const target = args.path ?? same?.id ?? free;
   refuseToColleagues(context, target ?? `${folder}/new`, pinned);
   const { path, outcome } = knowledge.memoryWrite({ ...content, path: target, folder });
   const isRenamed = same && foldForMatch(same.title) !== foldForMatch(title);
@@ -130,6 +125,25 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   } catch (error) {
     return refusedAfter([`${path} is written`], errorText(error));
   }
+}
+
+/** The note of the folder that this one replaces. Others' words get one of their own beside all that they may not change. */
+async function placeFor(
+  services: Services,
+  view: ColleagueView | undefined,
+  { title: given, text }: Args,
+  folder: string | undefined,
+): Promise<{ title: string; same?: KnowledgeItem; free?: string }> {
+  if (folder === undefined) return { title: given };
+  const notes = await folderNotes(services, folder);
+  const isCalled = (title: string) => (note: KnowledgeItem) => foldForMatch(note.title) === foldForMatch(title);
+  if (!view) return { title: given, same: sameNote(notes, given, text) };
+  const mayHear = noteOpener(services, view);
+  // Two notes of one title would pass for each other in the owner's turns.
+  const title = notes.some((note) => !mayHear(note) && isCalled(given)(note)) ? `${given} (${view.names})` : given;
+  const mayChange = (note: KnowledgeItem) => writesMemory(services, view, notePath(note.id)) || isCalled(title)(note);
+  const open = notes.filter((note) => mayHear(note) && mayChange(note));
+  return { title, same: sameNote(open, title, text), free: services.knowledge.memory.freeSlot(folder, title) };
 }
 
 function namedLines(context: ToolContext, named: readonly string[] = []): Message[] {
