@@ -3,13 +3,13 @@ import { OstrelError, throwBadRequest } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
 import type { reasonKinds } from '../../common/methods/notes.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
+import { messageMark, ownersMark, plainSource, withMarks } from '../../common/records/note-marks.ts';
 import { brief, cutText } from '../../common/text/cut-text.ts';
 import { quoted } from '../org/agent-texts/wording.ts';
 import type { Services } from '../services.ts';
 import { scopeFolder } from './folder/scopes.ts';
 import type { KnowledgeService } from './knowledge/knowledge-service.ts';
 import type { KnowledgeHit, KnowledgeQuery } from './search/knowledge-query.ts';
-import { messageMark, ownersMark, plainSource, withMarks } from './words/note-marks.ts';
 
 export const referenceKinds = ['example', 'reason', 'goal', 'exception', 'style', 'correction'] as const;
 

@@ -1,11 +1,11 @@
 import { attempt } from '../../common/attempt.ts';
 import type { Agent } from '../../common/records/agent.ts';
+import { ownersMark } from '../../common/records/note-marks.ts';
 import { oneLine } from '../../common/text/cut-text.ts';
 import { localDate } from '../../common/time/local-time.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { noteId } from './folder/memory-paths.ts';
-import { ownersMark } from './words/note-marks.ts';
 import { ownSource } from './words/said-by.ts';
 
 // The companion's own keyword notes about the agent it sits beside: one memory note for each agent.

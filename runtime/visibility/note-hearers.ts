@@ -1,5 +1,5 @@
 // Who may hear of a note: whoever could read all that it came from, or could hear it from the owner, who shared it.
-import { openMarks, ownersMark, readMark } from '../memory/words/note-marks.ts';
+import { isAddedTo, openMarks, ownersMark, readMark } from '../../common/records/note-marks.ts';
 import type { Services } from '../services.ts';
 import { othersIn } from '../turns/input/speakers.ts';
 import { type ColleagueView, colleaguesBehind } from './colleague-turn.ts';
@@ -35,12 +35,13 @@ function opens(services: Services, view: ColleagueView, mark: string): boolean {
  * theirs came into one that they had shared.
  */
 export function waitsForOwner(services: Services, marks: readonly string[]): boolean {
-  const open = openMarks(marks);
-  return open.some((mark) => {
-    const old = oldOrigin(services, mark);
-    if (old) return old.people.length === 0 && isOwnersAlone(services, old.chatId);
-    return open.length < marks.length && isOwnersAffair(services, mark);
-  });
+  const isAdded = isAddedTo(marks);
+  return openMarks(marks).some((mark) => isOldAndOwners(services, mark) || (isAdded && isOwnersAffair(services, mark)));
+}
+
+export function isOldAndOwners(services: Services, mark: string): boolean {
+  const old = oldOrigin(services, mark);
+  return old !== undefined && old.people.length === 0 && isOwnersAlone(services, old.chatId);
 }
 
 function isOwnersAffair(services: Services, mark: string): boolean {

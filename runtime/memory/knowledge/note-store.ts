@@ -1,8 +1,9 @@
 import { dropUndefined, setFields, toJson } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
-import { newId } from '../../../common/ids.ts';
+import { humanId, newId } from '../../../common/ids.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { asKnowledgeKind } from '../../../common/records/knowledge.ts';
+import { isAddedTo, isMarked, joinedMarks, marksOf, withMarks } from '../../../common/records/note-marks.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { stringList } from '../../../common/text/front-matter.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -14,7 +15,6 @@ import type { MemoryNote } from '../folder/note-file.ts';
 import { noteItem } from '../folder/note-item.ts';
 import { topFolderOf } from '../folder/scopes.ts';
 import type { MemorySync } from '../search/memory-sync.ts';
-import { isMarked, joinedMarks, marksOf, withMarks } from '../words/note-marks.ts';
 import { type NoteSource, nextSource, storedSource } from '../words/said-by.ts';
 import { announceItem } from './announce.ts';
 import { storedText } from './build-item.ts';
@@ -83,6 +83,7 @@ export class NoteStore {
     if (old) setFields(note, { source: sourceOfBoth(old, note) });
     if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);
+    if (isAddedTo(marksOf(note))) this.services.bus.emit('knowledge.sharing', {});
     return { path, outcome: old ? 'updated' : 'created' };
   }
 
@@ -96,6 +97,13 @@ export class NoteStore {
     });
     this.sync.changed(note.path);
     return announceItem(this.services, noteItem(note));
+  }
+
+  /** Says anew who may hear of the note. Its words, its time and its older versions stay. */
+  mark(path: string, marks: readonly string[]): void {
+    const note = this.require(path);
+    this.memory.write(path, { ...note, source: storedSource(withMarks(note.source ?? note.by ?? humanId, marks)) });
+    this.sync.changed(path);
   }
 
   /** Gives the version that stays. */

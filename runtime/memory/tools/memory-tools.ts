@@ -1,4 +1,5 @@
 import { is } from '../../../common/fields/is.ts';
+import { plainSource } from '../../../common/records/note-marks.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { asLines, dotted } from '../../org/agent-texts/wording.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -10,7 +11,6 @@ import { errorResult, textResult } from '../../tools/tool-result.ts';
 import { seesMemory } from '../../visibility/colleague-memory.ts';
 import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
-import { plainSource } from '../words/note-marks.ts';
 import { browseMemory, browseText, utcDay } from './browse-text.ts';
 
 export const browseMemoryTool = defineTool({

@@ -4,6 +4,7 @@ import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { type KnowledgeItem, noteKinds } from '../../../common/records/knowledge.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { peopleMark } from '../../../common/records/note-marks.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
 import { parseWhen } from '../../../common/time/parse-when.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
@@ -20,7 +21,6 @@ import { noteId, notePath } from '../folder/memory-paths.ts';
 import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { ReferenceKind } from '../references.ts';
 import { referenceKinds, resolveColleague, saveReference } from '../references.ts';
-import { peopleMark } from '../words/note-marks.ts';
 import { sourceOfText } from '../words/whose-text.ts';
 import { folderNotes, sameNote } from './folder-notes.ts';
 

@@ -1,7 +1,7 @@
 // A note of what others have said names them in its source, "said by Ann · run:…". So it keeps them wherever it goes: into
 // older versions, to the owner's other PCs, through a backup. Whatever shows an agent a note's words shows that, too.
 import type { KnowledgeItem, KnowledgeSource } from '../../../common/records/knowledge.ts';
-import { withMarks } from './note-marks.ts';
+import { withMarks } from '../../../common/records/note-marks.ts';
 import { wordOverlapShare } from './text-similarity.ts';
 
 const heard = /^(?:agent:)?said by ([^·]+)/;

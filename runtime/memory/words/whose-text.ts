@@ -2,13 +2,13 @@
 // line, and must not find them later as something that the owner or it itself has said.
 import { asText } from '../../../common/json.ts';
 import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
+import { messageMark, ownersMark } from '../../../common/records/note-marks.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { summarizeMarkdown } from '../../prompts/skills/summarize-markdown.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { namesOfColleagues } from '../../visibility/colleague-turn.ts';
-import { messageMark, ownersMark } from './note-marks.ts';
 import { type NoteSource, ownSource, saidBy, sourceFrom } from './said-by.ts';
 import { wordOverlapShare } from './text-similarity.ts';
 

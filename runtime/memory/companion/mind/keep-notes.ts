@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObjects, trimmed } from '../../../../common/json.ts';
 import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
+import { marksOf, messageMark, ownersMark, plainSource, withMarks } from '../../../../common/records/note-marks.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { foldForMatch } from '../../../../common/text/keywords.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
@@ -13,7 +14,6 @@ import { scopeFolder } from '../../folder/scopes.ts';
 import { isThoughtsPath } from '../../thoughts.ts';
 import { folderNotes, sameNote } from '../../tools/folder-notes.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
-import { marksOf, messageMark, ownersMark, plainSource, withMarks } from '../../words/note-marks.ts';
 import { type NoteSource, ownSource, sourceFrom, storedSource } from '../../words/said-by.ts';
 import { isFixedNote, noteSource, subconsciousId } from '../author.ts';
 import { logQuietly } from '../quietly.ts';

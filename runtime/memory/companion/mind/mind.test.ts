@@ -76,7 +76,10 @@ test('it keeps what was said, whatever words it takes, and is told what it could
   expect(line()).toMatch(
     /Not kept .*\n"Quarterly revenue": it names no line .*\n"Launch post": nobody gave that approval/,
   );
-  expect((await knowledge.list()).map(({ id }) => id).sort()).toEqual([`agents:${mara}:ernaehrung-von-dana.md`, pinned]);
+  expect((await knowledge.list()).map(({ id }) => id).sort()).toEqual([
+    `agents:${mara}:ernaehrung-von-dana.md`,
+    pinned,
+  ]);
   expect([knowledge.get(pinned)?.body, pointers()]).toEqual(['Dock Street 1.', '']);
 });
 

@@ -1,8 +1,8 @@
 // Behind a note's source stands from whom its words are, which decides who may hear of it: "run:run_1|message:1.1.7|own". So
 // it goes wherever the note goes: into older versions, to the owner's other PCs, through a backup. Ids in it move with a merge.
-import { attempt } from '../../../common/attempt.ts';
-import { humanId } from '../../../common/ids.ts';
-import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import { attempt } from '../attempt.ts';
+import { humanId } from '../ids.ts';
+import type { KnowledgeItem } from './knowledge.ts';
 
 const separator = '|';
 
@@ -67,6 +67,12 @@ export function marksOfItem({
 /** Those that still count: all that came after the owner shared the note. */
 export function openMarks(marks: readonly string[]): string[] {
   return marks.slice(marks.lastIndexOf(sharedMark) + 1);
+}
+
+/** Something came into the note after the owner had shared it. */
+export function isAddedTo(marks: readonly string[]): boolean {
+  const open = openMarks(marks);
+  return open.length > 0 && open.length < marks.length;
 }
 
 /** Of a note that was written on: what stood there may still be in it. */
