@@ -5,6 +5,7 @@ import { humanId } from '../ids.ts';
 import type { KnowledgeItem } from './knowledge.ts';
 
 const separator = '|';
+export const mostMarks = 24;
 
 /** The owner's affairs, or what an agent found out while it worked for them. */
 export const ownersMark = 'own';
@@ -75,8 +76,12 @@ export function isAddedTo(marks: readonly string[]): boolean {
   return open.length > 0 && open.length < marks.length;
 }
 
-/** Of a note that was written on: what stood there may still be in it. */
-export function joinedMarks(old: readonly string[], next: readonly string[]): string[] {
+/** Of a note that was written on: what stood there may still be in it. `fewer` leaves out what decides nothing. */
+export function joinedMarks(
+  old: readonly string[],
+  next: readonly string[],
+  fewer: (marks: string[]) => string[],
+): string[] {
   const covered = old.slice(0, old.length - openMarks(old).length);
-  return [...covered, ...new Set([...openMarks(old), ...next])];
+  return [...covered.slice(-mostMarks), ...fewer([...new Set([...openMarks(old), ...next])])];
 }

@@ -1,5 +1,6 @@
 // Who may hear of a note: whoever could read all that it came from, or could hear it from the owner, who shared it.
-import { isAddedTo, openMarks, ownersMark, readMark } from '../../common/records/note-marks.ts';
+import type { Message } from '../../common/records/message.ts';
+import { isAddedTo, mostMarks, openMarks, ownersMark, readMark } from '../../common/records/note-marks.ts';
 import type { Services } from '../services.ts';
 import { othersIn } from '../turns/input/speakers.ts';
 import { type ColleagueView, colleaguesBehind } from './colleague-turn.ts';
@@ -47,6 +48,18 @@ export function isOldAndOwners(services: Services, mark: string): boolean {
 function isOwnersAffair(services: Services, mark: string): boolean {
   const line = services.chats.message(readMark(mark).id);
   return mark === ownersMark || (line !== undefined && isOwnersAlone(services, line.conversationId));
+}
+
+/** A note may be from hundreds of lines. Of each chat the oldest stays, which the fewest read, and all that are deleted. */
+export function withoutNewerLines({ chats }: Pick<Services, 'chats'>, marks: string[]): string[] {
+  if (marks.length <= mostMarks) return marks;
+  const lines = new Map(marks.map((mark) => [mark, chats.message(readMark(mark).id)]));
+  const isOldest = (line: Message) =>
+    [...lines.values()].every((one) => one?.conversationId !== line.conversationId || one.createdAt >= line.createdAt);
+  return marks.filter((mark) => {
+    const line = lines.get(mark);
+    return !line || isOldest(line);
+  });
 }
 
 /** Of a mark that an older version's source stands for. */

@@ -8,6 +8,7 @@ import { oneLine } from '../../../common/text/cut-text.ts';
 import { stringList } from '../../../common/text/front-matter.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { withoutNewerLines } from '../../visibility/note-hearers.ts';
 import { describeScopeFolder, describeTopFolders } from '../folder/describe-folders.ts';
 import type { MemoryFolder } from '../folder/memory-folder.ts';
 import { noteId } from '../folder/memory-paths.ts';
@@ -80,7 +81,7 @@ export class NoteStore {
       confidence,
     });
     const note = { ...old, ...given, path, title, text, updated: this.services.clock.now() };
-    if (old) setFields(note, { source: sourceOfBoth(old, note) });
+    if (old) setFields(note, { source: sourceOfBoth(this.services, old, note) });
     if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);
     if (isAddedTo(marksOf(note))) this.services.bus.emit('knowledge.sharing', {});
@@ -156,11 +157,16 @@ export class NoteStore {
   }
 }
 
-function sourceOfBoth(old: MemoryNote, next: MemoryNote): NoteSource | undefined {
+function sourceOfBoth(services: Services, old: MemoryNote, next: MemoryNote): NoteSource | undefined {
   const source = nextSource(old, next);
   const added = isMarked(source) ? marksOf({ source }) : [];
   if (added.length === 0 && !isMarked(old.source)) return source;
-  return storedSource(withMarks(source ?? '', joinedMarks(marksOf(old), added)));
+  return storedSource(
+    withMarks(
+      source ?? '',
+      joinedMarks(marksOf(old), added, (marks) => withoutNewerLines(services, marks)),
+    ),
+  );
 }
 
 /** Who wrote it and how sure they were is no change of a note. */
