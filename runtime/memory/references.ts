@@ -36,7 +36,7 @@ interface NewReference extends Occasion, Pick<KnowledgeItem, 'validFrom' | 'vali
   /** The person whose words these are; the owner, unless given. */
   subject?: string;
   messageId?: string;
-  /** Who may hear of it, when no message says so. */
+  /** Who may hear of it, when more than that message says so. */
   marks?: readonly string[];
   by: string;
 }
@@ -77,7 +77,7 @@ export async function rememberMessage(
 
 export function saveReference(knowledge: KnowledgeService, reference: NewReference): KnowledgeItem {
   const { kind, subject = humanId, messageId, by, validFrom, validTo } = reference;
-  const marks = messageId ? [messageMark(messageId)] : (reference.marks ?? [ownersMark]);
+  const marks = reference.marks ?? [messageId ? messageMark(messageId) : ownersMark];
   const body = reference.text.trim() || throwBadRequest('A reference needs text.');
   return knowledge.save({
     scope: 'reference',

@@ -4,7 +4,7 @@ import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { type KnowledgeItem, noteKinds } from '../../../common/records/knowledge.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { peopleMark } from '../../../common/records/note-marks.ts';
+import { messageMark, peopleMark } from '../../../common/records/note-marks.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
 import { parseWhen } from '../../../common/time/parse-when.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
@@ -172,6 +172,7 @@ function writeReference(args: Args, context: ToolContext, person?: string) {
   const kind =
     asReferenceKind(args.kind ?? 'example') ??
     throwBadRequest(`In references/ the kind is one of ${referenceKinds.join(', ')}.`);
+  const lines = namedLines(context, args.from);
   const subject = resolveColleague(services, person);
   refuseToColleagues(context, `${scopeFolder('reference', subject)}/new`);
   const { id, title } = saveReference(services.knowledge, {
@@ -181,7 +182,7 @@ function writeReference(args: Args, context: ToolContext, person?: string) {
     audience,
     subject,
     messageId: /^message:(.+)$/.exec(source.trim())?.[1],
-    marks: view && [peopleMark(view.people)],
+    marks: lines.length > 0 ? lines.map(({ id }) => messageMark(id)) : view && [peopleMark(view.people)],
     by: agent.id,
     ...validity(args, context),
   });
