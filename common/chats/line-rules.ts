@@ -27,8 +27,13 @@ export function agentLineSilent(silentAsked: boolean | undefined, mentions: read
 
 /** The note that tells agents that an earlier line was edited or deleted. */
 export function isEditNote(line: Pick<Message, 'kind' | 'meta'>): boolean {
-  const details = line.kind === 'status' ? line.meta.status?.details : undefined;
-  return typeof details?.edited === 'string' || typeof details?.deleted === 'string';
+  return changedLineOf(line) !== undefined;
+}
+
+/** The id of the line that was edited or deleted, when this is a note of that. */
+export function changedLineOf(line: Pick<Message, 'kind' | 'meta'>): string | undefined {
+  const { edited, deleted } = (line.kind === 'status' && line.meta.status?.details) || {};
+  return typeof edited === 'string' ? edited : typeof deleted === 'string' ? deleted : undefined;
 }
 
 /** The id of the deleted line whose place this note holds. */

@@ -2,7 +2,7 @@ import type { LiveActivity } from '../../common/records/activity.ts';
 import type { Message } from '../../common/records/message.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
-import { guarded } from '../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { setNextRoute } from '../models/next-model.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import type { Services } from '../services.ts';
@@ -62,6 +62,11 @@ export class RunningTurns {
     return !(await this.services.sync.moves.wasTakenOver(turn.work.agent.id, turn.signal));
   }
 
+  /** How often lines that the turn has read were edited or deleted since. */
+  changesHeard(runId: string): number {
+    return this.runner.find((running) => running.runId === runId)?.steering.changesHeard ?? 0;
+  }
+
   /** What the agent's turns run on, those of its parts too. */
   routesOf(agentId: string): TurnRoute[] {
     return [...this.runner.live.keys()].filter(({ work }) => work.agent.id === agentId).map(({ route }) => route);
@@ -99,12 +104,14 @@ export class RunningTurns {
   }
 
   /** A line was edited or deleted: the turns that have read it hear of that, and the others read it as it is now. */
-  lineChanged({ conversationId, seq }: Message, by: string): void {
+  lineChanged(line: Message, by: string): void {
+    const { conversationId, seq } = line;
     for (const { work, steering } of this.runner.live.keys()) {
       steering.quoteAnew(conversationId);
       if (work.split || work.agent.id === by || steering.handedThrough(conversationId) < seq) continue;
       steering.takeBack(conversationId);
-      void steering.takeLines(conversationId);
+      const hear = () => steering.hearChange(line);
+      void guardedAsync(this.services.log, 'changed line not heard', hear, { messageId: line.id });
     }
   }
 

@@ -7,6 +7,7 @@ import { otherHomes } from '../sync/moves/home-pcs.ts';
 import { unreadLines } from '../sync/moves/take-up-reading.ts';
 import { linesForOthers } from '../turns/input/whose-lines.ts';
 import { endStoppedLines } from './end-stopped-lines.ts';
+import { tellAgain } from './tell-again.ts';
 
 /** By agent: what the person stopped of its work on another PC that has yet to confirm it. */
 const namespace = 'work.far';
@@ -23,32 +24,53 @@ export interface FarStop {
   lines?: string[];
   /** The PC where the agent works, which stopped it itself and may be gone before others see that. */
   from?: string;
+  /** A PC that may have gone on with the agent, which was stopped here meanwhile. */
+  to?: string;
 }
 
 /** Before that PC is told. Gives what forgets it. */
 export function keepFarStop(services: Services, { agentId, chatId, runId }: FarStop): () => void {
   const { kv, clock } = services;
-  const key = `${agentId}/${newId('stop', clock.now())}`;
   const lines = chatId ? unreadLines(services, agentId, chatId) : undefined;
+  return keep({ kv, clock }, { agentId, chatId, runId, lines });
+}
+
+function keep({ kv, clock }: Pick<Services, 'kv' | 'clock'>, stop: FarStop): () => void {
+  const key = `${stop.agentId}/${newId('stop', clock.now())}`;
   kv.deleteOlder(namespace, clock.now() - rememberedMs);
-  kv.set(namespace, key, { agentId, chatId, runId, lines } satisfies FarStop, clock.now());
+  kv.set(namespace, key, stop, clock.now());
   return () => void kv.delete(namespace, key);
 }
 
 /** The PC can be reached again, and has all that was written here. */
 export async function tellFarStops(services: Services, pcId: string): Promise<void> {
+  if (!(await tellEach(services, pcId))) tellFarStopsAgain(services, pcId);
+}
+
+/** The PC did not confirm one. */
+export function tellFarStopsAgain(services: Services, pcId: string): void {
+  void tellAgain(services, pcId, () => tellEach(services, pcId));
+}
+
+async function tellEach(services: Services, pcId: string): Promise<boolean> {
   const { kv, pcs, devices, log } = services;
+  let areTold = true;
   const isOld = !knows(pcs.store.get(pcId), 'lateStops');
-  for (const { key, value: stop } of kv.list<FarStop>(namespace)) {
-    if (!stop || stop.from || pcs.agentElsewhere(stop.agentId) !== pcId) continue;
+  for (const { key, value } of kv.list<FarStop>(namespace)) {
+    if (!value) continue;
+    const { to, ...stop } = value;
+    if (stop.from || (to ?? pcs.agentElsewhere(stop.agentId)) !== pcId) continue;
     // An older one would stop whatever the agent is at there by now.
     const told = isOld ? { runId: stop.runId } : { ...stop, late: true };
     const tell = async () => {
       if (told.runId || !isOld) await devices.call(pcId, 'sync.live.cancel', told, { timeoutMs: answerMs });
       kv.delete(namespace, key);
+      return true;
     };
-    await guardedAsync(log, 'a stop was not told', tell, { peer: pcId, agentId: stop.agentId });
+    const isTold = await guardedAsync(log, 'a stop was not told', tell, { peer: pcId, agentId: stop.agentId });
+    areTold &&= isTold === true;
   }
+  return areTold;
 }
 
 /**
@@ -62,16 +84,26 @@ export function tellHomes(services: Services, runId: string): void {
   const unread = unreadLines(services, agentId, chatId).flatMap((id) => chats.message(id) ?? []);
   const others = linesForOthers(services, agentId, chatId, own, unread);
   const lines = unread.filter((line) => !others.includes(line)).map(({ id }) => id);
-  tellOtherHomes(services, agentId, { agentId, chatId, runId, lines });
+  const stop = { agentId, chatId, runId, lines };
+  tellOtherHomes(services, stop, (to) => keep(services, { ...stop, to }));
 }
 
-function tellOtherHomes(services: Services, agentId: string, stop: FarStop & { again?: true }): void {
+/** `kept`: what tells it to a PC that is away, unless it has heard by then. */
+function tellOtherHomes(
+  services: Services,
+  stop: FarStop & { again?: true },
+  kept: (pcId: string) => () => void = () => () => {},
+): void {
   const { devices, log, pcs } = services;
-  const tell = (pcId: string) =>
-    devices.call(pcId, 'sync.live.cancel', { ...stop, late: true }, { timeoutMs: answerMs });
-  for (const pcId of otherHomes(services, agentId))
-    if (devices.isOnline(pcId) && knows(pcs.store.get(pcId), 'lateStops'))
-      void guardedAsync(log, 'a stop was not told', () => tell(pcId), { peer: pcId });
+  for (const pcId of otherHomes(services, stop.agentId)) {
+    if (!knows(pcs.store.get(pcId), 'lateStops')) continue;
+    const forget = kept(pcId);
+    const tell = async () => {
+      await devices.call(pcId, 'sync.live.cancel', { ...stop, late: true }, { timeoutMs: answerMs });
+      forget();
+    };
+    if (devices.isOnline(pcId)) void guardedAsync(log, 'a stop was not told', tell, { peer: pcId });
+  }
 }
 
 /** Another PC has stopped its own agent. */
@@ -85,7 +117,8 @@ export function noteStopThere({ kv, clock }: Services, stop: FarStop, from: stri
 export function takeUpFarStops(services: Services, agentId: string): void {
   const { kv, log, devices, clock } = services;
   for (const { key, value: stop, updatedAt } of kv.list<FarStop>(namespace, `${agentId}/`)) {
-    const { chatId, lines = [], from } = stop ?? {};
+    const { chatId, lines = [], from, to } = stop ?? {};
+    if (to) continue;
     const isSeen = from !== undefined && (devices.isOnline(from) || clock.now() - updatedAt > tookOverMs);
     const end = () => chatId && !isSeen && endStoppedLines(services, agentId, chatId, lines);
     guarded(log, 'a stop was not taken over', end, { agentId });
@@ -96,7 +129,7 @@ export function takeUpFarStops(services: Services, agentId: string): void {
 /** The person has asked the agent to go on with it. */
 export function takeBackStops(services: Services, agentId: string, chatId: string): void {
   forgetFarStops(services, agentId, chatId);
-  tellOtherHomes(services, agentId, { agentId, chatId, again: true });
+  tellOtherHomes(services, { agentId, chatId, again: true });
 }
 
 export function forgetFarStops({ kv }: Pick<Services, 'kv'>, agentId: string, chatId: string): void {

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { seededRandom } from '../../common/pointer/seeded-random.ts';
+import { secondMs } from '../../common/time/durations.ts';
 import { ManualClock } from '../../tests/support/manual-clock.ts';
 import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { testServices } from '../../tests/support/test-services.ts';
@@ -16,6 +17,8 @@ async function threePcs() {
   const clock = new ManualClock();
   const handlers = new Map<string, PeerHandler>();
   const away = new Set<string>();
+  /** Whose next call to whom is lost, though another link has taken the place of the one that broke. */
+  const deaf = new Set<string>();
   const isLinked = (one: string, other: string) => !away.has(one) && !away.has(other);
   const online = new Map<string, (id: string) => unknown>();
   const start = async (name: Name) => {
@@ -25,7 +28,7 @@ async function threePcs() {
         register: (method: string, handler: PeerHandler) => void handlers.set(`${name} ${method}`, handler),
         isOnline: (id: string) => isLinked(name, id),
         async call(id: string, method: string, params: unknown) {
-          if (!isLinked(name, id)) throw new Error('The link dropped.');
+          if (!isLinked(name, id) || deaf.delete(`${name} to ${id}`)) throw new Error('The link dropped.');
           return structuredClone(
             await handlers.get(`${id} ${method}`)?.(structuredClone(params), name, new AbortController().signal),
           );
@@ -48,6 +51,7 @@ async function threePcs() {
   return {
     pcs,
     clock,
+    deaf,
     async link(name: Name, isBack: boolean) {
       if (!isBack) return void away.add(name);
       away.delete(name);
@@ -111,6 +115,18 @@ test('of Stop and Resume the later press holds everywhere, whoever was away or r
     for (const name of names) await link(name, true);
     expect(stopped(), `seed ${seed}`).toEqual(last ? names : []);
   }
+});
+
+test('a PC that did not get a press hears of it again while it can be reached', async () => {
+  const { pcs, deaf, stopped } = await threePcs();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  deaf.add('Home to Tower').add('Laptop to Tower');
+  await pcs.Home.workStop.stop();
+  await settled();
+  expect([stopped(), pcs.Home.workStop.current().unreached]).toEqual([['Home', 'Laptop'], ['Tower']]);
+  await vi.advanceTimersByTimeAsync(5 * secondMs);
+  expect([stopped(), pcs.Home.workStop.current().unreached]).toEqual([[...names], undefined]);
 });
 
 test('no press from the end of all time keeps the person from the next one', async () => {

@@ -3,6 +3,7 @@ import type { Device } from '../../common/records/device.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import type { Services } from '../services.ts';
 import { type Press, readPress } from './press.ts';
+import { tellAgain } from './tell-again.ts';
 
 const answerMs = 5 * secondMs;
 /** By PC: the time of the last press that it is known to hold. */
@@ -59,18 +60,27 @@ export class OwnPcs {
 
   async #tellEach(pcs: readonly Device[]): Promise<void> {
     const { devices } = this.services;
-    if (this.here.last().at > 0) await Promise.all(pcs.map(({ id }) => devices.isOnline(id) && this.#tell(id)));
+    if (this.here.last().at === 0) return;
+    const tell = async (pc: Device) => {
+      if (!devices.isOnline(pc.id) || (await this.#tell(pc.id))) return;
+      void tellAgain(this.services, pc.id, async () => this.#holdsLast(pc) || this.#tell(pc.id));
+    };
+    await Promise.all(pcs.map(tell));
   }
 
-  async #tell(pc: string): Promise<void> {
+  /** Whether it needs no second try. */
+  async #tell(pc: string): Promise<boolean> {
     const { devices, log, pcs, clock } = this.services;
     try {
       const press = this.here.last();
       const told = { ...press, from: press.from ?? pcs.self()?.name };
       const answer = readPress(await devices.call(pc, 'work.press', told, { timeoutMs: answerMs }), clock.now());
       if (answer) this.#heard(answer, pc);
+      return true;
     } catch (error) {
       log.info('stop or resume of agent work not told', { peer: pc, error: errorText(error) });
+      // An older one knows no such call.
+      return error instanceof OstrelError && ['not_found', 'forbidden'].includes(error.code);
     }
   }
 

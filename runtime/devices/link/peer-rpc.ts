@@ -2,7 +2,7 @@ import { errorData } from '../../../common/error-data.ts';
 import { errorText, isErrorCode, OstrelError } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
-import { unrefTimers } from '../../../common/time/timers.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { LinkChannel } from './link-channel.ts';
 import type { PeerHandler } from './peer-method-roles.ts';
 
@@ -14,6 +14,12 @@ interface Waiting {
 export interface PeerCallOptions {
   timeoutMs?: number;
   signal?: AbortSignal;
+}
+
+/** What calls need of their link. */
+export interface RpcChannel extends Pick<LinkChannel, 'closed' | 'send' | 'onMessage' | 'close'> {
+  peer: Pick<LinkChannel['peer'], 'id'>;
+  onClose(listener: () => void): void;
 }
 
 const defaultTimeoutMs = 2 * minuteMs;
@@ -29,8 +35,9 @@ export class PeerRpc {
   readonly #running = new Map<AbortController, number>();
 
   constructor(
-    private readonly channel: LinkChannel,
+    private readonly channel: RpcChannel,
     private readonly handlerOf: (method: string) => PeerHandler | undefined,
+    private readonly timers: Timers = unrefTimers,
   ) {
     channel.onMessage((message) => this.#receive(message));
     channel.onClose(() => {
@@ -52,8 +59,8 @@ export class PeerRpc {
           fail: reject,
         });
         const late = () => reject(new OstrelError('timeout', 'The linked device did not answer in time.'));
-        const timer = unrefTimers.set(late, timeoutMs ?? defaultTimeoutMs);
-        ended.signal.addEventListener('abort', () => unrefTimers.clear(timer));
+        const timer = this.timers.set(late, timeoutMs ?? defaultTimeoutMs);
+        ended.signal.addEventListener('abort', () => this.timers.clear(timer));
         const cancel = () => {
           reject(cancelled());
           // Why it ends counts there too: with a turn that the person stops, its questions go.

@@ -1,15 +1,26 @@
-import { vi } from 'vitest';
+import { copyFileSync, rmSync, writeFileSync } from 'node:fs';
+import { onTestFinished, vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
+import { secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
-import { testServices } from '../../../tests/support/test-services.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { servicesIn, testServices } from '../../../tests/support/test-services.ts';
+import { fitDatabase } from '../../backup/restore/fit-database.ts';
+import { putWholeBack } from '../../backup/restore/whole-company.ts';
 import { afterLeaving } from '../../devices/company/has-left.ts';
 import { settleDeviceRelations } from '../../devices/company/relations.ts';
+import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
+import type { PeerCallOptions } from '../../devices/link/peer-rpc.ts';
 import { replaceSelf } from '../../numbers/replace-self.ts';
 import { registerMembersPeer } from '../../rpc/chats/colleagues/members-peer.ts';
 import type { Services } from '../../services.ts';
+import { runShutdownSteps } from '../../start/run-shutdown-steps.ts';
+import { shutdownSteps } from '../../start/shutdown-steps.ts';
+import { databaseFile } from '../../storage/data-paths.ts';
 import { WorkStopSwitch } from '../../work-stop/work-stop-switch.ts';
 import { syncKinds } from '../kinds/sync-kinds.ts';
 import { syncMethods } from '../links/peer-methods.ts';
@@ -19,6 +30,7 @@ import { CatchUp } from './catch-up.ts';
 import { CompanyGates } from './company-gates.ts';
 import { awaitCompanysPart, leaveCompanysPart } from './companys-part.ts';
 import { tellMembersOfNotes } from './notes-news.ts';
+import { PlayedLink } from './played-link.test-support.ts';
 
 /** Timers that run in real time elsewhere follow it, once a test has faked them. */
 class CompanyClock extends ManualClock {
@@ -35,6 +47,9 @@ async function allRead(): Promise<void> {
     if (process.getActiveResourcesInfo().some((kind) => kind.startsWith('FSReq'))) quiet = -1;
   }
 }
+
+/** In the app it is up to a minute. */
+const silentMs = 2 * secondMs;
 
 interface Said {
   from: PlayedPc;
@@ -87,6 +102,34 @@ export class CompanyOfMembers {
     const next = new PlayedPc(pc.name, services, this);
     this.pcs[this.pcs.indexOf(pc)] = next;
     return next;
+  }
+
+  /** What is in the PC's data file now, in a folder of its own. */
+  backUp({ services }: PlayedPc): string {
+    const data = tempFolder();
+    writeFileSync(databaseFile({ data }), services.db.raw.serialize());
+    return data;
+  }
+
+  /** The whole company is put back there, and its next start finds that. */
+  async putBack(pc: PlayedPc, backup: string): Promise<PlayedPc> {
+    const { paths, outside } = pc.services;
+    const close = (services: Services) => runShutdownSteps(shutdownSteps({ ...services }), memoryLog());
+    const [copy, now, log] = [tempFolder(), this.clock.now(), memoryLog()];
+    const [file, next] = [databaseFile(paths), databaseFile({ data: copy })];
+    pc.kill();
+    await close(pc.services);
+    copyFileSync(databaseFile({ data: backup }), next);
+    fitDatabase(next, file, { gap: { from: now, to: now }, isOfThisPc: true, log });
+    putWholeBack(copy, file, { now, log });
+    if (log.problems().length > 0) throw new Error(JSON.stringify(log.entries));
+    for (const end of ['-wal', '-shm']) rmSync(file + end, { force: true });
+    copyFileSync(next, file);
+    const services = await servicesIn(paths.data, outside, { now: () => this.clock.now() });
+    onTestFinished(() => close(services));
+    const back = this.restart(pc, services);
+    back.loseAll();
+    return back;
   }
 
   /** A member's PC has no more to do with the company: its person leaves by themselves, or `at` removes them. */
@@ -159,8 +202,6 @@ export class CompanyOfMembers {
   }
 }
 
-type Method = (params: unknown, caller: string) => Promise<unknown>;
-
 /** Those of one PC, which end with it. */
 class OwnTimers implements Timers {
   readonly #set = new Set<unknown>();
@@ -192,6 +233,12 @@ class OwnTimers implements Timers {
     this.#due ??= [];
   }
 
+  /** At once, or when its PC wakes. */
+  whenAwake(callback: () => void): void {
+    if (this.#due) this.#due.push(callback);
+    else callback();
+  }
+
   wake(): void {
     const due = this.#due?.splice(0) ?? [];
     this.#due = undefined;
@@ -210,8 +257,9 @@ export class PlayedPc {
   isOver = false;
   readonly offline = new Set<string>();
   gates!: CompanyGates;
-  #methods: Record<string, Method> = {};
-  readonly #others: Record<string, Method> = {};
+  #methods: Record<string, PeerHandler> = {};
+  readonly #others: Record<string, PeerHandler> = {};
+  readonly #links = new Map<PlayedPc, PlayedLink>();
   readonly id: string;
 
   constructor(
@@ -225,8 +273,8 @@ export class PlayedPc {
     services.clock.now = () => company.clock.now();
     Object.assign(services.devices, {
       isOnline: (id: string) => !this.offline.has(id),
-      call: (id: string, method: string, params: unknown) => this.#call(id, method, params),
-      register: (name: string, method: Method) => Object.assign(this.#others, { [name]: method }),
+      call: (...call: Parameters<PlayedPc['call']>) => this.call(...call),
+      register: (name: string, method: PeerHandler) => Object.assign(this.#others, { [name]: method }),
     });
     registerMembersPeer(services);
     tellMembersOfNotes(services);
@@ -256,9 +304,10 @@ export class PlayedPc {
 
   /** Brings the link up where both know each other. */
   reach(other: PlayedPc): boolean {
-    if ([this, other].some(({ services }) => services.workStop.isRemoved)) return false;
+    if ([this, other].some(({ isOver, services }) => isOver || services.workStop.isRemoved)) return false;
     this.offline.delete(other.id);
     other.offline.delete(this.id);
+    this.#linkTo(other).breaksIn = undefined;
     const isKnown = this.services.sync.records.peer(other.id) !== undefined;
     if (isKnown) this.services.sync.links.online(other.id);
     this.services.sync.links.tellPresence(other.id, true);
@@ -271,14 +320,41 @@ export class PlayedPc {
   }
 
   cut(other: PlayedPc): void {
+    const link = this.#links.get(other);
+    link?.silence();
     for (const [pc, gone] of [
       [this, other],
       [other, this],
     ] as const) {
       pc.offline.add(gone.id);
-      pc.services.sync.links.offline(gone.id);
-      pc.services.sync.links.tellPresence(gone.id, false);
+      pc.#links.delete(gone);
+      pc.timers.whenAwake(() => {
+        link?.endAt(pc.id);
+        pc.services.sync.links.offline(gone.id);
+        pc.services.sync.links.tellPresence(gone.id, false);
+      });
     }
+  }
+
+  /** After so many more messages between them. */
+  cutAfter(messages: number, other: PlayedPc): void {
+    this.#linkTo(other).breaksIn = { messages, broken: () => this.cut(other) };
+  }
+
+  /** Its lid is closed. The others wait for its answers until its links have been silent for too long. */
+  sleep(): void {
+    this.timers.sleep();
+    for (const other of this.company.pcs) {
+      if (other === this || this.offline.has(other.id)) continue;
+      const link = this.#linkTo(other);
+      link.silence();
+      other.timers.set(() => link === this.#links.get(other) && this.cut(other), silentMs);
+    }
+  }
+
+  wake(): void {
+    this.loseAll();
+    this.timers.wake();
   }
 
   kill(): void {
@@ -291,20 +367,27 @@ export class PlayedPc {
     for (const pc of this.company.pcs) if (pc !== this) this.cut(pc);
   }
 
-  async #call(id: string, method: string, params: unknown): Promise<unknown> {
-    const to = this.#reached(id);
+  async call(id: string, method: string, params: unknown, options?: PeerCallOptions): Promise<unknown> {
+    const to = this.company.pcs.find((pc) => pc.id === id);
+    if (!to || to.isOver || this.isOver || this.offline.has(id))
+      throw new OstrelError('unavailable', 'The linked device is offline.');
+    // No PC hears one that it does not know, or no longer.
+    const known = to.services.pcs.store.get(this.id);
+    if (!known || known.revokedAt !== undefined) throw new OstrelError('unavailable', 'The link was refused.');
     this.company.onSaid({ from: this, to, method, what: params });
-    const answer = await (to.#methods[method] ?? to.#others[method])?.(structuredClone(params), this.id);
-    // The link, or either PC, may be gone by now.
-    this.#reached(id, to);
+    const answer = await this.#linkTo(to).call(this.id, method, params, options);
     this.company.onSaid({ from: to, to: this, method, what: answer });
-    return structuredClone(answer);
+    return answer;
   }
 
-  #reached(id: string, before?: PlayedPc): PlayedPc {
-    const to = this.company.pcs.find((pc) => pc.id === id);
-    if (!to || to !== (before ?? to) || to.isOver || this.isOver || this.offline.has(id))
-      throw new OstrelError('unavailable', 'The linked device is offline.');
-    return to;
+  #linkTo(to: PlayedPc): PlayedLink {
+    const link = this.#links.get(to) ?? new PlayedLink(this, to);
+    this.#links.set(to, link);
+    to.#links.set(this, link);
+    return link;
+  }
+
+  handlerOf(method: string): PeerHandler | undefined {
+    return this.#methods[method] ?? this.#others[method];
   }
 }

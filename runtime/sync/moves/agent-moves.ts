@@ -22,7 +22,7 @@ import { handOverTarget, homePcs } from './home-pcs.ts';
 import { leavePc } from './leave-pc.ts';
 import { LinkHolds, linkUpMs } from './link-holds.ts';
 import { arrivalLine, keepMoveLine } from './move-lines.ts';
-import { cutTurns, goOnWithLostTurns } from './take-up-cut-turns.ts';
+import { cutTurns, goOnWithLostTurns, wakeForOlderLines } from './take-up-cut-turns.ts';
 import { takeUpReading } from './take-up-reading.ts';
 import { WakesRelay } from './wakes-relay.ts';
 
@@ -276,7 +276,11 @@ export class AgentMoves {
     });
     if (hasMoved) {
       // What woke it there may be there still.
-      if (!hasRecord) guarded(log, 'message redelivery failed', () => delivery.recover(agentId), { agentId });
+      const redeliver = () => {
+        delivery.recover(agentId);
+        wakeForOlderLines(this.services, agentId);
+      };
+      if (!hasRecord) guarded(log, 'message redelivery failed', redeliver, { agentId });
       for (const pc of away.flatMap((id) => pcs.store.get(id) ?? []))
         guarded(log, 'lost turns not gone on with', () => goOnWithLostTurns(this.services, agentId, pc), { agentId });
       void sync.ledger.fetchFor(agentId);

@@ -78,11 +78,23 @@ export function goOnWithLostTurns(services: Services, agentId: string, pc: Devic
   }
 }
 
+/**
+ * Only the newest line of each chat was delivered again. What others have said to the agent there gets a wake of its own, or
+ * the turn for that line would take it along, with the rights of somebody else.
+ */
+export function wakeForOlderLines(services: Services, agentId: string): void {
+  const chats = services.wakes
+    .waiting([agentId])
+    .flatMap(({ reason, conversationId }) => (reason === 'message' && conversationId ? conversationId : []));
+  for (const chatId of new Set(chats)) takeUpLines(services, agentId, chatId);
+}
+
 function takeUpLines(services: Services, agentId: string, chatId: string): void {
+  // First, for the words of all whose lines wait for the agent count.
+  deliverHandedOver(services, agentId, chatId);
   const wokenBy = wordsOfChat(services, agentId, chatId);
   const about = { agentId, conversationId: chatId, coalesceKey: chatCoalesceKey(chatId), wokenBy };
   services.wakes.wake({ ...about, reason: 'message' });
-  deliverHandedOver(services, agentId, chatId);
 }
 
 function waitText(services: Services, { id, name, lastSeenAt }: Device): string {

@@ -90,14 +90,14 @@ test('without a line in a chat, the wake carries the answer and its files', asyn
   expect(services.wakes.list(ben)).toMatchObject([{ reason: 'answer', taskId: 'todo', note }]);
 });
 
-test('the line stands without a wake when none is wanted or the asker is archived', async () => {
+test('the line stands without a wake when none is wanted, and an archived asker finds it once it is restored', async () => {
   const { services, ben, answer, answers } = await askedByBen();
   answer({ wake: false });
   expect(services.wakes.list(ben)).toEqual([]);
   vi.spyOn(services.org, 'get').mockReturnValue({ ...services.org.require(ben), archivedAt: 1 });
   answer({ receiptKey: 'pick@2' });
   expect(answers()).toHaveLength(2);
-  expect(services.wakes.list(ben)).toEqual([]);
+  expect(services.wakes.list(ben)).toMatchObject([{ reason: 'message' }]);
 });
 
 test('answers hand in the stored files they name, and cite them', async () => {

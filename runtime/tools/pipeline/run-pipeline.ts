@@ -23,6 +23,8 @@ import { outsideStepRefusal } from './outside-step.ts';
 import { unsaidArguments } from './unsaid-arguments.ts';
 
 export const stoppedBeforeCall = 'The turn was stopped; this call did not run.';
+const changedBeforeCall =
+  'A line that I work on was edited or deleted while this call waited, so this call did not run. I read the change first.';
 
 interface ToolCall {
   name: string;
@@ -132,8 +134,10 @@ function failureResult(error: unknown): ToolCallResult {
   return isUnknown ? { ...result, effect: { status: 'unknown' } } : result;
 }
 
-async function refuseOnceStopped({ services, runId, signal }: ToolContext): Promise<void> {
-  if (!(await services.turns.goesOnHere(runId)) || signal.aborted) refuse(stoppedBeforeCall);
+async function refuseOnceStopped({ services: { turns }, runId, signal }: ToolContext): Promise<void> {
+  const changes = turns.changesHeard(runId);
+  if (!(await turns.goesOnHere(runId)) || signal.aborted) refuse(stoppedBeforeCall);
+  if (turns.changesHeard(runId) !== changes) refuse(changedBeforeCall);
 }
 
 function refuseIf(text: string | undefined): void {

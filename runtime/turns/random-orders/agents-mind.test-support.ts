@@ -123,7 +123,7 @@ export class Reading {
     }
     for (const [, item = ''] of find('ask me before you order (o\\d+)\\.')) {
       const title = `Shall I order ${item}?`;
-      if (knows(title)) continue;
+      if (this.#isAsked(item)) continue;
       const notes = `You wanted to be asked first. With a yes I order ${item} at once, with a no I leave it.`;
       return {
         tool: 'tasks.add',
@@ -141,7 +141,9 @@ export class Reading {
       ...find('order (o\\d+)\\.').map(([, item = '']) => item),
       ...[...news.matchAll(/\(answer to my ask "Shall I order (o\d+)\?"\)\s*Yes\b/g)].map(([, item = '']) => item),
     ];
-    const allowed = [...news.matchAll(/answered my request "Post (o\d+)": Allow/g)].map(([, item = '']) => item);
+    const allowed = [...news.matchAll(/"Post (o\d+)"/g)].flatMap(([, item = '']) =>
+      this.#isAllowed(item) ? item : [],
+    );
     for (const item of new Set([...find('order by post (o\\d+)\\.').map(([, one = '']) => one), ...allowed])) {
       if (this.#isDone(item) || this.#isHeld(item)) continue;
       const mayBeOrdered = knows('verify before repeating') || knows(`shop.post: Post ${item}`);
@@ -163,19 +165,36 @@ export class Reading {
 
   /** Somebody else has it now: a colleague, a part, or whoever is asked. */
   hasPassedOn(item: string): boolean {
-    const isAsked = this.all.includes(`Shall I order ${item}?`) && !this.hasYes(item);
-    return this.#isGiven(item) || isAsked || this.#isHeld(item);
+    return this.#isGiven(item) || (this.#isAsked(item) && !this.hasYes(item)) || this.#isHeld(item);
   }
 
   hasYes(item: string): boolean {
     return new RegExp(`\\(answer to my ask "Shall I order ${item}\\?"\\)\\s*Yes\\b`).test(this.input);
   }
 
+  #isAsked(item: string): boolean {
+    return new RegExp(`Shall I order ${item}\\?(?!.*this call did not run)`).test(this.all);
+  }
+
   /** It was told that the step did not run, and nobody has allowed it since. */
   #isHeld(item: string): boolean {
-    const last = (pattern: string) => [...this.all.matchAll(new RegExp(pattern, 'g'))].at(-1)?.index ?? -1;
-    const held = last(`\\{"item":"${item}"\\}:? BLOCKED`);
-    return held >= 0 && last(`answered my request "Post ${item}": Allow`) < held;
+    return (
+      this.#lastOf(`\\{"item":"${item}"\\}:? BLOCKED(?!.*the person stopped my turn)|declined "Post ${item}"`) >
+      this.#lastAllowed(item)
+    );
+  }
+
+  #isAllowed(item: string): boolean {
+    return this.#lastAllowed(item) >= 0 && !this.#isHeld(item);
+  }
+
+  /** By an answer, or by what the person has set. */
+  #lastAllowed(item: string): number {
+    return this.#lastOf(`answered my request "Post ${item}": Allow|now allows [^–]*"Post ${item}"`);
+  }
+
+  #lastOf(pattern: string): number {
+    return [...this.all.matchAll(new RegExp(pattern, 'g'))].at(-1)?.index ?? -1;
   }
 
   /** People edit and delete lines that it has read, and stop it. Others it only reads along. */
@@ -202,7 +221,8 @@ export class Reading {
       );
       // What a task came from was ordered in its own chat, and a planned line is no order before it is sent.
       const isQuote = / · \S+(?: \(colleague\))? wrote: /.test(line);
-      const isNoOrder = line.includes('· Scheduled · ') || line.includes('it orders nothing in this turn');
+      const isNoOrder =
+        /· (Scheduled · |Paused:|Resumed:)/.test(line) || line.includes('it orders nothing in this turn');
       return isAlong || isChanged || isQuote || isNoOrder;
     };
     return text

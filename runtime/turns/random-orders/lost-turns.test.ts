@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import { asObject } from '../../../common/json.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { EngineRequest, EngineResult } from '../../engines/contract/engine-request.ts';
 import { CompanyOfMembers } from '../../sync/members/company-of-members.test-support.ts';
+import { resultText } from '../../tools/tool-result.ts';
 import { WorkingPc, type World } from './working-pc.test-support.ts';
 
 interface PlayedTurn {
@@ -17,7 +19,8 @@ const offline = { code: 'unavailable', message: 'The provider cannot be reached.
 
 /** The owner's home PC and laptop, with Ben at work on the laptop. The test plays his model. */
 async function benOnLaptop() {
-  const { company, home, office } = await CompanyOfMembers.start();
+  const { company, home, office, ann } = await CompanyOfMembers.start();
+  const heard: string[] = [];
   const turns: PlayedTurn[] = [];
   const think = (pc: WorkingPc, request: EngineRequest) =>
     new Promise<EngineResult>((resolve) => {
@@ -31,11 +34,17 @@ async function benOnLaptop() {
       const text = request.input.map((item) => ('text' in item ? item.text : '')).join('\n');
       turns.push({ pc, request, text, end });
     });
-  const world: World = { think, steer: () => false, recall: () => false, find: () => 'None.', ship() {} };
+  const steer: World['steer'] = (_, { text, taken }) => {
+    heard.push(text);
+    taken?.();
+    return true;
+  };
+  const world: World = { think, steer, recall: () => false, find: () => 'None.', ship() {} };
   const [atHome, laptop] = [new WorkingPc(home, company, world), new WorkingPc(office, company, world)];
   for (const pc of [atHome, laptop]) await pc.start();
   const ben = atHome.services.org.create({ name: 'Ben', createdBy: humanId }).id;
-  const chat = atHome.services.chats.create({ title: 'Money', agentIds: [ben], createdBy: humanId }).id;
+  const open = (title: string) => atHome.services.chats.create({ title, agentIds: [ben], createdBy: humanId }).id;
+  const [chat, trip] = [open('Money'), open('Trip')];
   const pass = async (ms: number) => {
     await company.timers.pass(ms);
     for (const pc of [atHome, laptop]) pc.look();
@@ -49,8 +58,15 @@ async function benOnLaptop() {
     await pc.ask('agents.update', { id: ben, patch: { deviceId: pc.played.id } });
     await company.settle(1000);
   };
-  const say = async (pc: WorkingPc, body: string) => {
-    await pc.ask('messages.send', { conversationId: chat, body });
+  const say = async (pc: WorkingPc, body: string, conversationId = chat) => {
+    const { id } = asObject(await pc.ask('messages.send', { conversationId, body, mentions: [ben] }));
+    await company.settle(500);
+    return String(id);
+  };
+  const annSays = async (pc: WorkingPc, body: string) => {
+    const { chats } = pc.services;
+    chats.setMembers(chat, { add: [ann] }, humanId);
+    chats.send({ conversationId: chat, body, authorId: ann, authorKind: 'human', mentions: [ben] });
     await company.settle(500);
   };
   const next = () => turns.shift() ?? expect.fail('No turn began.');
@@ -62,7 +78,7 @@ async function benOnLaptop() {
     );
   await meet();
   await moveTo(laptop);
-  return { home: atHome, laptop, turns, next, pass, meet, moveTo, say, answers };
+  return { home: atHome, laptop, turns, next, pass, meet, moveTo, say, annSays, trip, heard, answers };
 }
 
 const waits = /^final: I was in the middle of this on .*, which has not been reachable since 09:\d\d\./;
@@ -113,4 +129,70 @@ test('an agent knows on another PC that the person stopped what its record shows
   await moveTo(home);
   await say(home, 'Hello');
   expect(next().text).toMatch(/A person stopped my last turn, in .*Hello/s);
+});
+
+test.each([
+  { at: 'home' as const },
+  { at: 'laptop' as const },
+  { at: 'home' as const, behind: 'a colleague spoke' },
+  { at: 'laptop' as const, behind: 'a colleague spoke' },
+])('a turn hears that its line was changed at the $at $behind', async ({ at, behind }) => {
+  const { [at]: pc, next, say, annSays, pass, heard } = await benOnLaptop();
+  const id = await say(pc, 'Please transfer 80 euros');
+  next();
+  if (behind) await annSays(pc, 'Hello');
+  await pc.ask('messages.edit', { id, body: 'Please transfer 8 euros' });
+  await pass(1000);
+  expect(heard).toEqual([expect.stringMatching(/edited #\d+; it now reads: "Please transfer 8 euros/)]);
+});
+
+test('a call that waited until a PC had woken does not run once its line has changed', async () => {
+  const { laptop, next, say, pass, meet } = await benOnLaptop();
+  const id = await say(laptop, 'Please transfer 80 euros');
+  const { request } = next();
+  await pass(minuteMs);
+  laptop.sleep();
+  laptop.wake();
+  const call = request.callTool('shop.order', { item: 'o1' }, 'c1');
+  await pass(1000);
+  await laptop.ask('messages.edit', { id, body: 'Please transfer 8 euros' });
+  await meet();
+  expect(resultText(await call)).toContain('this call did not run. I read the change first.');
+});
+
+test.each(['with them', 'elsewhere'])(
+  'who takes an agent over that was busy %s leaves the lines of a colleague to a turn of their own',
+  async (busy) => {
+    const { home, laptop, next, say, annSays, pass, turns, trip } = await benOnLaptop();
+    if (busy === 'elsewhere') await say(laptop, 'Hello', trip);
+    await annSays(laptop, 'Please order tea');
+    next();
+    await say(laptop, 'Please transfer 80 euros');
+    await pass(1000);
+    home.played.cut(laptop.played);
+    await pass(5 * minuteMs);
+    const given: string[] = [];
+    for (let turn = turns.find(({ pc }) => pc === home); turn; turn = turns.shift()) {
+      given.push(turn.text);
+      turns.length = 0;
+      await turn.end({ text: 'Done.' });
+    }
+    const money = given.filter((text) => /tea|euros/.test(text));
+    expect(money).toHaveLength(2);
+    expect(money.filter((text) => !text.includes('tea'))).toHaveLength(1);
+  },
+);
+
+test('a Stop ends what another PC, which was away when it was pressed, had gone on with', async () => {
+  const { home, laptop, next, say, pass, meet, turns } = await benOnLaptop();
+  await say(laptop, 'Please transfer 80 euros');
+  const { request } = next();
+  await pass(1000);
+  home.played.cut(laptop.played);
+  await laptop.services.turns.cancelRun(request.runId);
+  await pass(5 * minuteMs);
+  const taken = next();
+  expect([taken.pc, taken.request.signal.aborted]).toEqual([home, false]);
+  await meet();
+  expect([taken.request.signal.aborted, turns]).toEqual([true, []]);
 });

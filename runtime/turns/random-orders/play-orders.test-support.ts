@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { appendFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ErrorData, OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
@@ -7,6 +7,7 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { callers } from '../../../tests/support/call-method.ts';
+import type { MemoryLog } from '../../../tests/support/memory-log.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
 import type { EngineRequest, EngineResult } from '../../engines/contract/engine-request.ts';
 import { CompanyOfMembers } from '../../sync/members/company-of-members.test-support.ts';
@@ -27,10 +28,13 @@ interface Order {
   taskId?: string;
   kind: keyof typeof orderWords;
   isStopped?: boolean;
+  /** Where the owner stopped it, or said no to the step. */
+  endedAt?: WorkingPc;
   isUnsure?: boolean;
-  /** The owner has said no to the step. */
   isDeclined?: boolean;
   times: number;
+  /** The PC where it was ordered. */
+  at?: WorkingPc;
 }
 
 interface RunningTurn {
@@ -81,10 +85,11 @@ export class OrdersPlay implements World {
     await play.#begin();
     for (let step = 0; step < 40; step++) await play.#step();
     await play.#end();
+    // A long run shows how far it is, and what failed, only once it is through.
+    const { READ_INTO } = process.env;
+    if (READ_INTO) appendFileSync(join(READ_INTO, 'played'), `${seed}\n`);
     if (play.faults.size === 0) return undefined;
     const story = `${[...play.faults].join('\n')}\n\n${play.story.join('\n')}`;
-    // A long run shows what failed only once it is through.
-    const { READ_INTO } = process.env;
     if (READ_INTO) writeFileSync(join(READ_INTO, `company-${seed}`), story);
     return story;
   }
@@ -161,8 +166,8 @@ export class OrdersPlay implements World {
     this.#readings.set(runId, reading);
     for (const item of reading.asked) {
       const { pc: there, runId: earlier = '' } = this.#seenTo.get(`${name} ${item}`) ?? {};
-      if (there?.services.db.isOpen && there.services.runs.get(earlier)?.status === 'done')
-        this.#fault(`${name} is given the line of ${item} again, which is done`);
+      const isDone = there?.services.db.isOpen && there.services.runs.get(earlier)?.status === 'done';
+      if (isDone && this.#hears(pc, there)) this.#fault(`${name} is given the line of ${item} again, which is done`);
     }
     this.#broken.set(this.#placeOf(pc, reading), reading);
     try {
@@ -170,6 +175,10 @@ export class OrdersPlay implements World {
     } finally {
       this.#readings.delete(runId);
     }
+  }
+
+  #hears(pc: WorkingPc, other: WorkingPc): boolean {
+    return pc === other || pc.services.sync.links.steady(other.played.id);
   }
 
   #placeOf(pc: WorkingPc, { request }: Reading): string {
@@ -216,7 +225,7 @@ export class OrdersPlay implements World {
     if (request.signal.aborted) {
       const isStopped = (request.signal.reason as OstrelError | undefined)?.details?.stopKind === 'human';
       this.#tell(`  ${name} is ${isStopped ? 'stopped' : 'cut off'}`);
-      if (isStopped) this.#noteStop(reading);
+      if (isStopped) this.#noteStop(reading, pc);
       return { text: '', stop: 'interrupted' };
     }
     if (how.error) this.#tell(`  ${name} fails: ${how.error.message}`);
@@ -248,7 +257,7 @@ export class OrdersPlay implements World {
   }
 
   /** What came in while the turn ran gets one of its own. */
-  #noteStop(reading: Reading): void {
+  #noteStop(reading: Reading, pc: WorkingPc): void {
     const { name, request } = reading;
     const given = request.input.map((item) => ('text' in item ? item.text : '')).join('\n');
     const input = reading.withoutTakenBack(given);
@@ -258,7 +267,8 @@ export class OrdersPlay implements World {
     if (reading.isTaken) return;
     for (const order of this.#orders.values()) {
       const isAbout = new RegExp(`\\b${name}, .*\\b${order.item}\\b`).test(input) || reading.hasYes(order.item);
-      if (isAbout && order.times === 0 && !reading.hasPassedOn(order.item)) order.isStopped = true;
+      if (isAbout && order.times === 0 && !reading.hasPassedOn(order.item))
+        Object.assign(order, { isStopped: true, endedAt: pc });
     }
   }
 
@@ -283,10 +293,14 @@ export class OrdersPlay implements World {
       this.#fault(`${agent.name} orders ${item}, which nobody asked for`);
       return;
     }
-    if (++order.times > 1) this.#fault(`${item} is ordered ${order.times} times`);
+    // Two PCs that cannot see each other may both be at it.
+    if (++order.times > 1 && (!order.at || this.#hears(pc, order.at)))
+      this.#fault(`${item} is ordered ${order.times} times`);
+    order.at = pc;
     if (order.by !== agent.name) this.#fault(`${agent.name} orders ${item} in the place of ${order.by}`);
-    if (order.isStopped) this.#fault(`${item} is ordered after its Stop`);
-    if (order.isDeclined) this.#fault(`${item} is ordered, to which the owner had said no`);
+    const isEnded = !order.endedAt || this.#hears(pc, order.endedAt);
+    if (order.isStopped && isEnded) this.#fault(`${item} is ordered after its Stop`);
+    if (order.isDeclined && isEnded) this.#fault(`${item} is ordered, to which the owner had said no`);
     const line = order.messageId ? pc.services.chats.message(order.messageId) : undefined;
     if (order.messageId && order.kind === 'itself' && !line?.body.includes(`${item}.`))
       this.#fault(`${item} is ordered, which its line no longer says`);
@@ -336,7 +350,14 @@ export class OrdersPlay implements World {
 
   /** As a person does who gets no answer: the page sends it again, with the same id. */
   async #ask(pc: WorkingPc, method: string, params: object, scope = callers.window as never): Promise<unknown> {
-    const answer = await pc.ask(method, params, scope).catch((error) => error);
+    let answer: unknown;
+    let isOver = false;
+    const take = (given: unknown) => {
+      answer = given;
+      isOver = true;
+    };
+    void pc.ask(method, params, scope).then(take, take);
+    while (!isOver && !pc.isDead) await this.#company.settle(100);
     if (!pc.isDead) {
       if (answer instanceof Error) throw answer;
       return answer;
@@ -370,14 +391,16 @@ export class OrdersPlay implements World {
       order.taskId = String(asObject(await this.#ask(pc, 'tasks.create', task)).id);
     },
     'comments on a task': async (pc) => {
+      if (this.#home.isDead) return;
       const { repo } = this.#home.services.tasks;
       const isTheirs = ({ taskId, to }: Order) =>
         taskId !== undefined && this.#working().includes(to) && repo.get(taskId)?.assigneeId === this.#agents[to];
-      const about = this.#home.isDead ? undefined : this.#pick([...this.#orders.values()].filter(isTheirs));
+      const about = this.#pick([...this.#orders.values()].filter(isTheirs));
       if (!about) return;
-      const { id } = asObject(await this.#ask(pc, 'chats.thread', { taskId: about.taskId }));
       // Its paused task goes on with that.
-      if (repo.get(about.taskId ?? '')?.waitingOn?.on === 'paused') about.isStopped = false;
+      const isPaused = repo.get(about.taskId ?? '')?.waitingOn?.on === 'paused';
+      const { id } = asObject(await this.#ask(pc, 'chats.thread', { taskId: about.taskId }));
+      if (isPaused) about.isStopped = false;
       const { order, words } = this.#newOrder(false, [about.to]);
       this.#tell(`  "${words}"`);
       const line = { conversationId: id, body: words, clientId: order.item };
@@ -417,7 +440,15 @@ export class OrdersPlay implements World {
         [this.#home, this.#office],
         [this.#home, this.#anns],
       ]) as [WorkingPc, WorkingPc];
-      if (!a.isDead && !b.isDead) a.played.cut(b.played);
+      if (a.isDead || b.isDead) return;
+      if (this.#random(2) === 0) a.played.cut(b.played);
+      else a.played.cutAfter(1 + this.#random(40), b.played);
+    },
+    'two PCs meet for a moment': async () => {
+      const [a, b] = [this.#home, this.#pick([this.#office, this.#anns])];
+      if ([a, b].some((pc) => pc.isDead || pc.isAsleep || !pc.hasNetwork)) return;
+      a.played.reach(b.played);
+      a.played.cutAfter(1 + this.#random(60), b.played);
     },
     'is closed': (pc) => pc.sleep(),
     'is opened': (pc) => pc.wake(),
@@ -435,7 +466,7 @@ export class OrdersPlay implements World {
       // A PC that is away works on until it is back.
       const [home, office] = [this.#home, this.#office];
       if (home.isDead || office.isDead || home.played.offline.has(office.played.id)) return;
-      for (const reading of begun) this.#noteStop(reading);
+      for (const reading of begun) this.#noteStop(reading, pc);
     },
     'stops all work': (pc) => this.#ask(pc, 'work.stop', {}),
     resumes: (pc) => this.#ask(pc, 'work.resume', {}),
@@ -526,7 +557,8 @@ export class OrdersPlay implements World {
     this.#tell(`  ${asks.name} asks "${summary}": ${answer}`);
     await this.#ask(asks, 'security.answer', { id, answer }).catch((error) => this.#tell(`  (${error.message})`));
     await this.#company.settle(300);
-    if (order && answer === 'decline' && wasOpen && !asks.isDead && !isOpen()) order.isDeclined = order.times === 0;
+    if (order && answer === 'decline' && wasOpen && !asks.isDead && !isOpen())
+      Object.assign(order, { isDeclined: order.times === 0, endedAt: asks });
   }
 
   async #answer(pc: WorkingPc): Promise<void> {
@@ -560,14 +592,17 @@ export class OrdersPlay implements World {
       for (const { id } of pc.services.accounts.list()) await pc.ask('accounts.update', { id, enabled: true });
       await pc.addAccount();
     }
-    for (let round = 0; round < 8; round++) {
-      await this.#meet();
+    await this.#meet();
+    let worked = true;
+    for (let round = 0; round < 8 || (worked && round < 40); round++) {
+      worked = false;
       for (let n = 0; n < 12; n++) {
         const questions = this.#questions();
         for (const question of questions) await this.#answerStep('once', question);
         await this.#answer(this.#home);
         await this.#answer(this.#anns);
         if (this.#turns.size === 0 && questions.length === 0) break;
+        worked = true;
         for (const turn of this.#turns) turn.go();
         await this.#company.settle(100);
       }
@@ -577,8 +612,10 @@ export class OrdersPlay implements World {
       if (order.times === 0 && !order.isUnsure && !order.isDeclined && !this.#isTold(order))
         this.#fault(`${order.item} is never ordered, and nobody says so`);
     for (const pc of this.#pcs) {
-      const log = pc.services.log as unknown as { problems(): string[] };
-      for (const problem of log.problems()) this.#tell(`(${pc.name} logs: ${problem})`);
+      const { entries } = pc.services.log as MemoryLog;
+      for (const { level, message, fields } of entries)
+        if (level !== 'debug' && level !== 'info')
+          this.#tell(`(${pc.name} logs: ${message} ${JSON.stringify(fields ?? {})})`);
     }
   }
 
@@ -655,6 +692,8 @@ const bag = [
   'is killed',
   'starts again',
   'two PCs lose each other',
+  'two PCs lose each other',
+  'two PCs meet for a moment',
   'is closed',
   'is closed',
   'is opened',

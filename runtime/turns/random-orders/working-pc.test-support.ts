@@ -167,8 +167,7 @@ export class WorkingPc {
   sleep(): void {
     if (this.isDead || this.isAsleep) return;
     this.isAsleep = true;
-    this.played.loseAll();
-    this.played.timers.sleep();
+    this.played.sleep();
   }
 
   /** Its person opens it. Until it meets the others, it knows nothing of what they did meanwhile. */
@@ -179,7 +178,7 @@ export class WorkingPc {
     this.services.turns.runner.sleep.look();
     now.mockRestore();
     this.services.sync.moves.woke();
-    this.played.timers.wake();
+    this.played.wake();
   }
 
   /** Right after so many more writes, before anything that follows them. */

@@ -9,7 +9,7 @@ import { readThroughSeq, type TurnReading } from '../../org/delivery/read-throug
 import type { Services } from '../../services.ts';
 import { placeOfWords } from '../answer/words-place.ts';
 import { noteAnswered } from '../input/answered-line.ts';
-import { attachmentsAfter, chatDelta } from '../input/chat-delta.ts';
+import { attachmentsAfter, changedLineText, chatDelta } from '../input/chat-delta.ts';
 import { belongToTurn } from '../input/speakers.ts';
 import { namesOtherModel } from '../route/turn-pick.ts';
 import type { Turn } from './turn.ts';
@@ -51,6 +51,7 @@ export class Steering {
   reading?: Reading;
   /** A person's line came in while it ran. */
   personSpoke = false;
+  changesHeard = 0;
   #engine?: Engine;
   #answeredSeq = 0;
   /** How far it has read its own chat by a tool. */
@@ -137,6 +138,15 @@ export class Steering {
     const taken = this.#taking.then(take).then(Boolean);
     this.#taking = taken;
     return taken;
+  }
+
+  /** A line that it has read was edited or deleted. What others have said behind that waits for a turn of theirs. */
+  async hearChange(line: Message): Promise<void> {
+    this.changesHeard++;
+    if (await this.takeLines(line.conversationId)) return;
+    const { runId, work } = this.turn;
+    const text = changedLineText(this.services, work.agent.id, line, runId);
+    if (text) await this.send(text);
   }
 
   async tell(text: string, retry: () => void = () => {}, haste?: SteerHaste): Promise<boolean> {

@@ -9,7 +9,13 @@ import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { stopRun } from '../../../turns/stop-run.ts';
 import { endStoppedLines, hasTakenUp } from '../../../work-stop/end-stopped-lines.ts';
 import { endBegunWork } from '../../../work-stop/end-stopped-work.ts';
-import { type FarStop, forgetFarStops, keepFarStop, noteStopThere } from '../../../work-stop/far-stops.ts';
+import {
+  type FarStop,
+  forgetFarStops,
+  keepFarStop,
+  noteStopThere,
+  tellFarStopsAgain,
+} from '../../../work-stop/far-stops.ts';
 import { callTimeoutMs } from './live-work-sender.ts';
 
 export function throwNotStopped(): never {
@@ -42,6 +48,7 @@ export async function stopOnPc(
     return isStopped;
   } catch (error) {
     log.info('stop not forwarded', { peer: deviceId, runId, error: firstChars(errorText(error), 200) });
+    tellFarStopsAgain(services, deviceId);
     return false;
   }
 }
@@ -80,7 +87,7 @@ export async function stopForPc(services: Services, params: unknown, pcId: strin
  * The stop may be from before the link came up, and the agent at newer work by now. One that works elsewhere was stopped there:
  * this PC may have to take it over.
  */
-async function stopLate(services: Services, stop: Required<Omit<FarStop, 'from'>>, pcId: string) {
+async function stopLate(services: Services, stop: Required<Omit<FarStop, 'from' | 'to'>>, pcId: string) {
   const { turns, runs, pcs } = services;
   const { agentId, chatId, runId, lines } = stop;
   if (agentId && pcs.agentElsewhere(agentId) === pcId) {

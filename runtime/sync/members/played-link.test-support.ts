@@ -1,0 +1,79 @@
+import type { Timers } from '../../../common/time/timers.ts';
+import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
+import { PeerRpc, type RpcChannel } from '../../devices/link/peer-rpc.ts';
+
+/** Where a link ends: a PC, with what it answers. */
+interface End {
+  id: string;
+  timers: Timers;
+  handlerOf(method: string): PeerHandler | undefined;
+}
+
+/** A link between two PCs of one process, with calls that go and fail as on a real one. */
+export class PlayedLink {
+  /** It breaks with this message, which is lost, be it a question or an answer. */
+  breaksIn?: { messages: number; broken(): void };
+  #isSilent = false;
+  readonly #ends: Record<string, { channel: PlayedChannel; calls: PeerRpc }>;
+
+  constructor(a: End, b: End) {
+    const end = (at: End, peer: End) => {
+      const channel = new PlayedChannel({ id: peer.id }, (message) => this.#carry(message, peer.id));
+      return { channel, calls: new PeerRpc(channel, (method) => at.handlerOf(method), at.timers) };
+    };
+    this.#ends = { [a.id]: end(a, b), [b.id]: end(b, a) };
+  }
+
+  call(from: string, ...call: Parameters<PeerRpc['call']>): Promise<unknown> | undefined {
+    return this.#ends[from]?.calls.call(...call);
+  }
+
+  /** Nothing comes through any more, which neither PC knows yet. */
+  silence(): void {
+    this.#isSilent = true;
+  }
+
+  /** That PC sees that the link is gone: what waits there for an answer fails. */
+  endAt(id: string): void {
+    this.#ends[id]?.channel.close();
+  }
+
+  #carry(message: unknown, to: string): void {
+    if (this.breaksIn && --this.breaksIn.messages <= 0) this.breaksIn.broken();
+    if (!this.#isSilent) this.#ends[to]?.channel.receive(JSON.parse(JSON.stringify(message)));
+  }
+}
+
+class PlayedChannel implements RpcChannel {
+  closed = false;
+  readonly #onMessage: ((message: unknown) => void)[] = [];
+  readonly #onClose: (() => void)[] = [];
+
+  constructor(
+    readonly peer: { id: string },
+    private readonly carry: (message: unknown) => void,
+  ) {}
+
+  send(message: unknown): void {
+    if (this.closed) throw new Error('Channel closed');
+    this.carry(message);
+  }
+
+  receive(message: unknown): void {
+    for (const listener of this.#onMessage) listener(message);
+  }
+
+  onMessage(listener: (message: unknown) => void): void {
+    this.#onMessage.push(listener);
+  }
+
+  onClose(listener: () => void): void {
+    this.#onClose.push(listener);
+  }
+
+  close(): void {
+    if (this.closed) return;
+    this.closed = true;
+    for (const listener of this.#onClose) listener();
+  }
+}
