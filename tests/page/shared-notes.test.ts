@@ -21,7 +21,6 @@ test('the owner is asked once which notes from private chats others may hear of'
   await button('Choose').click();
   for (const name of [/^Prices/, /^Opening/]) await page.getByRole('checkbox', { name }).check();
   expect(await seriousProblems(page)).toEqual([]);
-  if (process.env.SHOTS) await page.screenshot({ path: join(process.env.SHOTS, 'choose.png') });
   await button('Share 2, keep 1 private').click();
   await page.getByText('from your private chats').waitFor({ state: 'hidden' });
   const { items } = await runtime.call('knowledge.list', {});

@@ -91,7 +91,7 @@ function sharingMenu(entry: KnowledgeItem): MenuSection {
   const answer = isShared ? { share: [], keep: [id] } : { share: [id], keep: [] };
   return sectionOf([
     canCall('knowledge.share') && {
-      label: isShared ? 'Keep private' : 'Share with the company',
+      label: isShared ? 'Keep private' : 'Share with others',
       icon: 'users',
       onSelect: () => runOrNotify(() => rpc.call('knowledge.share', answer), 'Could not save it'),
     },

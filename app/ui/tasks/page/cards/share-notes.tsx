@@ -59,7 +59,7 @@ export function ShareNotes() {
         ) : (
           <>
             <Button variant="primary" busy={busy} onClick={() => answer(notes)}>
-              Share all with the company
+              Share all
             </Button>
             <Button disabled={busy} onClick={() => setChosen(new Set())}>
               Choose
