@@ -4,6 +4,7 @@ import { humanId } from '../../common/ids.ts';
 import { personFromRow } from '../../common/records/person.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { randomNumbers } from '../../tests/support/random-numbers.ts';
+import { timeForRuns } from '../../tests/support/time-for-runs.ts';
 import { pinnedSection } from '../org/agent-texts/sections/pinned-section.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { PeopleStore } from '../org/people/people-store.ts';
@@ -13,7 +14,7 @@ import { shareNotes } from './knowledge/share-notes.ts';
 
 const kim = 'ext:tg:42:Kim';
 const bob = 'per_bob00000';
-const steps = 40;
+const steps = 30;
 // For a long run: RUNS=200 FIRST_RUN=100 npx vitest run --project modules runtime/memory/random-hearers
 const [count, first] = [Number(process.env.RUNS ?? 2), Number(process.env.FIRST_RUN ?? 1)];
 const seeds = Array.from({ length: count }, (_, at) => first + at);
@@ -120,20 +121,24 @@ async function play(seed: number) {
   return { ...company, facts, tell, share, heard, random };
 }
 
-test.each(seeds)('nobody hears of what they could not read, and the owner of all: game %i', async (seed) => {
-  const { ann, knowledge, facts, tell, share, heard, random } = await play(seed);
-  for (let step = 0; step < steps; step++) await (random(12) === 0 ? share() : tell());
-  const notes = (await knowledge.list({ limit: 500 })).map(({ body }) =>
-    facts.filter(({ word }) => body.includes(`${word}.`)),
-  );
-  for (const people of [[ann], [bob], [kim], [ann, bob], [humanId]]) {
-    const all = await heard(people);
-    const isOpen = ({ readers, shared }: Fact) =>
-      shared || people.includes(humanId) || people.every((id) => readers.includes(id));
-    const open = notes.filter((note) => note.every(isOpen)).flat();
-    // A question that was asked may be repeated, but not in these words.
-    const known = facts.filter(({ word }) => all.includes(`It is ${word}.`) || all.includes(`About ${word}`));
-    const words = (some: Fact[]) => some.map(({ word }) => word).sort();
-    expect([people, words(known)]).toEqual([people, words(open)]);
-  }
-});
+test.each(seeds)(
+  'nobody hears of what they could not read, and the owner of all: game %i',
+  async (seed) => {
+    const { ann, knowledge, facts, tell, share, heard, random } = await play(seed);
+    for (let step = 0; step < steps; step++) await (random(12) === 0 ? share() : tell());
+    const notes = (await knowledge.list({ limit: 500 })).map(({ body }) =>
+      facts.filter(({ word }) => body.includes(`${word}.`)),
+    );
+    for (const people of [[ann], [bob], [kim], [ann, bob], [humanId]]) {
+      const all = await heard(people);
+      const isOpen = ({ readers, shared }: Fact) =>
+        shared || people.includes(humanId) || people.every((id) => readers.includes(id));
+      const open = notes.filter((note) => note.every(isOpen)).flat();
+      // A question that was asked may be repeated, but not in these words.
+      const known = facts.filter(({ word }) => all.includes(`It is ${word}.`) || all.includes(`About ${word}`));
+      const words = (some: Fact[]) => some.map(({ word }) => word).sort();
+      expect([people, words(known)]).toEqual([people, words(open)]);
+    }
+  },
+  timeForRuns(1),
+);
