@@ -58,7 +58,8 @@ export function sourceOfOthers({ names, run: { id } }: ColleagueView): NoteSourc
   return sourceFrom(names, `run:${id}`);
 }
 
-function whoseNote(services: Services, source = ''): string[] {
+/** The others whose turn wrote it. */
+export function whoseNote(services: Services, source = ''): string[] {
   const [, runId] = /(?:^| )run:(\S+)$/.exec(source) ?? [];
   return runId ? asCrowd(colleaguesBehind(services, runId)) : [];
 }

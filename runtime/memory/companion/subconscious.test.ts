@@ -35,7 +35,7 @@ test('a turn waits twelve seconds at most; a late pointer shows one turn later, 
   await turn('ok, danke!');
   expect(asked).toHaveLength(1);
   expect(pointers()).toBe(
-    '## From my memory\n- Use Kestrel. (knowledge.open "note:company:invoices-go-to-kestrel.md")',
+    '## From my memory\n- Use Kestrel. (2026-03-02, knowledge.open "note:company:invoices-go-to-kestrel.md")',
   );
   await turn('thanks');
   expect(pointers()).toBe('');

@@ -18,6 +18,7 @@ import { noteId, notePath } from '../folder/memory-paths.ts';
 import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { ReferenceKind } from '../references.ts';
 import { referenceKinds, resolveColleague, saveReference } from '../references.ts';
+import { saidBy } from '../words/said-by.ts';
 import { sourceOfText } from '../words/whose-text.ts';
 import { folderNotes, sameNote } from './folder-notes.ts';
 
@@ -109,11 +110,12 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   const same = sameNote(notes.filter(isOpen), title, text);
   const target = args.path ?? same?.id;
   refuseToColleagues(context, target ?? `${folder}/new`, pinned);
-  const { path, outcome } = knowledge.memoryWrite({ ...content, path: target, folder });
+  const { path, outcome, beside } = knowledge.memoryWrite({ ...content, path: target, folder });
   const isRenamed = same && foldForMatch(same.title) !== foldForMatch(title);
-  const note = isRenamed
-    ? `Updated my note ${quoted(same.title, 60)} (the old version is kept as history).`
-    : undefined;
+  const renamed = isRenamed && `Updated my note ${quoted(same.title, 60)} (the old version is kept as history).`;
+  const note = beside
+    ? `${beside} stays as it is: this is ${saidBy(source)}, who did not say that.`
+    : renamed || undefined;
   try {
     const place = pinned === undefined ? path : notePath(knowledge.pin(noteId(path), pinned, agent.id).id);
     return dropUndefined({ ok: true, path: place, outcome, note });
