@@ -107,7 +107,7 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   // What only sounds like a note that is closed to them gets one of its own.
   const isOpen = (note: KnowledgeItem) =>
     !view || writesMemory(services, view, notePath(note.id)) || foldForMatch(note.title) === foldForMatch(title);
-  const same = sameNote(notes.filter(isOpen), title, text);
+  const same = sameNote(notes.filter(isOpen), { title, text, source });
   const target = args.path ?? same?.id;
   refuseToColleagues(context, target ?? `${folder}/new`, pinned);
   const { path, outcome, beside } = knowledge.memoryWrite({ ...content, path: target, folder });

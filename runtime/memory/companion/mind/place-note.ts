@@ -29,32 +29,32 @@ export interface HeardNote {
 }
 
 /**
- * Puts what was said where it belongs: in the note that the model named, or in one about the same. What was said last holds,
- * whenever it is noted.
+ * Puts what was said where it belongs: in the note that the model named, or in one about the same. Each speaker has their own,
+ * and what was said last holds, whenever it is noted.
  */
-export async function placeNote(services: Services, heard: HeardNote, named = '') {
-  const target = currentNote(services, named) ?? (await sameNoteIn(services, heard));
+export async function placeNote(services: Services, given: HeardNote, namedId = '') {
+  const named = currentNote(services, namedId);
+  const heard = named ? { ...given, folder: folderOf(named) } : given;
+  const target = named && isBySame(named, heard) ? named : ((await sameNoteIn(services, heard)) ?? named);
   if (target && (isFixedNote(target) || isThoughtsPath(notePath(target.id)))) return 'skipped';
-  if (folderOf(target, heard) === peopleFolder || (target && !isSeenWhole(target)))
-    return addFacts(services, heard, target);
-  if (target && saidAt(target) > heard.at) return 'skipped';
-  return write(services, heard, { path: target && notePath(target.id) });
+  const outdated = target && saidAt(target) > heard.at;
+  if (named && named !== target && !outdated && !saidBy(heard.source)) takeOut(services, named, heard.instead);
+  if (heard.folder === peopleFolder || (target && !isSeenWhole(target)))
+    return addFacts(services, outdated ? { ...heard, instead: '' } : heard, target);
+  return outdated ? 'skipped' : write(services, heard, { path: target && notePath(target.id) });
 }
 
-/** A note that grows. Each speaker has their own, so that it is always clear who said what. */
+/** Of such a note the model has only a part in front of it, so it grows. */
 function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | undefined) {
-  const { knowledge } = services;
-  const [title, folder] = [target?.title ?? heard.title, folderOf(target, heard)];
-  const path =
-    target && isBySame(target, heard)
-      ? notePath(target.id)
-      : knowledge.memory.slotWhere(folder, title, ({ source }) => saidBy(source) === saidBy(heard.source));
-  const old = currentNote(services, noteId(path));
-  const instead = target && saidAt(target) > heard.at ? '' : heard.instead;
+  const own = target && isBySame(target, heard) ? target : undefined;
+  const title = target?.title ?? heard.title;
+  const isTheirs = ({ source }: { source?: string }) => saidBy(source) === saidBy(heard.source);
+  const path = own ? notePath(own.id) : services.knowledge.memory.slotWhere(heard.folder, title, isTheirs);
+  const old = own ?? currentNote(services, noteId(path));
   const stamp = `${dateAndTime(heard.at, personZone(services))}, ${heard.place}`;
-  const text = withFacts(old?.body ?? '', { text: heard.text, stamp, instead });
+  const text = withFacts(old?.body ?? '', { ...heard, stamp });
   if (!text) return 'skipped';
-  if (target && path !== notePath(target.id) && !saidBy(heard.source)) takeOut(services, target, instead);
+  if (target && !own && !saidBy(heard.source)) takeOut(services, target, heard.instead);
   return write(services, heard, { path, title, text, validFrom: Math.max(heard.at, old ? saidAt(old) : 0) });
 }
 
@@ -73,14 +73,11 @@ function write({ knowledge }: Services, heard: HeardNote, more: Partial<MemoryWr
 }
 
 async function sameNoteIn(services: Services, heard: HeardNote): Promise<KnowledgeItem | undefined> {
-  const { folder, title, text } = heard;
-  const notes = await folderNotes(services, folder);
-  const find = (among: KnowledgeItem[]) =>
-    // Two people may have much in common.
-    folder === peopleFolder
-      ? among.find((note) => foldForMatch(note.title) === foldForMatch(title))
-      : sameNote(among, title, text);
-  return find(notes.filter((note) => isBySame(note, heard))) ?? find(notes);
+  const notes = await folderNotes(services, heard.folder);
+  // Two people may have much in common.
+  const mayBe = ({ title }: KnowledgeItem) =>
+    heard.folder !== peopleFolder || foldForMatch(title) === foldForMatch(heard.title);
+  return sameNote(notes.filter(mayBe), heard);
 }
 
 /** Of a note that is gone the store still gives an older version. */
@@ -97,6 +94,6 @@ function isSeenWhole({ createdBy, body }: KnowledgeItem): boolean {
   return createdBy === subconsciousId || body.length <= maxHeadChars;
 }
 
-function folderOf(target: KnowledgeItem | undefined, { folder }: HeardNote): string {
-  return target ? notePath(target.id).replace(/\/?[^/]*$/, '') : folder;
+function folderOf({ id }: KnowledgeItem): string {
+  return notePath(id).replace(/\/?[^/]*$/, '');
 }
