@@ -65,6 +65,11 @@ export function withoutFact(text: string, fact: string): string {
     .join('\n\n');
 }
 
+/** Says when the text was said, unless it does so somewhere. */
+export function datedText(text: string, at: string): string {
+  return !text || stamp.test(text) || nextFacts.test(text) ? text : `${at}, memory: ${text}`;
+}
+
 /** For whoever sees only the beginning of a note. */
 export function newestFirst(text: string): string {
   const at = (part: string) => (stamp.test(part) ? (dayOf.exec(part)?.[0] ?? '') : '');

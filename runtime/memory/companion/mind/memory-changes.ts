@@ -22,7 +22,8 @@ function changeLine(services: Services, mind: AgentMind, key: string, number: nu
   const [entry, note] = [mind.entries.get(number), knowledge.get(key)];
   if (!entry || !note) return `forgotten: #${number}`;
   const known = mind.shown.get(number);
-  const before = known && knowledge.history(key).find(({ recordedAt }) => recordedAt === known);
+  const isLong = note.body.length > maxWords;
+  const before = known && isLong && knowledge.history(key).find(({ recordedAt }) => recordedAt === known);
   const fresh = before ? newSentences(before.body, note.body).join(' ') : '';
   mind.show(entry, note.recordedAt);
   const words = shownText(services, newestFirst(fresh || note.body), maxWords);

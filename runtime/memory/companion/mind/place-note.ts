@@ -8,7 +8,7 @@ import { noteId, notePath } from '../../folder/memory-paths.ts';
 import type { MemoryWrite } from '../../knowledge/note-store.ts';
 import { isThoughtsPath } from '../../thoughts.ts';
 import { folderNotes, sameNote } from '../../tools/folder-notes.ts';
-import { withFacts, withoutFact } from '../../words/dated-facts.ts';
+import { datedText, newSentences, withFacts, withoutFact } from '../../words/dated-facts.ts';
 import { type NoteSource, saidAt, saidBy, storedSource } from '../../words/said-by.ts';
 import { isFixedNote, subconsciousId } from '../author.ts';
 
@@ -39,8 +39,7 @@ export async function placeNote(services: Services, given: HeardNote, namedId = 
   if (target && (isFixedNote(target) || isThoughtsPath(notePath(target.id)))) return 'skipped';
   const outdated = target && saidAt(target) > heard.at;
   if (named && named !== target && !outdated && !saidBy(heard.source)) takeOut(services, named, heard.instead);
-  if (heard.folder === peopleFolder || (target && !isSeenWhole(target)))
-    return addFacts(services, outdated ? { ...heard, instead: '' } : heard, target);
+  if (heard.folder === peopleFolder || (target && !isSeenWhole(target))) return addFacts(services, heard, target);
   return outdated ? 'skipped' : write(services, heard, { path: target && notePath(target.id) });
 }
 
@@ -51,10 +50,18 @@ function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | 
   const isTheirs = ({ source }: { source?: string }) => saidBy(source) === saidBy(heard.source);
   const path = own ? notePath(own.id) : services.knowledge.memory.slotWhere(heard.folder, title, isTheirs);
   const old = own ?? currentNote(services, noteId(path));
-  const stamp = `${dateAndTime(heard.at, personZone(services))}, ${heard.place}`;
-  const text = withFacts(old?.body ?? '', { ...heard, stamp });
+  const dateOf = (at: number) => dateAndTime(at, personZone(services));
+  const isLate = old !== undefined && saidAt(old) > heard.at;
+  // What was put right since then stays history.
+  const versions = isLate ? services.knowledge.history(old.id).map(({ body }) => body) : [];
+  if (isLate && newSentences(versions.join('\n'), heard.text).length === 0) return 'skipped';
+  const text = withFacts(isLate ? datedText(old.body, dateOf(saidAt(old))) : (old?.body ?? ''), {
+    text: heard.text,
+    stamp: `${dateOf(heard.at)}, ${heard.place}`,
+    instead: isLate ? '' : heard.instead,
+  });
   if (!text) return 'skipped';
-  if (target && !own && !saidBy(heard.source)) takeOut(services, target, heard.instead);
+  if (target && !own && saidAt(target) <= heard.at && !saidBy(heard.source)) takeOut(services, target, heard.instead);
   return write(services, heard, { path, title, text, validFrom: Math.max(heard.at, old ? saidAt(old) : 0) });
 }
 

@@ -94,9 +94,9 @@ async function playWeeks(seed: number): Promise<void> {
     async asked() {
       const [subject, room] = [pick(subjects), pick(rooms)];
       const shown = (await look(room, `What is the ${subject}?`)).split('\n');
-      const [anns, owners] = [true, false].map((isAnns) =>
-        shown.filter((line) => line.includes('said by Ann') === isAnns).flatMap(valuesIn),
-      );
+      const shownAs = (isAnns: boolean) =>
+        shown.filter((line) => line.includes('said by Ann') === isAnns).flatMap(valuesIn);
+      const [anns, owners] = [shownAs(true), shownAs(false)];
       const why = [`run ${seed}`, ...log, `asked for ${subject}`, ...shown, played.asked.at(-1)?.prompt].join('\n');
       expect(owners, why).toEqual([truth.owner.get(subject)].filter(Boolean));
       const hers = truth.Ann.get(subject);
