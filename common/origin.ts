@@ -36,6 +36,11 @@ export function appSource(appId: string): string {
   return `app:${appId}`;
 }
 
+/** Mail alone begins work in an app's name. */
+export function isMailSource(source: string): boolean {
+  return source.startsWith(appSource(''));
+}
+
 export function scheduleSource(scheduleId: string): string {
   return `schedule:${scheduleId}`;
 }

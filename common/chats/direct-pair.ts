@@ -1,7 +1,8 @@
 import type { ChatSettings, Member } from '../records/conversation.ts';
 
-export function isDirectChat(chat: { settings: ChatSettings }): boolean {
-  return chat.settings.direct === true;
+/** Between two alone: it gets no more members, and nobody else reads it. An agent and its owner have one for each mailbox, too. */
+export function isDirectChat({ settings }: { settings: ChatSettings }): boolean {
+  return settings.direct === true || settings.mailboxes !== undefined;
 }
 
 export function orderedPair(a: string, b: string): [string, string] {

@@ -78,6 +78,8 @@ export interface LookFrame {
   at: number;
   /** The person marked this part. */
   cut?: true;
+  /** The programs whose windows are black in it. */
+  closed?: string[];
 }
 
 const callId = is.text(64);

@@ -29,6 +29,8 @@ interface RestoreStatus {
   canRestart: boolean;
   /** The PCs from which later changes return, and whether a restore may put the whole company back on them instead. */
   others?: { names: string[]; mayPutBack: boolean };
+  /** Beside this PC, only colleagues' PCs have the company: they follow the restore. */
+  colleaguesFollow?: true;
 }
 
 export const systemMethods = {

@@ -77,6 +77,8 @@ export const taskMethods = {
     id,
     to: target,
     note: is.text(4000, { multiline: true }).maybe(),
+    /** The revision of which the page showed every word with the press. */
+    seenRev: is.integer(0).maybe(),
   }),
   'tasks.undo': method<TaskView>().takesOnly(
     "Takes back a task's newest change of the last 24 hours, or the one named.",

@@ -15,10 +15,12 @@ export interface ComputerState {
   summary?: string;
 }
 
-/** A picture of a screen for the person. */
+/** A picture of a screen for the person, or of what an agent may see there. */
 export interface ScreenPicture {
   dataUrl: string;
   width: number;
   height: number;
   at: number;
+  /** The programs whose windows are black in it. */
+  closed?: string[];
 }

@@ -25,6 +25,11 @@ export interface ChatSettings {
   wasDirect?: boolean;
   /** A chat among colleagues that the owner is not in. */
   peopleChat?: boolean;
+  /**
+   * An agent asks the owner here about what came into these mailboxes, by the origin of the turns that their mail begins.
+   * Whatever is said here goes on with that mail's work. Only the app sets it, as it makes the chat.
+   */
+  mailboxes?: { id: string; name: string }[];
   /** People outside the app read along through a chat bridge, which is known to one PC alone. */
   bridged?: true;
   parentId?: string;

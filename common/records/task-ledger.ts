@@ -26,6 +26,8 @@ export interface TaskLedger {
   /** When the person was last rung for its time. */
   ringedAt?: number;
   changes?: TaskChange[];
+  /** For a colleague: when they made the last change that they can take back. 0 when there is none. */
+  undoable?: number;
   /** Who gave it on, oldest first. */
   givers?: string[];
   /**

@@ -27,16 +27,39 @@ export function recordChange(task: Task, before: Task, by: string, kind: TaskCha
 
 /** The change with that id, or without an id the newest, while it can still be undone. With `by`, only of theirs. */
 export function changeToUndo(task: Task, now: number, { id, by }: ChangeRef = {}): TaskChange | undefined {
-  return recentChanges(task, now).findLast(
-    (change) => change.undone === undefined && change.id === (id ?? change.id) && change.by === (by ?? change.by),
-  );
+  return lastOf(recentChanges(task, now), { id, by });
 }
 
 export type ChangeRef = Partial<Pick<TaskChange, 'id' | 'by'>>;
 
+/** When the newest change was made that still stands as it was made; 0 when there is none. With `by`, the newest of theirs. */
+export function lastStandingChange(task: Task, by?: string): number {
+  const change = lastOf(task.ledger.changes ?? [], { by });
+  return change && !changedSince(task, change) ? change.at : 0;
+}
+
+/**
+ * Whether an undo has something to take back. A colleague (`by`) takes back only what they did, and the company tells what that
+ * was; on a PC of theirs, what it has yet to hear of stands with the task.
+ */
+export function canUndo(task: Task, now: number, by?: string): boolean {
+  const at = Math.max(lastStandingChange(task, by), by === undefined ? 0 : (task.ledger.undoable ?? 0));
+  return now - at < undoableMs;
+}
+
+function lastOf(changes: readonly TaskChange[], { id, by }: ChangeRef): TaskChange | undefined {
+  return changes.findLast(
+    (change) => change.undone === undefined && change.id === (id ?? change.id) && change.by === (by ?? change.by),
+  );
+}
+
+function changedSince(task: Task, change: TaskChange): keyof TrackedValues | undefined {
+  return trackedFields.find((name) => name in change.after && !stillHolds(task, name, change.after));
+}
+
 /** Writes into `task`, and leaves no record of its own: an undo cannot be undone. */
 export function applyUndo(task: Task, change: TaskChange, by: string, byName: string, now: number): void {
-  const field = trackedFields.find((name) => name in change.after && !stillHolds(task, name, change.after));
+  const field = changedSince(task, change);
   if (field) {
     const message = 'The task changed after that. Undo the later change first, or change it by hand.';
     throw new OstrelError('conflict', message, { details: { taskId: task.id, field } });

@@ -54,6 +54,7 @@ test('Stop from the phone ends what runs, looks too, and holds over a restart un
   await expect(again.activity.run(doing, async () => again.windows())).rejects.toThrow(refused);
   await expect(again.input.click({ x: 1, y: 1, caller: cody })).rejects.toThrow(refused);
   await expect(callMethod(services, 'computer.preview', {}, callers.agent(cody.id))).rejects.toThrow(refused);
+  await expect(callMethod(services, 'computer.preview', { forAgents: true })).rejects.toThrow(refused);
   await expect(callMethod(services, 'computer.resume', {}, callers.agent(cody.id))).rejects.toThrow(
     /themselves|person/,
   );

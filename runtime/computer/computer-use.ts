@@ -284,13 +284,13 @@ export class ComputerUse {
       if (forAgent) throw new OstrelError('forbidden', 'I look at another PC with computer.screenshot and its device.');
       return readPicture(await devices.call(deviceId, 'computer.preview', { display }), clock.now());
     }
-    const { data, mime, width, height, at } = await this.screenshot({
+    const { data, mime, width, height, at, closed } = await this.screenshot({
       display,
       maxEdge: 1280,
       quality: 60,
       sight: forAgent ? settledSight(this.services) : 'person',
     });
-    return { dataUrl: `data:${mime};base64,${data.toString('base64')}`, width, height, at };
+    return { dataUrl: `data:${mime};base64,${data.toString('base64')}`, width, height, at, ...(closed && { closed }) };
   }
 
   /** The programs that have a window now, without this app. */

@@ -17,7 +17,7 @@ test('a silent socket is cut after four intervals, but not right after the compu
 
   vi.advanceTimersByTime(60_000);
   expect([onSilent.mock.calls, silent.send.mock.calls, page.send.mock.calls]).toEqual([[], [], Array(4).fill(['{}'])]);
-  page.emit('pong');
+  page.emit('pong', Buffer.alloc(0));
   vi.advanceTimersByTime(15_000);
   expect(onSilent.mock.calls).toEqual([[silent, 75_000]]);
   expect(silent.terminate).toHaveBeenCalled();
@@ -44,8 +44,8 @@ test('a socket on an address that this PC has no more is cut at once, and a page
 
   keepAlive.page(page!, onTrip);
   vi.advanceTimersByTime(15_040);
-  page!.emit('pong');
-  page!.emit('pong');
+  page!.emit('pong', Buffer.alloc(0));
+  page!.emit('pong', Buffer.alloc(0));
   expect(onTrip.mock.calls).toEqual([[{ ms: 40, at: Date.now() }]]);
   keepAlive.stop();
 });

@@ -46,8 +46,10 @@ export class KeepAlive {
     };
     this.#sockets.set(socket, entry);
     socket
-      .on('pong', () => {
+      .on('pong', (data) => {
         alive();
+        // It answers somebody else's ping.
+        if (data.length > 0) return;
         const { pingAt, lastLife: at } = entry;
         entry.pingAt = undefined;
         if (pingAt !== undefined) entry.onTrip?.({ ms: at - pingAt, at });

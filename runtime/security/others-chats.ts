@@ -1,3 +1,4 @@
+import { isDirectChat } from '../../common/chats/direct-pair.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { ChatSummary } from '../../common/records/conversation.ts';
@@ -16,7 +17,7 @@ const journals = ['agents.log', 'agents.runs'];
 export function isChatClosed({ chats, db }: Chats, agentId: string | undefined, chatId: string): boolean {
   const chat = chats.get(chatId);
   if (!chat) return false;
-  return agentId ? chat.settings.direct === true && !chats.isMember(chatId, agentId) : !ceoSeesChat(db, chatId);
+  return agentId ? isDirectChat(chat) && !chats.isMember(chatId, agentId) : !ceoSeesChat(db, chatId);
 }
 
 /** Refuses a call that names such a chat, one of its lines or a turn in it, whatever the method does with them. */

@@ -20,6 +20,7 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
+import { isFileNamed, isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
 import { type FileOfOthers, fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
@@ -237,7 +238,7 @@ export class SecurityGate {
     return verdictRanks[there] > verdictRanks[own.verdict] ? { ...own, verdict: there, why: 'there' } : own;
   }
 
-  #verdict(step: StepOfRun, security = this.current()): Verdict {
+  #verdict(step: StepOfRun & Pick<GateRequest, 'names'>, security = this.current()): Verdict {
     const { services } = this;
     const { agentId, capability, login } = step;
     const view = colleagueView(services, step.runId);
@@ -246,6 +247,7 @@ export class SecurityGate {
       return { verdict: isAllowed ? 'open' : 'ask', capability };
     }
     const owners = securityVerdict(security, this.#places, step);
+    if (view && capability === 'message' && isReplyNamed(services, step.runId, step.names?.reply)) return owners;
     const decided = view
       ? colleagueVerdict(services, view, this.#places, { ...step, file: this.#fileOf(step) }, owners)
       : owners;
@@ -271,7 +273,8 @@ export class SecurityGate {
 
   #fileOf({ capability, path, elsewhere, runId = '' }: StepOfRun): FileOfOthers | undefined {
     const view = capability === 'write' ? colleagueView(this.services, runId) : undefined;
-    const mayChange = (real: string) => this.#turns.of(runId, seriesOfFile(real)) === 'once';
+    const mayChange = (real: string) =>
+      this.#turns.of(runId, seriesOfFile(real)) === 'once' || isFileNamed(this.services, runId, real);
     return view && fileOfOthers(this.services, view, { path, elsewhere }, mayChange);
   }
 

@@ -1,5 +1,5 @@
 import type { LineReceipt } from '../../common/chats/answers.ts';
-import { humanId, ownerEntryId } from '../../common/ids.ts';
+import { humanId, isPersonId, ownerEntryId } from '../../common/ids.ts';
 import type { Member } from '../../common/records/conversation.ts';
 import type { Message } from '../../common/records/message.ts';
 import type { DeviceEntry, OwnNumbers } from '../../common/records/numbers.ts';
@@ -30,7 +30,7 @@ export function lineReceipts(
     if (!unit || unit.gone) return [];
     const line = services.chats.message(id);
     const holders = others.filter(({ n }) => seen.holds(n, unit.v) && line && mayHold(services, self.device, n, line));
-    const members = readers.filter(({ sees }) => sees(holders)).map(({ id }) => id);
+    const members = readers.filter(({ sees }) => line && sees(holders, line)).map(({ id }) => id);
     return [[id, { on: holders.map(({ name }) => name), members }]];
   });
   return Object.fromEntries(receipts);
@@ -51,13 +51,24 @@ function mayHold(services: Services, self: number, device: number, line: Message
   return personReadsAt(db, there.person, id, line.createdAt);
 }
 
-/** An agent sees a line on the PC it runs on, a person on any device of theirs; this PC always holds it. */
-function seesOn(services: Services, self: OwnNumbers, { memberId, kind }: Member): (holders: DeviceEntry[]) => boolean {
+/**
+ * An agent sees a line on the PC it runs on, a person on any device of theirs; this PC always holds it. A phone or browser holds
+ * nothing, and shows what this PC has while it is there.
+ */
+function seesOn(
+  services: Services,
+  self: OwnNumbers,
+  { memberId, kind, readSeq }: Member,
+): (holders: DeviceEntry[], line: Message) => boolean {
   if (kind !== 'agent') {
     const { numbers } = services;
     // On a member's PC "human" is that member, and the owner is "human" in the company's lists.
     const user = memberId === humanId ? self.user : numbers.userOf(memberId === ownerEntryId ? humanId : memberId)?.n;
-    return (holders) => user === self.user || holders.some((device) => device.user === user);
+    const pages = isPersonId(memberId) ? services.people.tokens.devices(memberId) : [];
+    const isShown = ({ createdAt }: Message) =>
+      pages.some(({ id, lastSeenAt = 0 }) => lastSeenAt >= createdAt || services.devices.isOnline(id));
+    return (holders, line) =>
+      user === self.user || holders.some((device) => device.user === user) || readSeq >= line.seq || isShown(line);
   }
   const homeId = services.org.get(memberId)?.deviceId;
   const key = homeId && services.pcs.store.get(homeId)?.publicKey;

@@ -10,6 +10,7 @@ import { followDevices } from './links/follow-devices.ts';
 import { syncMethods } from './links/peer-methods.ts';
 import { CatchUp } from './members/catch-up.ts';
 import type { CompanyGates } from './members/company-gates.ts';
+import { tellOfKeptSecrets } from './members/kept-secrets.ts';
 import { shareLineFiles } from './members/line-files.ts';
 import { shareMembersName } from './members/members-name.ts';
 import { tellMembersOfNotes } from './members/notes-news.ts';
@@ -30,6 +31,7 @@ export function startSync(services: Services): () => void {
     serveFiles(services),
     shareLineFiles(services, sync.gates as CompanyGates),
     tellMembersOfNotes(services),
+    tellOfKeptSecrets(services),
     shareMembersName(services),
     tellOfMissedPlans(services),
     clearStoredHomes(services),

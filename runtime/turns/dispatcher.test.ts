@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { humanId } from '../../common/ids.ts';
 import { colour, reason } from '../../tests/support/asking-company.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
+import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../org/task-rooms/task-room.ts';
 import { postBlockedLine } from '../security/requests/tell-outcome.ts';
@@ -159,6 +161,23 @@ test('Resume sets nothing to work that the Stop had reached, though the app ende
   expect(text).not.toContain('Book the train');
   expect([attempts, services.tasks.repo.get(id)?.waitingOn?.on]).toEqual([[], 'paused']);
 });
+
+test.each(['pressed', 'typed', 'a reply'])(
+  'an answer that is %s goes to the work for which the agent asked, and a stop reaches that',
+  async (how) => {
+    const { services, say, next, ben } = await testTurns();
+    const { id } = services.tasks.create({ title: 'Paint the door', assigneeId: ben, createdBy: humanId });
+    const direct = openDirectChat(services, humanId, ben)!;
+    const ask = '```ui\n{"type":"choice","title":"Which colour?","options":["Red","Blue"],"todo":true}\n```';
+    await (await next()).end(`<chat to="${direct}">${ask}</chat>`);
+    const [todo] = services.tasks.todos();
+    if (how === 'pressed') services.tasks.answer({ taskId: todo!.id, answer: { choice: 'Red' }, by: humanId });
+    else say(direct, 'Red', { replyTo: how === 'typed' ? undefined : todo!.messageId });
+    await services.turns.cancelRun((await next()).runId);
+    expect(services.tasks.require(id).waitingOn?.on).toBe('paused');
+    expect(services.wakes.list(ben)).toEqual([]);
+  },
+);
 
 test('work that goes on where its line counts as read, as after a move, shows its stop', async () => {
   const { services, chat, say, next, restart, answers, ben } = await testTurns();

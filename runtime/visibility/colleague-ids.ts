@@ -2,7 +2,7 @@
 // stands for those who write to it, and a script, which names nobody.
 import { isExternalId } from '../../common/chats/external-ids.ts';
 import { isPersonId, ownerEntryId } from '../../common/ids.ts';
-import { appSource, type Origin } from '../../common/origin.ts';
+import { isMailSource, type Origin } from '../../common/origin.ts';
 
 export const scriptId = 'script';
 
@@ -17,7 +17,7 @@ export function isOutsider(id: string): boolean {
 
 /** Whoever wrote to a mailbox. It goes by the origin of the turns that its new mail begins. */
 export function isMailbox(id: string): boolean {
-  return id.startsWith(appSource(''));
+  return isMailSource(id);
 }
 
 /**

@@ -89,6 +89,11 @@ export class ColleagueView {
     return asTheyStand(this.services, this.people);
   }
 
+  /** Nobody but senders of mail: what the turn tells the owner stands in the chat of their mailbox. */
+  get isMail(): boolean {
+    return this.people.every(isMailbox);
+  }
+
   /** Why something is out of reach. */
   get why(): string {
     const { names } = this;
@@ -117,8 +122,7 @@ export class ColleagueView {
   mayWriteTo(chatId: string): boolean {
     const isOwn = chatId === this.run.conversationId;
     const members = this.services.chats.members(chatId);
-    const isOnlyMail = this.people.every(isMailbox);
-    const hears = ({ kind, memberId }: Member) => kind === 'agent' || (isOnlyMail && memberId === humanId);
+    const hears = ({ kind, memberId }: Member) => kind === 'agent' || (this.isMail && memberId === humanId);
     return isOwn || this.readsFrom(chatId) !== undefined || members.every(hears);
   }
 

@@ -3,6 +3,7 @@ import { humanId } from '../../common/ids.ts';
 import { chatOrigin, type Origin, originChatId } from '../../common/origin.ts';
 import type { Task, TaskView } from '../../common/records/task.ts';
 import type { TaskLedger } from '../../common/records/task-ledger.ts';
+import { lastStandingChange } from '../../common/tasks/changes.ts';
 import { chatTitleOf } from '../org/chats/chat-title-of.ts';
 import type { Services } from '../services.ts';
 import { personChatAccess } from './chat-access.ts';
@@ -23,7 +24,7 @@ export function taskForPerson<Shown extends Task & Partial<TaskView>>(
     assignedBy: assignedBy && view(assignedBy),
     assigneeId: assigneeFor(personId, task),
     waitingOn: waitingOn?.who ? { ...waitingOn, who: view(waitingOn.who) } : waitingOn,
-    ledger: ledgerFor(personId, task.ledger),
+    ledger: { ...ledgerFor(personId, task.ledger), undoable: lastStandingChange(task, personId) },
     origin: origin && originFor(services, personId, origin),
     conversationTitle: conversationTitle && titleFor(services, personId, task.conversationId),
     steps: steps

@@ -98,11 +98,13 @@ test('a colleague’s PC follows what the owner restores', async () => {
   await expect.poll(hers, { timeout: 30_000 }).toEqual({ ...then, chats: 1, lines: [], tasks: [] });
   const newer = await home.call('chats.create', { title: 'Newer', agentIds: [], people: [ann] });
   await expect.poll(async () => (await anns.call('chats.list')).map(({ id }) => id)).toContain(newer.id);
+  await anns.call('messages.send', { conversationId: rent.id, body: 'said 3' });
+  await expect.poll(async () => (await contentOf(home)).lines).toContain('said 3');
   await home.call('system.restore', { path });
   await home.stop();
-  await launchRuntime({ data: home.data, env: home.env, peer: 'lan' });
-  await expect.poll(hers, { timeout: 40_000 }).toEqual(then);
-  await anns.call('messages.send', { conversationId: newer.id, body: 'Anybody?' });
-  const lines = async () => (await anns.call('messages.list', { conversationId: newer.id })).map(({ body }) => body);
-  await expect.poll(lines, { timeout: 30_000 }).toContainEqual(expect.stringContaining('no longer has this chat'));
+  const restored = await launchRuntime({ data: home.data, env: home.env, peer: 'lan' });
+  const wanted = { ...then, lines: [...then.lines, 'said 3'] };
+  await expect.poll(hers, { timeout: 40_000 }).toEqual(wanted);
+  expect((await contentOf(restored)).lines).toEqual(wanted.lines);
+  await expect.poll(async () => (await anns.call('chats.list')).map(({ id }) => id)).not.toContain(newer.id);
 });

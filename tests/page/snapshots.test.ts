@@ -72,6 +72,25 @@ test('an agent sees a few pictures, until the person stops showing them', async 
   expect([looks, state]).toEqual([1, 'ended']);
 });
 
+test('in the app’s window, agents get a shared screen in Secure mode as in any other picture of it, or not at all', async () => {
+  const runtime = await launchRuntime();
+  const page = await openPage(runtime, { route: '/chats' });
+  await page.evaluate(standInScreen);
+  await page.evaluate(() => Object.assign(globalThis, { ostrel: { connect: () => {}, platform: 'linux' } }));
+  await runBeside(page, 'voice/snapshots/snapshots.test-support.ts');
+  await page.evaluate(() => snapshots.toggleShare('c', 'screen'));
+  const looks = () => page.evaluate(() => snapshots.lookFrames('c', 1));
+  expect(await looks()).toHaveLength(0);
+
+  await page.evaluate(() => {
+    const covered = Object.assign(document.createElement('canvas'), { width: 640, height: 400 }).toDataURL();
+    const answer = { dataUrl: covered, width: 640, height: 400, at: 1, closed: ['bank'] };
+    snapshots.rpc.call = (async (method: string, { forAgents }: { forAgents?: boolean }) =>
+      method === 'computer.preview' && forAgents ? answer : undefined) as typeof snapshots.rpc.call;
+  });
+  expect(await looks()).toMatchObject([{ width: 640, height: 400, closed: ['bank'] }]);
+});
+
 test('a camera that comes after the person changed their mind is closed again', async () => {
   const { page } = await openCallPage();
   const states = await page.evaluate(async () => {

@@ -414,7 +414,7 @@ test.each([mouse, finger])(
     await pressKeys(page, 'Enter');
     // It is with its giver again.
     await expect.poll(async () => (await runtime.call('tasks.get', { id })).assigneeId).toBeUndefined();
-    expect(await runtime.call('tasks.get', { id })).toMatchObject({ status: 'open', notes: 'From Max: I am away' });
+    expect(await runtime.call('tasks.get', { id })).toMatchObject({ status: 'open', notes: '' });
     await owners.getByText("Max can't do: Send the slips").waitFor();
     expect([await page.getByText('See the doctor').count(), link.refusedByRuntime]).toEqual([0, []]);
   },

@@ -61,7 +61,7 @@ test('the menus on a member’s PC offer for a record of the company what the me
   const shown = { ...chat, pinned: false, unread: 0, openTasks: 0, createdAt: 0 } as unknown as ChatSummary;
   chatsById.replace(new Map([shown, { ...shown, id: 'b' }].map((one) => [one.id, one])));
   const task = { id: 't', kind: 'todo', status: 'open', assigneeKind: 'human', createdBy: humanId, priority: 0 };
-  const ledger = { changes: [{ id: 'c' }] };
+  const ledger = { changes: [{ id: 'c', by: humanId, at: Date.now(), before: {}, after: {} }] };
   const todo = { ...task, ledger, title: 'Print' } as unknown as Task;
   const agents = { ...todo, assigneeKind: 'agent', assigneeId: 'mara', kind: 'quest', ledger: {} } as Task;
 

@@ -57,6 +57,10 @@ function keepOut(db: Database): void {
       UPDATE main.${table} SET status = 'revoked', revoked_at = kept.revoked_at FROM previous.${table} AS kept
         WHERE kept.id = ${table}.id AND kept.revoked_at IS NOT NULL AND ${table}.revoked_at IS NULL`);
   }
+  // Another PC of the owner's may have yet to hear of it.
+  if (db.get("SELECT 1 FROM main.sqlite_schema WHERE name = 'sync_marks'"))
+    db.exec(`INSERT OR REPLACE INTO main.sync_marks SELECT 'people', id, revoked_at FROM main.people
+      WHERE revoked_at IS NOT NULL`);
 }
 
 /**

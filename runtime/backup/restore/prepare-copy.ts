@@ -62,7 +62,7 @@ export async function prepareCopy(
   const isOfThisPc = isOwn && (await opensKey(identityIn(copy)));
   const file = databaseFile({ data: copy });
   fitDatabase(file, databaseFile(paths), { gap: { from: createdAt, to: now }, isOfThisPc, log });
-  const isWhole = whole && putWholeBack(copy, databaseFile(paths), now);
+  const isWhole = whole && putWholeBack(copy, databaseFile(paths), { now, log });
   keepSecuritySettings(copy);
   const missingFiles = attempt(() => countMissing(copy)) ?? 0;
   if (missingFiles > 0) log.warn('restore: the backup lacks stored files', { missingFiles });

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { closedStatuses } from '../../../common/tasks/task-state.ts';
+import { guarded, type Log } from '../../../machine/log/log.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { Database, type SqlValue } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
@@ -11,6 +12,7 @@ import { mirrorNamespaces } from '../../sync/files/mirror/renumber-edits.ts';
 import { noteWholeRestore } from '../../sync/records/whole-restore.ts';
 import { placeInBackup } from '../places.ts';
 import { movedHere } from './after-restore.ts';
+import { keepWithColleagues } from './keep-with-colleagues.ts';
 
 /** No file has it. */
 const unknownContent = '0'.repeat(64);
@@ -19,7 +21,7 @@ const unknownContent = '0'.repeat(64);
  * Lets the copy of a backup count as the latest on the person's other PCs. At `previous` lies the data file that it
  * replaces. Says whether it does: a company that is new to this PC has none of its other PCs yet.
  */
-export function putWholeBack(copy: string, previous: string, now: number): boolean {
+export function putWholeBack(copy: string, previous: string, { now, log }: { now: number; log: Log }): boolean {
   const [db, replaced] = [new Database(databaseFile({ data: copy })), new Database(previous, { readonly: true })];
   try {
     if (new KvStore(db).has(...movedHere)) return false;
@@ -28,6 +30,7 @@ export function putWholeBack(copy: string, previous: string, now: number): boole
       keepDone(db, replaced);
       editFilesAnew(db, replaced, copy);
     });
+    guarded(log, 'restore: colleagues keep what is gone here', () => keepWithColleagues(db, copy, previous, now));
     return true;
   } finally {
     replaced.close();

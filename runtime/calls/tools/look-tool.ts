@@ -91,9 +91,11 @@ function shownFrames(
       { type: 'text', text },
     ];
   });
+  const closed = [...new Set(known.flatMap((frame) => frame.closed ?? []))];
+  const black = closed.length > 0 ? `Black: what is not open to me (${closed.join(', ')}). ` : '';
   const left = frames.length - known.length;
   const skipped = left > 0 ? `${countOf(left, 'picture')} were not JPEG or PNG and are left out. ` : '';
-  return [...pictures, { type: 'text', text: skipped + data }];
+  return [...pictures, { type: 'text', text: black + skipped + data }];
 }
 
 function isPicture({ mime, dataBase64 }: LookFrame): boolean {

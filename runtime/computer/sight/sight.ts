@@ -36,6 +36,11 @@ export function mayRead(context: ToolContext, window: Program): boolean {
   return named.includes(program) || context.services.security.programsOfTurn(context.runId).includes(appKey(program));
 }
 
+/** As agents are told of it: a title may say as much as a look inside. */
+export function toldWindow(context: ToolContext, window: WindowRecord): WindowRecord {
+  return sightOf(context)(window) ? window : { ...window, title: '' };
+}
+
 function programOf({ process, app }: Program): string {
   return app ? ownProgram : process || anyProgram;
 }

@@ -238,6 +238,20 @@ test.each([
   }
 });
 
+test('a list of the windows tells no title of a program that is closed to agents, nor of our own', async () => {
+  const { call, state } = await screen('gedit', mail, chosen);
+  const behind = { foreground: false };
+  const closed = [
+    window('bank', { ...behind, hwnd: 8, title: 'Overdraft' }),
+    window('chat', { ...behind, hwnd: 9, title: 'Salaries', app: true }),
+  ];
+  state.windows = [...state.windows, ...closed];
+  const { text, ...listed } = await call('computer.windows', {});
+  expect(text).toContain('"Letter" · gedit');
+  expect(text).toContain('· bank (pid');
+  expect(JSON.stringify([text, listed])).not.toMatch(/Overdraft|Salaries/);
+});
+
 test('a question says in words what happens where, and its yes is for all steps in that program until the turn ends', async () => {
   const { services, asked, state, helper } = await screen('gedit', elements(letter), { ...office, computer: 'ask' });
   helper.answers.focus_window = { focused: true };

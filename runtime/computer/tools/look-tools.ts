@@ -5,7 +5,7 @@ import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
 import type { ComputerUse } from '../computer-use.ts';
 import type { Screenshot } from '../pictures/screenshot.ts';
-import { sightOf } from '../sight/sight.ts';
+import { sightOf, toldWindow } from '../sight/sight.ts';
 import { secureDesktopText } from '../windows/broker/secure-desktop-text.ts';
 import { listWindows } from './known-windows.ts';
 import { screenTool } from './screen-tool.ts';
@@ -69,7 +69,7 @@ export const windowsTool = screenTool({
   summary: () => 'List open windows',
   reversible: true,
   async run(_args, context) {
-    const windows = await listWindows(context);
+    const windows = (await listWindows(context)).map((window) => toldWindow(context, window));
     if (windows.length === 0) return 'No visible windows.';
     return { ...textResult(windows.map(windowLine).join('\n')), structured: windows };
   },
@@ -86,7 +86,8 @@ function windowLine({ hwnd, title, process, pid, rect, ...flags }: WindowRecord)
     flags.minimized && '[minimized]',
     flags.app && '[Tamsel – this app]',
   ].filter(Boolean);
-  return [`- window ${hwnd} "${title}" · ${process || 'unknown'} (pid ${pid})${place}`, ...marks].join(' ');
+  const name = title ? `"${title}"` : '(no title, or closed to me)';
+  return [`- window ${hwnd} ${name} · ${process || 'unknown'} (pid ${pid})${place}`, ...marks].join(' ');
 }
 
 function pictureLines({

@@ -3,7 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { WaitCondition } from '../../tools/waits/wait-condition.ts';
 import { computerActor } from '../computer-actor.ts';
-import { mayRead, sightOf } from '../sight/sight.ts';
+import { mayRead, sightOf, toldWindow } from '../sight/sight.ts';
 import { askedOf } from './asked-windows.ts';
 import { isNotFound } from './find-element.ts';
 import { isTitled, listWindows, throwNoWindow } from './known-windows.ts';
@@ -31,7 +31,11 @@ export function screenCondition(context: ToolContext, { text, title, window }: A
       const asking = { ...context, signal };
       const found = title ? (await listWindows(asking)).find((one) => isTitled(one, title)) : undefined;
       if (title && !found) return undefined;
-      if (!text) return found ? `window ${found.hwnd} "${found.title}" · ${found.process || 'unknown'}` : undefined;
+      if (!text && found) {
+        const { hwnd, process, title: told } = toldWindow(context, found);
+        return `window ${hwnd}${told && ` "${told}"`} · ${process || 'unknown'}`;
+      }
+      if (!text) return undefined;
       const lines = await search(asking, text, found?.hwnd ?? window).catch((error) => {
         unread = whyUndescribed(error);
         if (unread || (window === undefined && isNotFound(error))) return undefined;

@@ -119,10 +119,16 @@ async function letterHead({ connector, host }: AppTool, { id }: JsonObject, sign
 async function replyHead({ connector, host }: AppTool, args: JsonObject, signal: AbortSignal) {
   const head = await host.call(connector, 'reply_head', args, signal).catch(() => undefined);
   if (!head) return { given: 'to: not known, as the mailbox did not answer' };
-  const { content, isError } = head;
-  const text = content.map((part) => (part.type === 'text' ? part.text : '')).join('');
-  if (isError) throwBadRequest(text);
-  return { given: text, writesTo: asObjects(asObject(head.structuredContent).writesTo).map(readAddressee) };
+  const { content, isError, structuredContent } = head;
+  const given = content.map((part) => (part.type === 'text' ? part.text : '')).join('');
+  if (isError) throwBadRequest(given);
+  const { to, cc, writesTo } = asObject(structuredContent);
+  const isPlain = !args.files && !args.again;
+  return {
+    given,
+    writesTo: asObjects(writesTo).map(readAddressee),
+    ...(isPlain && { names: { reply: { to: `${asText(to)} ${asText(cc)}`, text: asText(args.text) } } }),
+  };
 }
 
 function needsOf(tool: AppTool): ToolNeeds {

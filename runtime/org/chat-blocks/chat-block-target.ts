@@ -1,6 +1,7 @@
 import { errorText } from '../../../common/errors.ts';
 import type { Services } from '../../services.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { placeForOwner } from '../chats/open-mailbox-chat.ts';
 import { ensureTaskRoom, isTaskId } from '../task-rooms/task-room.ts';
 
 export interface ChatTarget {
@@ -25,7 +26,8 @@ export function chatBlockTarget(
   const closed = view && { refusal: `${view.why}. A to-do (tasks.add) reaches everybody else.` };
   if (!isTaskId(services, to)) {
     if (!services.chats.isMember(to, agentId)) return { refusal: `I am no member of a chat ${to} (${hint}).` };
-    return closed && !view.mayWriteTo(to) ? closed : { chatId: to };
+    if (closed && !view.mayWriteTo(to)) return closed;
+    return { chatId: view ? placeForOwner(services, view, to) : to };
   }
   try {
     if (closed && !view.sees(services.tasks.require(to))) return closed;

@@ -1,6 +1,8 @@
 import { callsForPhone } from '../../../common/calls/calls-for-phone.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { asText } from '../../../common/json.ts';
 import type { LookFrame } from '../../../common/methods/calls.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import type { LiveCall } from '../../calls/hub/live-call.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { ownersWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
@@ -95,9 +97,10 @@ function readableCall(context: RpcContext, callId: string): { call: LiveCall; ca
 }
 
 const mostFrameChars = 1_200_000;
+const mostPrograms = 30;
 
 function readFrame(frame: Record<string, unknown>): LookFrame {
-  const { mime, dataBase64, width, height, at, cut } = frame;
+  const { mime, dataBase64, width, height, at, cut, closed } = frame;
   const isPicture = mime === 'image/jpeg' || mime === 'image/png';
   const hasData = typeof dataBase64 === 'string' && dataBase64.length <= mostFrameChars;
   if (!isPicture || !hasData || ![width, height, at].every(Number.isFinite))
@@ -111,5 +114,6 @@ function readFrame(frame: Record<string, unknown>): LookFrame {
     height: Number(height),
     at: Number(at),
     ...(cut === true && { cut }),
+    ...(Array.isArray(closed) && { closed: closed.slice(0, mostPrograms).map((name) => firstChars(asText(name), 60)) }),
   };
 }

@@ -85,11 +85,11 @@ export const registerComputerRpc = registrar(computerMethods, {
   'computer.preview': {
     agent: 'computer',
     secure: true,
-    run: ({ deviceId, display }, { services, scope }) =>
+    run: ({ deviceId, display, forAgents }, { services, scope }) =>
       services.computer.preview({
         deviceId: deviceId ?? undefined,
         display: display ?? undefined,
-        forAgent: isAgentOrScript(scope),
+        forAgent: forAgents === true || isAgentOrScript(scope),
       }),
   },
   'computer.activity': { agent: 'open', run: (_, { services }) => services.computer.activity.current() },

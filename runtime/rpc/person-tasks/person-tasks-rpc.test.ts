@@ -5,7 +5,7 @@ import { addColleague } from '../../../tests/support/colleague.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
-import { behindTask } from '../../turns/input/speakers.ts';
+import { behindTask } from '../../visibility/behind-task.ts';
 
 /** The member Pia, who has a seat in the rooms of others' work too, and the CEO Carl. */
 async function company() {

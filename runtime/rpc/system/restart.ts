@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { otherPcs } from '../../backup/restore/other-pcs.ts';
+import { onlyColleaguesFollow, otherPcs } from '../../backup/restore/other-pcs.ts';
 import { restoreStatus } from '../backup/restore-status.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -8,7 +8,11 @@ export const getRestartReadiness: Handler<'system.restartReadiness'> = (_, { ext
   extras.system.restartReadiness();
 
 export const getRestoreStatus: Handler<'system.restoreStatus'> = async (_, { services: { paths, host, pcs } }) =>
-  dropUndefined({ ...(await restoreStatus(paths.data, host.restart !== undefined)), others: otherPcs(pcs) });
+  dropUndefined({
+    ...(await restoreStatus(paths.data, host.restart !== undefined)),
+    others: otherPcs(pcs),
+    colleaguesFollow: onlyColleaguesFollow(pcs) || undefined,
+  });
 
 export const prepareRestart: Handler<'system.prepareRestart'> = async (params, { scope, extras }) => {
   if (scope.kind !== 'owner' || !scope.main) {

@@ -64,8 +64,8 @@ export const updateTask: Handler<'tasks.update'> = (params, { services: { tasks 
   return tasks.update(id, patch, humanId, rev);
 };
 
-export const giveTask: Handler<'tasks.give'> = (params, { services: { tasks } }) =>
-  tasks.give(tasks.require(params.id).id, params.to, humanId, { note: params.note });
+export const giveTask: Handler<'tasks.give'> = ({ id, to, note, seenRev }, { services: { tasks } }) =>
+  tasks.give(tasks.require(id).id, to, humanId, { note, seenRev });
 
 export const undoTask: Handler<'tasks.undo'> = (params, { services: { tasks } }) =>
   tasks.undo(tasks.require(params.id).id, humanId, params.changeId);

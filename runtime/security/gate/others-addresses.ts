@@ -12,6 +12,7 @@ import { isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
 import { type ColleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import type { StepFacts } from './gate-request.ts';
 import { seesStoredFile } from './hidden-from-colleagues.ts';
+import { isAddressNamed } from './named-to-owner.ts';
 
 export interface OpenedAddress {
   /** What the turn has read inside, and the site could learn from the address. */
@@ -40,6 +41,7 @@ export function openedAddress(
   { address }: Pick<StepFacts, 'address'>,
 ): OpenedAddress | undefined {
   if (!address || !view?.standing.some(isOutsider)) return undefined;
+  if (isAddressNamed(services, view.run.id, address)) return undefined;
   const entries = entriesOf(services, view);
   const tells = readInside(services, view, entries);
   if (tells.length === 0 && !view.people.some(isMailbox)) return undefined;

@@ -1,8 +1,7 @@
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import type { Services } from '../../services.ts';
 import { answeredWish } from '../../turns/input/answered-line.ts';
-import { namesOfColleagues } from '../../visibility/colleague-turn.ts';
-import { leaderBehind } from '../../visibility/companys-leader.ts';
+import { colleaguesBehind, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import type { GateRequest, StepOfRun } from './gate-request.ts';
 
 /** What reaches others or costs: nothing in it that the owner has not named is theirs. */
@@ -17,13 +16,13 @@ const amounts = /\d+(?:[.,]\d+)*/g;
  * their words name whom it reaches and how much it costs. A step that comes without its texts may be anybody's.
  */
 export function othersWish(services: Services, step: StepOfRun & Partial<GateRequest>): string[] | undefined {
-  const { agentId, runId, capability, mailbox, summary, given } = step;
+  const { runId, capability, mailbox, summary, given } = step;
   const isBinding = binding.includes(capability) && mailbox === undefined;
   const wish = runId && (isBinding || inner.includes(capability)) ? answeredWish(services, runId) : undefined;
-  if (!wish) return undefined;
-  // All steps of the company's agent are judged as its leader's.
-  const leader = leaderBehind(services, agentId);
-  if (leader.length > 0 && wish.people.every((id) => leader.includes(id))) return undefined;
+  if (!wish || !runId) return undefined;
+  // The step is judged as theirs already.
+  const behind = colleaguesBehind(services, runId);
+  if (behind.length > 0 && wish.people.every((id) => behind.includes(id))) return undefined;
   const factsOf = (text: string) => {
     const found = [...(text.match(addresses) ?? []), ...((capability === 'money' && text.match(amounts)) || [])];
     return found.map((fact) => fact.replace(/[.!?]+$/, ''));

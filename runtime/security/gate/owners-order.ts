@@ -3,7 +3,7 @@ import { isHumanId } from '../../../common/ids.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
-import { behindTask } from '../../turns/input/speakers.ts';
+import { behindTask } from '../../visibility/behind-task.ts';
 import { registrableDomain } from '../secrets/sites.ts';
 
 const linesLookedAt = 50;
@@ -20,7 +20,8 @@ export function ownersWords({ services, conversationId, taskId, split }: ToolCon
   for (let id = taskId ?? split?.parentTaskId; id && !seen.has(id); ) {
     seen.add(id);
     const task = services.tasks.repo.get(id);
-    if (task && isHumanId(task.createdBy) && behindTask(task).length === 0) given.push(task.title, task.notes);
+    if (task && isHumanId(task.assignedBy ?? task.createdBy) && behindTask(task).length === 0)
+      given.push(task.title, task.notes);
     id = task?.parentId;
   }
   return [...said, ...given].join('\n');

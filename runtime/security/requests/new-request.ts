@@ -11,6 +11,7 @@ import { presentTexts } from '../../../common/text/present-texts.ts';
 import { visibleLine, visibleText } from '../../../common/text/visible-text.ts';
 import { normalizeHost, urlHost } from '../../../common/web-hosts.ts';
 import { startsPrograms } from '../../computer/consent/programs.ts';
+import { openMailboxChat } from '../../org/chats/open-mailbox-chat.ts';
 import { keptWebsites } from '../../pane/window-websites.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
@@ -84,11 +85,15 @@ function mayFollow(services: Services, { series, about, matter, runId, capabilit
 }
 
 /** The chat and the task that a step belongs to. */
-export function whereFrom({ runs }: Services, request: GateRequest): Pick<GateRequest, 'chatId' | 'taskId'> {
+export function whereFrom(services: Services, request: GateRequest): Pick<GateRequest, 'chatId' | 'taskId'> {
   const { agentId, chatId, taskId, runId } = request;
   if (chatId || taskId || !runId) return { chatId, taskId };
-  const run = attempt(() => runs.get(runId));
-  return run?.agentId === agentId ? { chatId: run.conversationId, taskId: run.taskId } : {};
+  const run = attempt(() => services.runs.get(runId));
+  if (run?.agentId !== agentId) return {};
+  // An agent of another PC has its chats there.
+  const isPlaced = run.conversationId || run.taskId || !services.org.get(agentId);
+  const view = isPlaced ? undefined : colleagueView(services, runId);
+  return { chatId: view?.isMail ? openMailboxChat(services, view) : run.conversationId, taskId: run.taskId };
 }
 
 export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]], bySecure: boolean): SecurityRequest {

@@ -46,8 +46,13 @@ export class PersonTokens {
     if (!personId || !row.device_id || row.revoked_at !== null) return undefined;
     const now = this.clock.now();
     markTokenUsed(this.db, row, now);
-    this.db.run(`UPDATE devices SET last_seen_at = ? WHERE id = ? AND ${liveDevice}`, [now, row.device_id]);
+    this.seen(row.device_id, now);
     return { personId, deviceId: row.device_id, tokenId: row.id };
+  }
+
+  /** The device had then all that this PC had to show on it. */
+  seen(deviceId: string, at: number): void {
+    this.db.run(`UPDATE devices SET last_seen_at = ? WHERE id = ? AND ${liveDevice}`, [at, deviceId]);
   }
 
   isRevoked(token: unknown): boolean {

@@ -1,11 +1,16 @@
-import { vi } from 'vitest';
+import { copyFileSync, rmSync, writeFileSync } from 'node:fs';
+import { onTestFinished, vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
-import { testServices } from '../../../tests/support/test-services.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { servicesIn, testServices } from '../../../tests/support/test-services.ts';
+import { fitDatabase } from '../../backup/restore/fit-database.ts';
+import { putWholeBack } from '../../backup/restore/whole-company.ts';
 import { afterLeaving } from '../../devices/company/has-left.ts';
 import { settleDeviceRelations } from '../../devices/company/relations.ts';
 import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
@@ -13,6 +18,9 @@ import type { PeerCallOptions } from '../../devices/link/peer-rpc.ts';
 import { replaceSelf } from '../../numbers/replace-self.ts';
 import { registerMembersPeer } from '../../rpc/chats/colleagues/members-peer.ts';
 import type { Services } from '../../services.ts';
+import { runShutdownSteps } from '../../start/run-shutdown-steps.ts';
+import { shutdownSteps } from '../../start/shutdown-steps.ts';
+import { databaseFile } from '../../storage/data-paths.ts';
 import { WorkStopSwitch } from '../../work-stop/work-stop-switch.ts';
 import { syncKinds } from '../kinds/sync-kinds.ts';
 import { syncMethods } from '../links/peer-methods.ts';
@@ -94,6 +102,34 @@ export class CompanyOfMembers {
     const next = new PlayedPc(pc.name, services, this);
     this.pcs[this.pcs.indexOf(pc)] = next;
     return next;
+  }
+
+  /** What is in the PC's data file now, in a folder of its own. */
+  backUp({ services }: PlayedPc): string {
+    const data = tempFolder();
+    writeFileSync(databaseFile({ data }), services.db.raw.serialize());
+    return data;
+  }
+
+  /** The whole company is put back there, and its next start finds that. */
+  async putBack(pc: PlayedPc, backup: string): Promise<PlayedPc> {
+    const { paths, outside } = pc.services;
+    const close = (services: Services) => runShutdownSteps(shutdownSteps({ ...services }), memoryLog());
+    const [copy, now, log] = [tempFolder(), this.clock.now(), memoryLog()];
+    const [file, next] = [databaseFile(paths), databaseFile({ data: copy })];
+    pc.kill();
+    await close(pc.services);
+    copyFileSync(databaseFile({ data: backup }), next);
+    fitDatabase(next, file, { gap: { from: now, to: now }, isOfThisPc: true, log });
+    putWholeBack(copy, file, { now, log });
+    if (log.problems().length > 0) throw new Error(JSON.stringify(log.entries));
+    for (const end of ['-wal', '-shm']) rmSync(file + end, { force: true });
+    copyFileSync(next, file);
+    const services = await servicesIn(paths.data, outside, { now: () => this.clock.now() });
+    onTestFinished(() => close(services));
+    const back = this.restart(pc, services);
+    back.loseAll();
+    return back;
   }
 
   /** A member's PC has no more to do with the company: its person leaves by themselves, or `at` removes them. */
@@ -335,6 +371,9 @@ export class PlayedPc {
     const to = this.company.pcs.find((pc) => pc.id === id);
     if (!to || to.isOver || this.isOver || this.offline.has(id))
       throw new OstrelError('unavailable', 'The linked device is offline.');
+    // No PC hears one that it does not know, or no longer.
+    const known = to.services.pcs.store.get(this.id);
+    if (!known || known.revokedAt !== undefined) throw new OstrelError('unavailable', 'The link was refused.');
     this.company.onSaid({ from: this, to, method, what: params });
     const answer = await this.#linkTo(to).call(this.id, method, params, options);
     this.company.onSaid({ from: to, to: this, method, what: answer });

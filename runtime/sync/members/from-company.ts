@@ -17,7 +17,7 @@ import { formsForMembers } from './record-for-member.ts';
 import { moveApart } from './settled-unit.ts';
 import { idApart } from './taken-lines.ts';
 import { timesOfChangeable } from './taken-tasks.ts';
-import { isTaskWithCompany, isWithCompany } from './to-company.ts';
+import { isForCompany, isTaskWithCompany } from './to-company.ts';
 
 /** On a member's PC: a record of the company. What it leaves out, such as a chat's pin, is this PC's own and stays. */
 export function fromCompany(
@@ -89,8 +89,8 @@ function isOfCompany(
   if (k === 'tasks' && isForOwnAgent && !company.has({ k: 'agents', id: asText(s?.assignee_id) })) return false;
   if (!here) return !isNameOfOwn(services, company, id);
   if (company.has({ k, id })) return true;
-  // Either side opens the room of a task.
-  if (k === 'conversations') return company.has({ k: 'tasks', id }) || isWithCompany(services, company, id);
+  // Either side opens the room of a task, and it comes before the task.
+  if (k === 'conversations') return isForCompany(services, company, id);
   return k === 'tasks' && isTaskWithCompany(services, company, taskFromRow({ ...here, id }));
 }
 

@@ -56,6 +56,11 @@ export function fromMember(
     onceProven(() => takeChange(services, given, offer));
     return undefined;
   }
+  // They changed it before they heard that it is removed, and their PC would keep it for good.
+  if (unit.k === 'tasks' && services.sync.records.units.get(unit.k, unit.id)?.gone) {
+    stampAnew(services, unit, unit.at);
+    return undefined;
+  }
   const state = unlessRefused(() => onceProven(() => taken(services, offer)));
   return state && asOwnVersion(services, offer, state);
 }

@@ -6,15 +6,17 @@ import { withRoomOfCompany } from './company-room.ts';
 
 interface Given {
   v: string;
+  /** When the record was that. Not in older notes. */
+  at?: number;
   /** It was taken from the device again. */
   gone?: true;
   /** Of a task. */
   status?: unknown;
 }
 
-const namespace = 'sync.given';
+export const givenNamespace = 'sync.given';
 /** What is remembered of each device, under its number. */
-export const givenNamespaces = [namespace, 'sync.backfill', 'sync.homes'] as const;
+export const givenNamespaces = [givenNamespace, 'sync.backfill', 'sync.homes'] as const;
 const kinds = ['conversations', 'agents', 'tasks'];
 
 /**
@@ -25,13 +27,13 @@ export class GivenRecords {
   constructor(private readonly services: Pick<Services, 'kv' | 'clock'>) {}
 
   get({ device }: SyncPeer, { k, id }: Pick<SyncUnitWire, 'k' | 'id'>): Given | undefined {
-    return this.services.kv.get<Given>(namespace, `${device}/${k}/${id}`);
+    return this.services.kv.get<Given>(givenNamespace, `${device}/${k}/${id}`);
   }
 
   /** By id. */
   list({ device }: SyncPeer, kind: string): Map<string, Given> {
     const prefix = `${device}/${kind}/`;
-    const entries = this.services.kv.list<Given>(namespace, prefix);
+    const entries = this.services.kv.list<Given>(givenNamespace, prefix);
     return new Map(entries.flatMap(({ key, value }) => (value ? [[key.slice(prefix.length), value]] : [])));
   }
 
@@ -39,9 +41,9 @@ export class GivenRecords {
   note({ device }: SyncPeer, wire: SyncUnitWire): void {
     if (!kinds.includes(wire.k)) return;
     const { kv, clock } = this.services;
-    const { k, id, v, s } = withRoomOfCompany(wire) ?? wire;
-    const given: Given = !s || isFarewell(s) ? { v, gone: true } : { v, status: s.status };
-    kv.set(namespace, `${device}/${k}/${id}`, given, clock.now());
+    const { k, id, v, at, s } = withRoomOfCompany(wire) ?? wire;
+    const given: Given = !s || isFarewell(s) ? { v, at, gone: true } : { v, at, status: s.status };
+    kv.set(givenNamespace, `${device}/${k}/${id}`, given, clock.now());
   }
 }
 

@@ -5,6 +5,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { companyRoomId, humanId, newId } from '../../../common/ids.ts';
 import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { canUndo } from '../../../common/tasks/changes.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
@@ -225,6 +226,41 @@ test('the company hears what a member answers to an ask on their PC', async () =
   });
 });
 
+test('what was said about a task of somebody who was away is there for them once they are back, whatever they did first', async () => {
+  const { company, home, office, anns, ann, chat, say } = await start();
+  const shared = chat('Launch', [ann]);
+  await company.meet();
+  const about = { title: 'Call', conversationId: shared, assigneeKind: 'human', createdBy: humanId } as const;
+  const { id } = anns.services.tasks.create(about);
+  // Her PC never hears that the company has it.
+  company.onSaid = () => {
+    if (home.services.tasks.get(id) ?? office.services.tasks.get(id)) for (const pc of [home, office]) anns.cut(pc);
+  };
+  await company.settle();
+  company.onSaid = () => {};
+  await company.part(anns, home, ann, true);
+  await company.meet(home, office);
+  const back = await company.takeBack(anns, home, ann);
+  await home.services.tasks.give(id, ann, humanId);
+  say(home, ensureTaskRoom(home.services, id, humanId).id, 'When?');
+  back.services.tasks.update(id, { title: 'Call Mara' }, humanId);
+  await company.meet(home, back);
+  expect(lines(back, id)).toEqual(['owner: When?']);
+});
+
+test('a task that the owner has removed is gone for its holder too, whatever they did with it before they heard', async () => {
+  const { company, home, office, anns, ann, task } = await start();
+  const [moved, done] = [task('Call', ann), task('Pay', ann)];
+  await company.meet();
+  for (const pc of [home, office]) pc.cut(anns);
+  for (const id of [moved, done]) home.services.tasks.remove(id, humanId);
+  company.clock.advance(5000);
+  anns.services.tasks.update(moved, { title: 'Call tomorrow' }, humanId);
+  anns.services.tasks.finish(done, { status: 'done', summary: 'Paid' }, humanId);
+  await company.meet();
+  expect([home, office, anns].flatMap((pc) => titles(pc, 'tasks'))).toEqual([]);
+});
+
 test('a chat has one text of notes, also for a member on their PC and for the agents there', async () => {
   const { company, home, anns, ann, chat } = await start();
   const [shared, closed] = [chat('Launch', [ann]), chat('Salaries', [])];
@@ -331,18 +367,23 @@ test('what a member asks of the company’s records on their PC is done at the c
   const wake = home.services.db.get('SELECT * FROM wakes WHERE note LIKE \'%"pieces":12%\'');
   expect(JSON.stringify(wake)).toContain(ann);
 
-  const hers = task('Fold', ann);
+  const hers = task('Fold');
+  await home.services.tasks.give(hers, ann, humanId);
   await company.settle();
+  const undoes = () => canUndo(anns.services.tasks.require(hers), anns.services.clock.now(), humanId);
+  expect(undoes()).toBe(false);
   for (const title of ['Fold twice', 'Fold it']) {
     await ask('tasks.update', { id: hers, patch: { title } });
     if (title === 'Fold twice') await company.settle();
   }
   // The company has yet to hear of the last one, and keeps the other.
   for (const title of ['Fold twice', 'Fold']) {
+    expect(undoes()).toBe(true);
     await ask('tasks.undo', { id: hers });
     await company.settle();
     expect([home, anns].map((pc) => pc.services.tasks.require(hers).title)).toEqual([title, title]);
   }
+  expect(undoes()).toBe(false);
 
   await expect(ask('messages.delete', { id: messageId })).rejects.toThrow('Only your own messages');
   await expect(ask('chats.delete', { id: shared })).rejects.toThrow('which alone changes it');
@@ -526,7 +567,8 @@ test('what a member declines on their PC, also without a link, is with the owner
     await callMethod(anns.services, 'todos.decline', { id: given, reason: 'I have the flu' });
   await company.meet();
   await company.settle();
-  expect(home.services.tasks.require(id)).toMatchObject({ status: 'open', notes: 'From Ann: I have the flu' });
+  expect(home.services.tasks.require(id)).toMatchObject({ status: 'open', notes: '' });
+  expect(home.services.chats.messages(id).at(-1)?.body).toContain("Ann can't do: Fix the door – I have the flu");
   expect(home.services.tasks.todos().map((todo) => todo.id)).toContain(id);
   expect(told.mock.calls.flat()).toContainEqual(expect.objectContaining({ title: "Ann can't do: Fix the door" }));
   expect(home.services.tasks.require(asked)).toMatchObject({ status: 'dropped' });

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
@@ -7,6 +7,7 @@ import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { captureSecret } from '../../security/secrets/capture/capture-secret.ts';
 import { lineReceipts } from '../line-receipts.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
+import { tellOfKeptSecrets } from './kept-secrets.ts';
 
 test('of a member’s calendar the owner reads what the company gave them, and of the rest that it takes time', async () => {
   const { company, home, anns, ann } = await CompanyOfMembers.start();
@@ -125,6 +126,15 @@ test('a member’s secret goes into no chat of the company, where its agents wou
     value: 'correct-horse',
   });
   await expect(send(id, secret)).rejects.toThrow('Your secrets stay on this PC');
+
+  onTestFinished(tellOfKeptSecrets(anns.services));
+  for (const conversationId of [own, id])
+    await callMethod(anns.services, 'messages.send', { conversationId, body: 'The password is correct-horse' });
+  await company.settle();
+  const lines = ({ services }: PlayedPc, chatId: string) => services.chats.messages(chatId).map(({ body }) => body);
+  expect(lines(anns, own)).toHaveLength(2);
+  expect(lines(home, id)).toEqual([expect.stringMatching(/^The password is secret:/)]);
+  expect(lines(anns, id)).toEqual([...lines(home, id), expect.stringContaining('stays on this PC')]);
 });
 
 test('a member’s own to-do goes into no task of the company, and their own agent to none of its PCs', async () => {

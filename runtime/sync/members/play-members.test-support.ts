@@ -42,6 +42,8 @@ export class MembersPlay {
   readonly #declined = new Set<string>();
   /** How often each member has left by themselves. */
   readonly #leaves = new Map<string, number>();
+  /** By the name of a PC of the owner's, its last backup. */
+  readonly #backups = new Map<string, string>();
   readonly #random: (below: number) => number;
 
   private constructor(
@@ -59,13 +61,16 @@ export class MembersPlay {
     for (const id of [ann, bob]) home.services.people.save({ id, scopes: { spaces: [] } });
     await company.meet();
     company.onSaid = ({ from, to, method, what }) => play.#hear(from, to, method, what);
-    for (const { services } of [home, play.parts.office])
-      services.notifications.addChannel((notice) => void play.#told.push(notice));
+    for (const pc of [home, play.parts.office]) play.#hearNotices(pc);
     for (let step = 0; step < steps && !play.fault; step++) await play.#step();
     if (!play.fault) await play.#end();
     return (
       play.fault && [`Company ${seed}: ${play.fault}`, ...play.story.slice(process.env.SHOW ? -200 : -12)].join('\n')
     );
+  }
+
+  #hearNotices({ services }: PlayedPc): void {
+    services.notifications.addChannel((notice) => void this.#told.push(notice));
   }
 
   async #step(): Promise<void> {
@@ -76,8 +81,21 @@ export class MembersPlay {
     const steps = { ...(isOwners ? ownerSteps : memberSteps) };
     const names = Object.keys(steps);
     const name =
-      this.#pick([...names, ...names, 'cut', 'reach', 'reach', 'reach', 'forge', 'forge', 'forge', 'part', 'part']) ??
-      '';
+      this.#pick([
+        ...names,
+        ...names,
+        'cut',
+        'reach',
+        'reach',
+        'reach',
+        'forge',
+        'forge',
+        'forge',
+        'part',
+        'part',
+        'back up',
+        'put back',
+      ]) ?? '';
     if (isOwners) this.#look();
     try {
       const about = name in steps ? await steps[name]?.(this.#hand(pc)) : await this.#meddle(name, pc);
@@ -122,6 +140,7 @@ export class MembersPlay {
     const { company, home, office } = this.parts;
     if (name === 'forge') return this.#forge(this.#pick([home, office]) ?? home);
     if (name === 'part') return this.#part();
+    if (name === 'back up' || name === 'put back') return this.#restore(name, this.#pick([home, office]) ?? home);
     const other = this.#pick(company.pcs.filter((it) => it !== pc)) ?? home;
     if (name === 'cut') pc.cut(other);
     else pc.reach(other);
@@ -136,8 +155,33 @@ export class MembersPlay {
     if (pc.services.workStop.isRemoved || at.services.people.get(person)?.status === 'revoked') return 'nobody';
     const isRemoved = this.#random(2) === 0;
     if (!isRemoved) this.#leaves.set(person, (this.#leaves.get(person) ?? 0) + 1);
+    // Whoever leaves hands over first what can be handed over.
+    if (!isRemoved) await pc.services.sync.links.flush();
+    // What their PC could tell nobody any more is lost, and the owner is told that their work is back.
+    const { tasks } = at.services;
+    for (const id of this.#declined) if (tasks.get(id)?.assigneeId === person) this.#declined.delete(id);
+    for (const [id, titles] of this.#titles) {
+      const isTold = ({ by, word }: { by?: string; word: string }) => by !== person || tasks.get(id)?.title === word;
+      this.#titles.set(id, titles.filter(isTold));
+    }
     await company.part(pc, at, person, isRemoved);
     return `${pc.name} ${isRemoved ? 'removed' : 'leaves'} at ${at.name}`;
+  }
+
+  /** What the whole company was when one of the owner's PCs made its backup, it is again. */
+  async #restore(name: 'back up' | 'put back', pc: PlayedPc): Promise<string> {
+    const { company } = this.parts;
+    const backup = this.#backups.get(pc.name);
+    if (name === 'back up') this.#backups.set(pc.name, company.backUp(pc));
+    if (name === 'back up' || !backup) return pc.name;
+    // Nobody is as quick as those who tell each other that somebody has left.
+    await company.settle(7000);
+    const back = await company.putBack(pc, backup);
+    this.parts[pc.name === 'home' ? 'home' : 'office'] = back;
+    this.#hearNotices(back);
+    // Older names stand over those from since then, as the owner wanted.
+    this.#titles.clear();
+    return `${pc.name} as it was`;
   }
 
   /** Where the owner has heard that they are gone. */

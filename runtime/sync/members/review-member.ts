@@ -43,19 +43,24 @@ export async function reviewMember(services: Services, review: Review): Promise<
   await bringRecord(services, peer);
 }
 
-/** Records that the device lacks though they are readable, or has though they are not. */
+/**
+ * Records that the device lacks though they are readable, or has though they are not. After a restore here, another PC of the
+ * company may have brought back an older version than the device was given.
+ */
 function changedFor(services: Services, { peer, person, given }: Review, k: string, chats: { id: string }[]): Key[] {
   const { units } = services.sync.records;
   const readable = new Set(k === 'conversations' ? chats.map(({ id }) => id) : readableIds(services, k, person));
   const had = given.list(peer, k);
+  const isOlder = (id: string) => (had.get(id)?.at ?? 0) > (units.get(k, id)?.at ?? Infinity);
   const wrong = [
-    ...[...readable].filter((id) => had.get(id)?.gone !== undefined || !had.has(id)),
+    ...[...readable].filter((id) => had.get(id)?.gone !== undefined || !had.has(id) || isOlder(id)),
     ...[...had].flatMap(([id, { gone }]) => (gone || readable.has(id) ? [] : id)),
   ];
   return wrong.flatMap((id) => {
     const unit = units.get(k, id);
     if (!unit || unit.gone) return [];
-    if (had.get(id)?.v === unit.v) stampAnew(services, { k, id }, unit.at);
+    if (had.get(id)?.v === unit.v || isOlder(id))
+      stampAnew(services, { k, id }, Math.max(had.get(id)?.at ?? 0, unit.at));
     return { k, id };
   });
 }

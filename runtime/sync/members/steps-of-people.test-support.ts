@@ -97,6 +97,16 @@ export const ownerSteps: Steps = {
     const found = find(task);
     return found && services.tasks.finish(found.id, { status: 'done', summary: word() }, humanId).id;
   },
+  'drop task': ({ services, find, chance }) => {
+    const found = chance(2) ? find(task) : undefined;
+    if (found) services.tasks.remove(found.id, humanId);
+    return found?.id;
+  },
+  'drop chat': ({ services, find, chance }) => {
+    const found = chance(3) ? find(chat) : undefined;
+    if (found) services.chats.remove(found.id);
+    return found?.id;
+  },
   note({ services, word, find }) {
     const found = find(chat);
     if (found) writeChatNotes(services, found.id, word(), humanId);

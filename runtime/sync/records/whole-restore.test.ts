@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { humanId, systemId } from '../../../common/ids.ts';
+import { hourMs } from '../../../common/time/durations.ts';
+import { writeChatNotes } from '../../memory/chat-notes.ts';
 import type { Services } from '../../services.ts';
 import { twoPcs } from '../kinds/two-pcs.test-support.ts';
 import { noteWholeRestore } from './whole-restore.ts';
@@ -15,7 +17,7 @@ async function setUp() {
   await meet();
   const putBack = async () => {
     for (const { clock } of [home, laptop]) clock.advance(5000);
-    noteWholeRestore(home.db, home.clock.now());
+    noteWholeRestore(home.db, home.clock.now(), home.db);
     for (const { clock } of [home, laptop]) clock.advance(1000);
     home.sync.records.attach()();
     await home.sync.records.stamped();
@@ -63,4 +65,15 @@ test('what was removed returns and what was renamed is as before, but what was s
       ['Booked later', 'open'],
     ]);
   }
+});
+
+test('the backup stands over what was changed while a clock was ahead', async () => {
+  const { home, laptop, meet, chat, putBack } = await setUp();
+  laptop.clock.advance(hourMs);
+  writeChatNotes(laptop, chat, 'By plane', humanId);
+  await meet();
+  home.db.run("UPDATE chat_notes SET text = 'By train'");
+  await putBack();
+  await meet();
+  expect([home, laptop].map(({ db }) => db.get('SELECT text FROM chat_notes')?.text)).toEqual(['By train', 'By train']);
 });

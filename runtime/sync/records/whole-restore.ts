@@ -58,9 +58,20 @@ export function noteWholeRestore(db: Database, now: number, replaced?: Database)
     (replaced?.all('SELECT key FROM sync_units WHERE gone = 1 AND kind = ?', [kind]) ?? [])
       .map(({ key }) => String(key))
       .filter((id) => db.get(`SELECT 1 FROM ${kind} WHERE id = ?`, [id]));
+  if (replaced) markFromAhead(db, now, replaced);
   const kv = new KvStore(db);
   kv.set(...place, now, now);
   kv.set(...due, { conversations: removed('conversations'), messages: removed('messages') } satisfies Removed, now);
+}
+
+/** What was changed while a clock was ahead would else stand over the backup on the other PCs. */
+function markFromAhead(db: Database, now: number, replaced: Database): void {
+  if (!db.get("SELECT 1 FROM sqlite_schema WHERE name = 'sync_marks'")) return;
+  for (const { kind, key, at } of replaced.all('SELECT kind, key, at FROM sync_units WHERE gone = 0 AND at >= ?', [
+    now,
+  ]))
+    if (typeof meant[kind as RecordTable] === 'object')
+      db.run('INSERT OR REPLACE INTO sync_marks VALUES (?, ?, ?)', [String(kind), String(key), Number(at) + 1]);
 }
 
 /** When the whole company was last put back here: what others removed before then returns, however late they tell. */

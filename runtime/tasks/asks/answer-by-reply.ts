@@ -10,7 +10,7 @@ import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts'
 import { guarded } from '../../../machine/log/log.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
-import { behindAsk, wakeInChat } from './post-answer.ts';
+import { type AnsweredAsk, behindAsk, wakeInChat, workOfAsk } from './post-answer.ts';
 import { isBeingAnswered } from './typed-answer.ts';
 
 const maxCandidates = 10;
@@ -23,17 +23,17 @@ export function answerByReply(services: Services, line: Message): void {
   guarded(services.log, 'answering an ask by reply failed', () => {
     const todo = replyTo ? meantBy(text, asksOfLine(services, replyTo, authorId)) : askBefore(services, line, text);
     if (!todo) return;
-    noteForWhom(services, line, todo);
+    const ask = { task: todo, message: todo.messageId ? services.chats.message(todo.messageId) : undefined };
+    noteForWhom(services, line, ask);
     services.tasks.finish(todo.id, { status: 'done', summary: summaryLine(text), answer: { text } }, authorId);
-    // In a group, a line that names nobody may go to others.
-    if (!replyTo) wakeInChat(services, todo.createdBy, line);
+    // In a group, a line that names nobody may go to others, and none says for which task it is.
+    wakeInChat(services, todo.createdBy, line, workOfAsk(services, ask, todo.createdBy));
   });
 }
 
 /** Before the line reaches anybody. */
-function noteForWhom(services: Services, line: Message, task: Task): void {
-  const message = task.messageId ? services.chats.message(task.messageId) : undefined;
-  const answersFor = behindAsk(services, { task, message });
+function noteForWhom(services: Services, line: Message, ask: Pick<AnsweredAsk, 'message' | 'task'>): void {
+  const answersFor = behindAsk(services, ask);
   if (answersFor.length === 0) return;
   line.meta.answersFor = answersFor;
   services.chats.messageStore.update(line);

@@ -2,17 +2,19 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, isHumanId, systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { lastMoved } from '../../../common/tasks/task-state.ts';
+import { agentOwnerOf, isClosedStatus, lastMoved, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { answerModelHint } from '../../models/chat-model-choice.ts';
 import { appAnswerNote } from '../../org/agent-texts/lines/message-text.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
+import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
 import { agentNow } from '../../security/caller.ts';
 import type { Services } from '../../services.ts';
-import { behindTask, speakersOf } from '../../turns/input/speakers.ts';
+import { speakersOf } from '../../turns/input/speakers.ts';
 import { wordsOfLine } from '../../turns/input/words-of.ts';
+import { behindTask } from '../../visibility/behind-task.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import type { AnswerFile } from './answer-files.ts';
@@ -49,9 +51,7 @@ export function postAnswer(services: Services, request: AnswerRequest): void {
   // It waits for one that is archived, which may be restored.
   if (!agentId || !request.wake || !services.org.get(agentId)) return;
 
-  const questId = request.task?.parentId;
-  const quest = questId ? services.tasks.get(questId) : undefined;
-  const workId = quest ? workItemFor(quest, agentId).id : questId;
+  const workId = workOfAsk(services, request, agentId);
   if (line) {
     wakeInChat(services, agentId, line, workId);
   } else {
@@ -65,6 +65,20 @@ export function postAnswer(services: Services, request: AnswerRequest): void {
 export function askerOf({ message, task }: Pick<AnsweredAsk, 'message' | 'task'>): string | undefined {
   if (message?.authorKind === 'agent') return message.authorId;
   return task?.createdBy === humanId || task?.createdBy === systemId ? undefined : task?.createdBy;
+}
+
+/** The task that the agent goes on with once it has its answer: the one on which it worked when it asked, or that of the quest. */
+export function workOfAsk(
+  services: Services,
+  { message, task }: Pick<AnsweredAsk, 'message' | 'task'>,
+  agentId: string,
+): string | undefined {
+  const { tasks, runs } = services;
+  const { taskId } = (message?.runId && runs.get(message.runId)) || {};
+  const askedFor = taskId ? tasks.get(taskId) : undefined;
+  if (askedFor && !isClosedStatus(askedFor.status) && agentOwnerOf(askedFor) === agentId) return askedFor.id;
+  const quest = task?.parentId ? tasks.get(task.parentId) : undefined;
+  return quest ? workItemFor(quest, agentId).id : task?.parentId;
 }
 
 /** The colleagues for whom the agent asked. The answer orders no more than their words did, whoever gives it. */
@@ -118,7 +132,10 @@ function defaultClientId({ receiptKey, task, message, text }: AnswerRequest): st
 export function wakeInChat(services: Services, agentId: string, line: Message, taskId?: string): void {
   const { conversationId } = line;
   markAddressed(services, line, [agentId]);
-  const coalesceKey = taskId ? `task:${taskId}` : `chat:${conversationId}`;
+  const work = taskId ? services.tasks.get(taskId) : undefined;
+  // Elsewhere the line itself may wake the agent, too, and that must not become a second turn, without the task.
+  const isInRoom = work !== undefined && rootTaskId(work) === conversationId;
+  const coalesceKey = isInRoom ? `task:${taskId}` : chatCoalesceKey(conversationId);
   const wokenBy = wordsOfLine(services, line);
   services.wakes.wake({ agentId, reason: 'message', conversationId, taskId, coalesceKey, wokenBy });
   if (line.authorKind !== 'human') return;

@@ -2,10 +2,12 @@ import { uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import { blockIdSlug } from '../../../common/blocks/values/loose-values.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { openMailboxChat } from '../../org/chats/open-mailbox-chat.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 
-/** Shows the ask of a to-do that was made without a line: as the agent's line in the task's room. */
+/** Shows the ask of a to-do that was made without a line: as the agent's line in the task's room, or the mailbox's chat. */
 export function postAskLine(
   services: Services,
   taskId: string,
@@ -25,7 +27,10 @@ export function postAskLine(
     );
     if (!body) return undefined;
 
-    const conversationId = ensureTaskRoom(services, taskId, agentId).id;
+    const view = colleagueView(services, runId);
+    const conversationId = view?.isMail
+      ? openMailboxChat(services, view)
+      : ensureTaskRoom(services, taskId, agentId).id;
     const line = services.chats.send({
       conversationId,
       authorId: agentId,

@@ -81,7 +81,7 @@ test.each(cases)('%s: the closing words go where the agent was told', async (_, 
 });
 
 test.each([
-  ['a mail', appSource('shop'), /My 1:1 with .* is \S+\.$/m],
+  ['a mail', appSource('shop'), /goes to \S+ and stands in our chat about this mailbox/],
   ['a colleague', 'ann', /what Ann can read\. A to-do reaches everybody else\.$/m],
 ])('a turn for %s, which sees no list of chats, learns how it reaches the owner', async (_, by, expected) => {
   const { services, wake, next, ben, ann } = await bensChats();
@@ -91,13 +91,14 @@ test.each([
 });
 
 test('what an agent told the owner from a turn for others is known to it when they come back to it', async () => {
-  const { chats, wake, say, next } = await bensChats();
-  say(chats.own, 'Good morning');
+  const { chat, ben, ann, wake, say, next } = await bensChats();
+  const room = chat([ben], { people: [ann] });
+  say(room, 'Good morning');
   await (await next()).end('Good morning!');
-  wake({ reason: 'event', note: 'New mail' }, [appSource('shop')]);
-  await (await next()).end(`<chat to="${chats.own}">Tom offers tea.</chat>`);
+  wake({ reason: 'event', note: 'A call' }, [ann]);
+  await (await next()).end(`<chat to="${room}">Tom offers tea.</chat>`);
   for (const isTold of [true, false]) {
-    say(chats.own, 'How much?');
+    say(room, 'How much?');
     const turn = await next();
     expect(turn.text.includes('Tom offers tea.')).toBe(isTold);
     expect(turn.text).not.toContain('Good morning');

@@ -7,13 +7,14 @@ import type { Task } from '../../../common/records/task.ts';
 import { assignerOf } from '../../../common/tasks/task-state.ts';
 import { chatLabel } from '../../org/agent-texts/sections/chat-label.ts';
 import { directChatIdOf } from '../../org/chats/direct/open-direct-chat.ts';
+import { mailboxChatOf } from '../../org/chats/open-mailbox-chat.ts';
 import { workedSince } from '../../org/delivery/brakes/worked-since.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
-import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import type { Turn } from '../run/turn.ts';
 import { awaitingChat } from './answer-rule.ts';
@@ -67,12 +68,18 @@ export function hearersText(services: Services, turn: Turn): string {
 }
 
 /** A turn for others than the owner is not shown the agent's chats, and may not write into all of them. */
-function ownerText(services: Services, { runId, work: { agent } }: Turn): string {
+function ownerText(services: Services, { runId }: Turn): string {
   const view = colleagueView(services, runId);
   if (!view) return '';
-  const ownersChat = directChatIdOf(services, agent.id, humanId);
-  if (ownersChat && view.mayWriteTo(ownersChat)) return `My 1:1 with ${personName(services)} is ${ownersChat}.`;
-  return `${view.why}. A to-do reaches everybody else.`;
+  return view.isMail ? mailText(services, view) : `${view.why}. A to-do reaches everybody else.`;
+}
+
+/** Until the chat is needed, the agent names its 1:1, which leads there. */
+function mailText(services: Services, { run, crowd }: ColleagueView): string {
+  const person = personName(services);
+  const chatId = mailboxChatOf(services, run.agentId, crowd)?.id ?? directChatIdOf(services, run.agentId, humanId);
+  if (!chatId) return `A to-do reaches ${person}.`;
+  return `What I tell or ask ${person} in this turn goes to ${chatId} and stands in our chat about this mailbox. Of a question there, at most 300 characters long, their plain yes also allows what it names whole: a file by its path, an address, or a reply with whom it reaches and every word of it.`;
 }
 
 function closingText(services: Services, turn: Turn): string {

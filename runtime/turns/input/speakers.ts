@@ -2,19 +2,22 @@ import { isPassedOnId } from '../../../common/chats/external-ids.ts';
 import { humanId, isHumanId, ownerEntryId } from '../../../common/ids.ts';
 import { mailOriginKey } from '../../../common/origin.ts';
 import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
-import type { Task } from '../../../common/records/task.ts';
 import { strangerOfLine } from '../../calls/words/whose-voice.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import type { Services } from '../../services.ts';
 import { wasTold } from '../../sync/members/told-lines.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
-import { isColleague, isOutsider, scriptId, sendersOf } from '../../visibility/colleague-ids.ts';
+import { behindTask } from '../../visibility/behind-task.ts';
+import { isColleague, isMailbox, isOutsider, scriptId, sendersOf } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind, isForSame } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
+import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
 import type { WokenBy } from '../../visibility/whose-words.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
+
+const linesLookedAt = 20;
 
 export interface Speakers {
   /** A person is among them. */
@@ -30,8 +33,25 @@ export function speakersOf(services: Services, agentId: string, lines: readonly 
   const runIds = said.flatMap(({ runId }) => runId ?? []);
   const spokenFor = said.flatMap(({ meta }) => [...(meta.behind ?? []), ...(meta.answersFor ?? [])]);
   const told = wasTold(services, said) ? [ownerEntryId] : [];
-  const colleagues = [...authors.filter(isColleague), ...spokenFor, ...told, ...colleaguesBehind(services, ...runIds)];
+  const behind = [
+    ...said.flatMap((line) => mailBehind(services, line)),
+    ...spokenFor,
+    ...told,
+    ...colleaguesBehind(services, ...runIds),
+  ];
+  const colleagues = [...authors.filter(isColleague), ...behind];
   return { person: authors.some(isHumanId), colleagues: [...new Set(colleagues)].sort() };
+}
+
+/** Where mail is spoken of, people go on with what they reply to, or with what the agent said last. */
+function mailBehind(services: Services, { conversationId: chatId, seq, runId, replyTo }: Message): string[] {
+  const mailboxes = runId ? [] : mailboxesOfChat(services, chatId);
+  if (mailboxes.length === 0) return [];
+  const { chats } = services;
+  const before = chats.messages(chatId, { beforeSeq: seq, limit: linesLookedAt });
+  const told = replyTo ? chats.message(replyTo) : before.findLast((line) => line.runId && line.kind !== 'status');
+  const mail = told?.runId ? colleaguesBehind(services, told.runId).filter(isMailbox) : [];
+  return mail.length > 0 ? mail : mailboxes;
 }
 
 /**
@@ -105,18 +125,12 @@ function hasOwnersWords({ chats }: Services, chatId: string, afterSeq: number): 
   return chats.messages(chatId, { afterSeq }).some((line) => line.kind !== 'status' && isOwnersOwn(line));
 }
 
-type Worded = Pick<Task, 'assignedBy' | 'createdBy' | 'ledger' | 'waitingOn'>;
-
-/** The colleagues whose words a task holds: who gave it, and for whom agents made it, passed it on or let it wait. */
-export function behindTask({ assignedBy, createdBy, ledger, waitingOn }: Worded) {
-  const behind = [...(ledger.behind ?? []), ...(waitingOn?.behind ?? [])];
-  return [...new Set([assignedBy ?? createdBy, ...behind])].filter(isColleague);
-}
-
 export function behindWake(services: Services, wake: Wake, readSeq = 0): string[] {
   const { wokenBy, taskId, conversationId, origin } = wake;
   const said = wokenBy.filter(({ id, seq = Infinity }) => isColleague(id) && seq > readSeq).map(({ id }) => id);
   if (origin && mailOriginKey(origin)) said.push(...sendersOf(origin));
+  const isFromMail = [...said, ...wokenBy.map(({ id }) => id)].some(isMailbox);
+  if (conversationId && !isFromMail) said.push(...mailboxesOfChat(services, conversationId));
   if (wokenBy.some(({ seq }) => seq !== undefined)) return said;
   const task = taskId ? services.tasks.repo.get(taskId) : undefined;
   if (task) return [...said, ...behindTask(task)];
@@ -125,7 +139,7 @@ export function behindWake(services: Services, wake: Wake, readSeq = 0): string[
   return isOthers ? [...said, ...othersIn(services, conversationId)] : said;
 }
 
-export function othersIn({ chats }: Pick<Services, 'chats'>, chatId: string): string[] {
-  const members = chats.members(chatId).map(({ memberId }) => memberId);
-  return members.filter(isColleague);
+export function othersIn(services: Pick<Services, 'chats' | 'db'>, chatId: string): string[] {
+  const members = services.chats.members(chatId).map(({ memberId }) => memberId);
+  return [...members.filter(isColleague), ...mailboxesOfChat(services, chatId)];
 }

@@ -7,6 +7,7 @@ import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
 import type { Unsigned, WakeRequest } from '../../tasks/wakes/wake.ts';
+import { behindTask } from '../../visibility/behind-task.ts';
 import { isMailbox, sendersOf } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import {
@@ -18,7 +19,7 @@ import {
   wordsOfRecord,
 } from '../../visibility/whose-words.ts';
 import { answeredBy, answeredIn } from './answered-line.ts';
-import { behindTask, othersIn, speakersOf } from './speakers.ts';
+import { othersIn, speakersOf } from './speakers.ts';
 
 const turnsLookedAt = 50;
 const linesLookedAt = 200;

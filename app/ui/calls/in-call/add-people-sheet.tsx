@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
 import type { LiveCallState } from '../../../../common/records/call.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { rosterLabel } from '../labels/call-agents.ts';
@@ -22,7 +23,7 @@ function People({ state }: { state: LiveCallState }) {
   const chat = chatsById.get(conversationId);
   const rows = callMemberRows(chat);
   const ringable = new Set(rows.filter(({ kind }) => kind === 'person').map(({ id }) => id));
-  const isPrivate = chat?.settings.direct === true;
+  const isPrivate = chat !== undefined && isDirectChat(chat);
 
   function add(id: string, kind: 'agent' | 'person', tap: 'in' | 'invite'): void {
     if (tap === 'in') void setAgentRole(callId, id, 'in');

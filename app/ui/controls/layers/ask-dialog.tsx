@@ -5,6 +5,7 @@ import { Button } from '../button.tsx';
 import { Checkbox, RadioRow } from '../choices/checkbox.tsx';
 import { classes } from '../classes.ts';
 import { TextInput } from '../fields/text-field.tsx';
+import { Verbatim } from '../verbatim.tsx';
 import { type AskRequest, answerAsk, askRequest } from './ask.ts';
 import { Dialog } from './dialog.tsx';
 
@@ -23,20 +24,22 @@ export function AskDialog() {
 }
 
 function AskForm({ request }: { request: AskRequest }) {
-  const { title, body, note, choices, checks, field, confirmLabel, careful, danger } = request;
+  const { title, body, note, given, choices, checks, field, confirmLabel, careful, danger } = request;
   const [text, setText] = useState(field?.value ?? '');
   const [choice, setChoice] = useState(request.choice ?? '');
   const [checked, setChecked] = useState<string[]>([]);
+  const [isRead, setRead] = useState(false);
   const filled = danger ? 'danger-fill' : 'primary';
 
   function submit(event: Event): void {
     event.preventDefault();
-    answerAsk({ text: choices ? choice : text, checked });
+    answerAsk({ text: choices ? choice : text, checked, isRead });
   }
 
   return (
     <form class="ask-form stack" onSubmit={submit}>
       {body && <p>{body}</p>}
+      {given && <Verbatim text={given} label={title} onEnd={() => setRead(true)} />}
       {note && <p>{note}</p>}
       {choices && (
         <div class="stack" role="radiogroup" aria-label={title}>

@@ -5,6 +5,8 @@ interface Question {
   title: string;
   body?: string;
   note?: string;
+  /** Somebody else's words, shown as they are. */
+  given?: string;
   choices?: { value: string; label: string; hint?: string }[];
   choice?: string;
   /** Each may be ticked besides. */
@@ -19,6 +21,8 @@ interface Question {
 interface Answer {
   text: string;
   checked: string[];
+  /** The person came to the end of the words that were shown to them. */
+  isRead: boolean;
 }
 
 export interface AskRequest extends Question {
@@ -36,6 +40,14 @@ export async function confirmDialog({
   ...question
 }: Asked<'body' | 'note' | 'danger' | 'careful'>): Promise<boolean> {
   return (await ask({ ...question, confirmLabel })) !== undefined;
+}
+
+/** Whether the person has read all that they were given; nothing when cancelled. */
+export async function confirmGiven({
+  confirmLabel = 'Confirm',
+  ...question
+}: Asked<'given' | 'note'>): Promise<boolean | undefined> {
+  return (await ask({ ...question, confirmLabel }))?.isRead;
 }
 
 /** The values that were ticked; nothing when cancelled. */

@@ -64,6 +64,7 @@ export const ChatRow = memo(function ChatRow({ chat, active = false, muted, mark
             <span class={classes('ellipsis', isDraft && 'draft')} dir="auto">
               <SearchMarks text={previewAroundMatch(text, mark) || '\u00a0'} query={mark} />
             </span>
+            {chat.settings.mailboxes && <Icon name="envelope-simple" size={12} title="About your mail" />}
             {silenced && <Icon name="bell-slash" size={12} title="Muted" />}
             {chat.pinned && <Icon name="push-pin" size={12} title="Pinned" />}
             {unread && <UnreadBadge count={chat.unread} important={Boolean(chat.importantUnread)} />}

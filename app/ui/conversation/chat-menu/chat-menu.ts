@@ -1,3 +1,4 @@
+import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
 import type { Deed } from '../../../../common/methods/members-pc.ts';
 import type { MenuItem } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
@@ -42,9 +43,11 @@ export function chatMenu(chat: Chat, { open = false } = {}): RecordMenu {
       }),
     ]),
     sectionOf([
-      !task && !settings.direct && item('chats.update title', { label: 'Rename…', onSelect: () => renameChat(chat) }),
       !task &&
-        !settings.direct &&
+        !isDirectChat(chat) &&
+        item('chats.update title', { label: 'Rename…', onSelect: () => renameChat(chat) }),
+      !task &&
+        !isDirectChat(chat) &&
         item('chats.update settings.image', { label: 'Change image…', onSelect: () => changeChatImage(chat) }),
       !task && placeItem(chat),
     ]),

@@ -24,6 +24,7 @@ import { canCall } from '../../foundation/link/session.ts';
 import { isPersonHere } from '../../foundation/person-here.ts';
 import { ChatHeader } from './chat-header.tsx';
 import { Composer } from './composer/composer.tsx';
+import { MailNote } from './mail-note.tsx';
 import { MessageList } from './message-list/message-list.tsx';
 import { unreadStart } from './message-list/unread.ts';
 
@@ -66,6 +67,7 @@ function ChatColumn({ chat }: { chat: Chat }) {
   } = useFileDrop((files) => attachFiles(chat.id, files));
   return (
     <section class={classes('chat-column', over && 'drop-target')} aria-label={chatTitle(chat)} {...(canWrite && drag)}>
+      <MailNote chat={chat} />
       <MessageList conversationId={chat.id} loading={loading} start={start} />
       <div class="chat-foot">
         <AskStrip chatId={chat.id} />

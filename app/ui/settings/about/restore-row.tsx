@@ -23,10 +23,10 @@ interface RestoreRowProps {
 
 export function RestoreRow({ status, reload }: RestoreRowProps) {
   const [busy, run] = useBusyAction();
-  const { staged, kept, canRestart, backups = [], others } = status ?? {};
+  const { staged, kept, canRestart, backups = [] } = status ?? {};
 
   async function restore(path: string, title: string): Promise<void> {
-    const how = await askHow(title, others);
+    const how = await askHow(title, status);
     if (how) await run(() => rpc.call('system.restore', { path, ...how }).then(reload));
   }
 
@@ -80,10 +80,15 @@ export function RestoreRow({ status, reload }: RestoreRowProps) {
 const allReplaced = 'All current data is replaced at the next start. A copy of it stays in the data folder.';
 
 /** What changed since the backup is on the other PCs, too, and only the person knows whether it was an accident. */
-async function askHow(title: string, others: Status['others']): Promise<{ whole?: true } | undefined> {
+async function askHow(
+  title: string,
+  { others, colleaguesFollow }: Partial<Status> = {},
+): Promise<{ whole?: true } | undefined> {
   const names = listText(others?.names ?? []);
   if (!others?.mayPutBack) {
-    const note = names && `Changes since the backup return from ${names}, deletions too.`;
+    const note = colleaguesFollow
+      ? 'Chats in which colleagues have written since the backup stay as they are now, and so do tasks that they made or finished.'
+      : names && `Changes since the backup return from ${names}, deletions too.`;
     return (await confirmDialog({ title, body: allReplaced, note, confirmLabel: 'Restore', danger: true }))
       ? {}
       : undefined;

@@ -11,6 +11,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { partsOf } from '../board/task-parts.ts';
 import { teamOwner } from '../task-rules.ts';
+import { readBeforeGiving } from './read-before-giving.ts';
 
 // What the person does to a task: one call each, whose answer goes into the store. A failure is told and gives nothing.
 
@@ -38,13 +39,14 @@ export async function renameTask(task: Task): Promise<void> {
   if (title && title !== task.title) await updateTask(task, { title }, 'Could not rename it', task.rev);
 }
 
-export function giveTask({ id }: Task, to: string) {
-  return takeTask(rpc.call('tasks.give', { id, to }), 'Could not give it');
+export async function giveTask(task: Task, to: string, toast?: string) {
+  const seenRev = await readBeforeGiving(task, to);
+  if (seenRev === null) return undefined;
+  return takeTask(rpc.call('tasks.give', { id: task.id, to, seenRev }), 'Could not give it', toast);
 }
 
-export function sendToTeam({ id }: Task) {
-  const call = rpc.call('tasks.give', { id, to: teamOwner });
-  return takeTask(call, 'Could not give it on', 'Given on – Tamsel picked its owner');
+export function sendToTeam(task: Task) {
+  return giveTask(task, teamOwner, 'Given on – Tamsel picked its owner');
 }
 
 export function undoTask({ id }: Task) {

@@ -1,5 +1,6 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { canUndo } from '../../../../common/tasks/changes.ts';
 import { showMessage } from '../../conversation/show-message.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { offer, type RecordItem } from '../../data/may-change.ts';
@@ -14,12 +15,11 @@ export function renameItem(task: Task): RecordItem | false {
   return offerChange(task, 'tasks.update title', { label: 'Rename…', onSelect: () => renameTask(task) });
 }
 
-/** Colleagues take back only what they did. On a PC of theirs the company alone knows what that was. */
+/** Colleagues take back only what they did. */
 export function undoItem(task: Task): RecordItem | false {
-  const isOwn = task.ledger.changes?.some(({ by, undone }) => by === humanId && !undone);
-  const mayUndo = !seesAsColleague(task) || task.ofCompany || isOwn;
   return (
-    mayUndo === true && offerChange(task, 'tasks.undo', { label: 'Undo last change', onSelect: () => undoTask(task) })
+    canUndo(task, Date.now(), seesAsColleague(task) ? humanId : undefined) &&
+    offerChange(task, 'tasks.undo', { label: 'Undo last change', onSelect: () => undoTask(task) })
   );
 }
 

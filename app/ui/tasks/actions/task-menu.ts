@@ -17,9 +17,8 @@ export function taskMenu(task: Task): RecordMenu {
 function taskActionsMenu(task: Task): RecordMenu {
   const open = isOpenTask(task);
   const reopen = (failureTitle: string) => () => updateTask(task, { status: 'open' }, failureTitle);
-  const changed = task.ledger.changes?.some(({ undone }) => !undone);
   return [
-    sectionOf([openInChatItem(task), renameItem(task), changed && undoItem(task)]),
+    sectionOf([openInChatItem(task), renameItem(task), undoItem(task)]),
     ...giveTargets(task),
     sectionOf([
       isPaused(task) && offerChange(task, 'tasks.update', { label: 'Resume', onSelect: reopen('Could not resume') }),

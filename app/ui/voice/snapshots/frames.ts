@@ -2,7 +2,8 @@ import type { Attachment } from '../../../../common/records/message.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { base64Of } from '../../data/files/base64.ts';
 import { uploadAttachment } from '../../data/files/upload-file.ts';
-import { grabFrame, jpegOf, releaseGrabber, signatureOf } from './grab-frame.ts';
+import { frameForAgents } from './frame-for-agents.ts';
+import { jpegOf, releaseGrabber, signatureOf } from './grab-frame.ts';
 import { cutOut, sharedView } from './shared-view.ts';
 
 /** Of 256 greys, on average over the picture. */
@@ -20,6 +21,8 @@ export interface LookFrame {
   at: number;
   /** Only the part that the person marked. */
   cut?: true;
+  /** The programs whose windows are black in it. */
+  closed?: string[];
 }
 
 /** Of the picture that went with a line last. */
@@ -35,7 +38,7 @@ export async function shownFrames(conversationId: string): Promise<Attachment[]>
   const view = sharedView.peek();
   if (view?.conversationId !== conversationId) return [];
   const region = cutOut.peek();
-  const frame = await grabFrame(view.stream, region);
+  const { frame } = await frameForAgents(view, region);
   if (!frame || sharedView.peek() !== view) return [];
   const signature = region ? undefined : signatureOf(frame);
   if (signature && lastSignature && changeBetween(lastSignature, signature) < leastChange) return [];
@@ -58,11 +61,19 @@ export async function lookFrames(conversationId: string, count: number): Promise
     if (at > 0) await new Promise((resolve) => setTimeout(resolve, secondMs));
     if (sharedView.peek() !== view) break;
     const region = cutOut.peek();
-    const frame = await grabFrame(view.stream, region);
+    const { frame, closed } = await frameForAgents(view, region);
     const dataBase64 = frame && (await smallEnough(frame));
     if (!dataBase64 || sharedView.peek() !== view) continue;
     const { width, height } = frame;
-    frames.push({ mime: 'image/jpeg', dataBase64, width, height, at: Date.now(), ...(region && { cut: true }) });
+    frames.push({
+      mime: 'image/jpeg',
+      dataBase64,
+      width,
+      height,
+      at: Date.now(),
+      ...(region && { cut: true }),
+      closed,
+    });
   }
   return frames;
 }

@@ -12,11 +12,25 @@ export async function grabFrame(stream: MediaStream, region?: Region): Promise<H
   if (!video.videoWidth) await waitAtMost(firstFrameMs, new Promise((shown) => (video.onloadeddata = shown)));
   const { videoWidth: width, videoHeight: height } = video;
   if (!width || !height || video.srcObject !== stream) return undefined;
+  return cutFrom(video, { width, height }, region);
+}
+
+export async function framePicture(dataUrl: string, region?: Region): Promise<HTMLCanvasElement> {
+  const picture = Object.assign(new Image(), { src: dataUrl });
+  await picture.decode();
+  return cutFrom(picture, { width: picture.naturalWidth, height: picture.naturalHeight }, region);
+}
+
+function cutFrom(
+  source: CanvasImageSource,
+  { width, height }: { width: number; height: number },
+  region: Region | undefined,
+): HTMLCanvasElement {
   const cut = region ?? { x: 0, y: 0, w: 1, h: 1 };
   const [x, y] = [Math.round(cut.x * width), Math.round(cut.y * height)];
   const [w, h] = [Math.max(1, Math.round(cut.w * width)), Math.max(1, Math.round(cut.h * height))];
   const scale = Math.min(1, longestSide / Math.max(w, h));
-  return draw(video, [x, y, w, h], Math.max(1, Math.round(w * scale)), Math.max(1, Math.round(h * scale)));
+  return draw(source, [x, y, w, h], Math.max(1, Math.round(w * scale)), Math.max(1, Math.round(h * scale)));
 }
 
 export function releaseGrabber(): void {

@@ -7,7 +7,7 @@ import { stopTracks } from '../devices/open-recording-stream.ts';
 
 export type ViewKind = 'camera' | 'screen';
 
-interface SharedView {
+export interface SharedView {
   kind: ViewKind;
   conversationId: string;
   stream: MediaStream;

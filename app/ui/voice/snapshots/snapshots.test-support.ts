@@ -7,6 +7,7 @@ import { cutOut, cutOutRegion, sharedView, stopShare, toggleShare } from './shar
 void rpc.start(openSocket);
 
 const snapshots = {
+  rpc,
   toggleShare,
   stopShare,
   shownFrames,

@@ -3,7 +3,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { dayAndTime, dayLabel, whenLabel } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
-import { behindTask } from '../../../turns/input/speakers.ts';
+import { behindTask } from '../../../visibility/behind-task.ts';
 import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { memberDisplayName } from '../../member-names.ts';
 import { lookUp } from '../look-up.ts';

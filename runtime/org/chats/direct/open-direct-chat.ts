@@ -27,6 +27,7 @@ export function openDirectChat(services: Services, a: string, b: string, { creat
     const agentIds = pair.filter((id) => memberKindOf(id) === 'agent');
     const old = twoMemberChats(services.db, a, b).find(
       (chat) =>
+        !chat.settings.mailboxes &&
         isUnnamed(services, chat, pair) &&
         !companyPcOf(services, chat.id) &&
         !agentIds.some((id) => isFromOtherSide(services, chat.id, id)),

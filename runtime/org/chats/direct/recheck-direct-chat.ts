@@ -1,4 +1,4 @@
-import { directPairOf, isDirectChat } from '../../../../common/chats/direct-pair.ts';
+import { directPairOf } from '../../../../common/chats/direct-pair.ts';
 import { hasMember } from '../../../../common/chats/members.ts';
 import type { Conversation, Member } from '../../../../common/records/conversation.ts';
 import type { ConversationStore } from '../stores/conversation-store.ts';
@@ -10,7 +10,7 @@ export function recheckDirectChat(
   membersBefore: readonly Member[],
   nameOf: (memberId: string) => string,
 ): void {
-  if (!isDirectChat(chat)) return;
+  if (!chat.settings.direct) return;
   const pair = directPairOf(chat.settings, membersBefore);
   const members = store.members(chat.id);
   const gone = pair?.find((id) => !hasMember(members, id));

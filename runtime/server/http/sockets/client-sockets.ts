@@ -2,6 +2,7 @@ import type { RawData, WebSocket } from 'ws';
 import { errorText } from '../../../../common/errors.ts';
 import { asObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { CallerScope, RpcEvent } from '../../../../common/rpc.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { KeepAlive } from '../../../devices/keep-alive.ts';
 import type { Ephemeral } from '../../../devices/link/agreement.ts';
 import { GuestPlaces } from '../../../net/incoming/guest-places.ts';
@@ -14,6 +15,7 @@ import { hasPlace, type Places } from '../places.ts';
 import { RemovalWatch } from '../removal-watch.ts';
 import type { TokenChecks } from '../token-checks.ts';
 import { checkHello, type Refusal, type Welcome } from './hello.ts';
+import { noteArrivals } from './note-arrivals.ts';
 import { answerPageHello } from './page-hello.ts';
 import { meetPage, type PageLine, pageLineKey } from './page-line.ts';
 import { SocketConnection } from './socket-connection.ts';
@@ -142,12 +144,27 @@ export class ClientSockets {
       'deviceId' in scope && scope.deviceId && services.devices.samples.add(scope.deviceId, trip);
     if (client === 'pwa') this.keepAlive.page(socket, onTrip);
     const wantsLineFacts = scope.kind === 'external' || client === 'external';
-    const view = (frame: RpcEvent) => (wantsLineFacts ? withLineFacts(services, scope, frame) : frame);
+    const noteSent = scope.kind === 'person' ? this.#followLines(socket, scope.deviceId) : undefined;
+    const view = (frame: RpcEvent) => {
+      noteSent?.(frame);
+      return wantsLineFacts ? withLineFacts(services, scope, frame) : frame;
+    };
     try {
       rpc.attach(new SocketConnection(socket, services.log, view, line), scope);
     } catch (error) {
       services.log.error('rpc attach failed', { error: errorText(error) });
       socket.close(1011, 'internal error');
     }
+  }
+
+  /** Whoever wrote to a colleague sees that it has arrived. */
+  #followLines(socket: WebSocket, deviceId: string): (frame: RpcEvent) => void {
+    const { people, clock, bus, log } = this.parts.services;
+    return noteArrivals(socket, clock, (at) =>
+      guarded(log, 'the arrival of a line was not noted', () => {
+        people.tokens.seen(deviceId, at);
+        bus.emit('sync.seen', {});
+      }),
+    );
   }
 }

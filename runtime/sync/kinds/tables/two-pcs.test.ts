@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { humanId } from '../../../../common/ids.ts';
+import { humanId, systemId } from '../../../../common/ids.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { writeChatNotes } from '../../../memory/chat-notes.ts';
@@ -41,6 +41,17 @@ test('whatever changes on one PC is alike on the other, which has nothing to add
           agentIds: [id('hire'), id('hire below')],
           people: [id('person')],
           createdBy: humanId,
+        }).id,
+    ],
+    [
+      'chat of a mailbox',
+      home,
+      ({ chats }) =>
+        chats.create({
+          title: 'dana@x.example',
+          agentIds: [id('hire')],
+          createdBy: systemId,
+          settings: { mailboxes: [{ id: 'app:post', name: 'dana@x.example' }] },
         }).id,
     ],
     ['line', home, (pc) => say(pc, humanId, 'Who packs?')],

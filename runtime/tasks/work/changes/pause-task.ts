@@ -9,6 +9,7 @@ import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { afterWrite } from '../after-write.ts';
+import { leaveWork, takeUpComments } from '../giving/leave-work.ts';
 import { quotedTitle } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 
@@ -18,7 +19,8 @@ export function pauseTask(services: Services, before: Task, by: string): Task | 
   const task = services.tasks.mutate(before.id, (draft, now) => {
     setFields(draft, { status: 'waiting', waitingOn: pausedWait(by === systemId ? humanId : by, now) });
   });
-  afterWrite(services, task, () => task.assigneeId && services.wakes.cancel(task.assigneeId, { taskId: task.id }));
+  const owner = agentOwnerOf(task);
+  if (owner) afterWrite(services, task, () => leaveWork(services, owner, task));
   services.tasks.line(task, { text: `Paused:${cutText(task.title, 60)}`, details: { status: task.status } }, by);
   return task;
 }
@@ -32,11 +34,13 @@ export function resumeTask(services: Services, before: Task, by: string): Task |
   });
   services.tasks.line(task, { text: `Resumed:${cutText(task.title, 60)}`, details: { status: task.status } }, by);
   const owner = agentOwnerOf(task);
-  if (owner && owner !== by) {
-    const note = `${memberDisplayName(services, by)} resumed my task ${quotedTitle(task, 120)}.`;
-    const wake = { reason: 'task', taskId: task.id, note, wokenBy: wordsOfTasks(task) } as const;
-    afterWrite(services, task, () => wakeOrNotify(services, owner, wake));
-  }
+  const note = `${memberDisplayName(services, by)} resumed my task ${quotedTitle(task, 120)}.`;
+  const wake = { reason: 'task', taskId: task.id, note, wokenBy: wordsOfTasks(task) } as const;
+  afterWrite(services, task, () => {
+    // Naming the room lets one turn take both.
+    const conversationId = takeUpComments(services, before);
+    if (owner && owner !== by) wakeOrNotify(services, owner, { ...wake, conversationId });
+  });
   return task;
 }
 

@@ -4,7 +4,7 @@ import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
-import type { ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
+import { handOverEnds, type ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
 import {
   agentOwnerOf,
   assigneeOf,
@@ -13,6 +13,7 @@ import {
   isPaused,
   waitsOnTasks,
 } from '../../../../common/tasks/task-state.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { answersNow, colleaguesNow } from '../../../visibility/turn-now.ts';
@@ -26,9 +27,11 @@ import { repeatedWords } from './repeated-words.ts';
 import { holderOf, parseWorkTarget, storeTaskRoute, type TaskRoute, type WorkTarget } from './work-target.ts';
 
 interface GiveOptions {
-  /** The giver's words, added to the notes. */
+  /** The giver's words, added to the notes. Of work that goes back, the reason: it is told, and stays in the task's thread. */
   note?: string;
   fact?: string;
+  /** The revision of which the person read every word as they gave it. */
+  seenRev?: number;
   /** Who had it before by rights. Such a change of hands lets paused work rest. */
   left?: TaskLedger['left'];
   route?: TaskRoute;
@@ -86,7 +89,7 @@ function handOver(services: Services, id: string, target: WorkTarget, by: string
     () =>
       target.kind !== 'team' &&
       holderOf(after) !== agentOwnerOf(before) &&
-      handoffLine(services, after, by, back ? note : reasons),
+      handoffLine(services, after, by, back ? whyBack(services, before, back, note) : reasons),
   );
   const view = services.tasks.emit(after);
   if (back) afterWrite(services, after, () => tellReturned(services, before, after, back, note));
@@ -108,12 +111,18 @@ function checkGivable(services: Services, task: Task, target: WorkTarget, by: st
   if (!back) checkGiveRights(services, by, target, task);
 }
 
-function changeHands(task: Task, target: WorkTarget, by: string, now: number, { left, back, note }: GiveOptions): void {
+function changeHands(
+  task: Task,
+  target: WorkTarget,
+  by: string,
+  now: number,
+  { left, back, note, seenRev }: GiveOptions,
+): void {
   const from = task.assigneeKind;
   const givers = back ? giversBefore(task, target) : giverChain(task, by);
   if (givers.length > 0) task.ledger.givers = givers;
   else delete task.ledger.givers;
-  const words = repeatedWords(task, by);
+  const words = repeatedWords(task, by, seenRev);
   const reasonsBy = back && note && isPersonId(by) ? [by] : [];
   const behind = [...new Set([...words.behind, ...reasonsBy, ...colleaguesNow()])];
   if (behind.length > 0) task.ledger.behind = behind;
@@ -152,8 +161,9 @@ function giverChain(task: Task, by: string): string[] {
   return all.filter((id, index) => id && id !== systemId && all.lastIndexOf(id) === index).slice(-maxGivers);
 }
 
-function addGiversWords(task: Task, giverName: string, { note, fact }: GiveOptions): void {
-  if (note?.trim()) task.notes = [task.notes.trimEnd(), `From ${giverName}: ${note}`].filter(Boolean).join('\n\n');
+function addGiversWords(task: Task, giverName: string, { note, fact, back }: GiveOptions): void {
+  if (note?.trim() && !back)
+    task.notes = [task.notes.trimEnd(), `From ${giverName}: ${note}`].filter(Boolean).join('\n\n');
   if (fact) addFact(task.ledger, fact);
 }
 
@@ -163,6 +173,11 @@ function logRoutedGivenOn({ log }: Services, before: Task, after: Task, by: stri
   const to = holderOf(after);
   if (!routed || assigneeOf(before) !== routed.to || to === routed.to || after.assigneeKind === 'team') return;
   log.info('routed task given on', { taskId: before.id, routedTo: routed.to, unsure: routed.unsure === true, by, to });
+}
+
+function whyBack(services: Services, task: Task, end: ReturnEnd, reason?: string): string {
+  const ended = handOverEnds[end].title(task.title, memberDisplayName(services, assigneeOf(task)));
+  return presentTexts([ended, reason]).join(' – ');
 }
 
 function handoffLine(services: Services, task: Task, by: string, reasons: string | undefined): void {

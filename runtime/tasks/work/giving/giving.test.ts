@@ -3,6 +3,7 @@ import { declineFromReason } from '../../../../common/blocks/answers/decline.ts'
 import { setFields } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { PersonScopes } from '../../../../common/records/person.ts';
+import { callMethod } from '../../../../tests/support/call-method.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 import { openDirectChat } from '../../../org/chats/direct/open-direct-chat.ts';
@@ -32,6 +33,22 @@ test('work that is given on leaves its old owner, and its end is told to every g
   expect(takeWakes(mara)[0]?.note).toContain('which I gave Ben, is done – Ida had it at the end.');
   expect(takeNotices()).toMatchObject([{ kind: 'done', title: 'Done: Offer', body: 'Sent' }]);
 });
+
+test.each([
+  ['a mail', 'app:post', undefined, true],
+  ['a mail', 'app:post', 0, false],
+  ['a mail', 'app:post', -1, true],
+  ['a colleague', 'per_ann00000', undefined, false],
+])(
+  'what %s wants (%s), given on by the owner who read revision %s of it: stays theirs: %s',
+  async (_, who, read, stays) => {
+    const { services, tasks, add, mara, ben } = await testWork();
+    const id = add('Send Tom the list', mara);
+    const { rev } = tasks.mutate(id, ({ ledger }) => void setFields(ledger, { behind: [who] }));
+    await callMethod(services, 'tasks.give', { id, to: ben, seenRev: read === undefined ? undefined : rev + read });
+    expect(tasks.require(id).ledger.behind ?? []).toEqual(stays ? [who] : []);
+  },
+);
 
 test('a task that agents only hand round waits for the person after the twelfth time', async () => {
   const { services, tasks, add, takeWakes, takeNotices, ben, ida } = await testWork();
@@ -162,7 +179,7 @@ test('a colleague hears of their work, but never gets a form that asks for a sec
 });
 
 test('what a colleague declines is with its giver again, with the reason, and never bounces between those who declined', async () => {
-  const { services, tasks, add, takeWakes, takeNotices, ann, mara } = await testWork();
+  const { services, tasks, add, lines, takeWakes, takeNotices, ann, mara } = await testWork();
   const { id: bob } = services.people.save({ name: 'Bob' });
   const person = services.people.repo.get(ann)!;
   services.people.repo.save({ ...person, scopes: { ...person.scopes, spaces: 'all' } });
@@ -173,11 +190,11 @@ test('what a colleague declines is with its giver again, with the reason, and ne
   await tasks.give(plain, bob, ann);
   expect(takeNotices()).toMatchObject([{ kind: 'done', title: 'Ann gave on: Door', body: 'To Bob' }]);
   expect(decline(plain, bob, 'I have the flu')).toMatchObject({ status: 'open', assigneeId: ann });
-  expect(decline(plain, ann)).toMatchObject({
-    status: 'open',
-    assigneeKind: 'human',
-    notes: 'From Bob: I have the flu',
-  });
+  expect(decline(plain, ann)).toMatchObject({ status: 'open', assigneeKind: 'human', notes: '' });
+  expect(lines(plain).slice(-2)).toEqual([
+    "Bob → Ann · Bob can't do: Door – I have the flu",
+    "Ann → the person · Ann can't do: Door",
+  ]);
   expect(tasks.require(plain)).not.toHaveProperty('assigneeId');
   expect(takeNotices()).toMatchObject([{ kind: 'todo', title: "Ann can't do: Door" }]);
   expect(decline(plain, ann)).toMatchObject({ status: 'open', assigneeKind: 'human' });
@@ -236,6 +253,43 @@ test('what was written to the owner of a task and waits is not lost when the tas
   services.org.archive(ida);
   expect([lines(ida), lines(mara)]).toEqual([[], [[id, id]]]);
 });
+
+type Work = Awaited<ReturnType<typeof testWork>>;
+
+test.each<[string, 'ben' | 'ida', (work: Work, id: string) => unknown, (work: Work, id: string) => unknown]>([
+  ['resumed', 'ben', ({ tasks }, id) => tasks.pause(id, humanId), ({ tasks }, id) => tasks.resume(id, humanId)],
+  [
+    'given on',
+    'ida',
+    ({ tasks }, id) => tasks.pause(id, humanId),
+    ({ tasks, ida }, id) => tasks.give(id, ida, humanId),
+  ],
+  [
+    'placed',
+    'ida',
+    ({ tasks }, id) => tasks.give(id, 'team', humanId),
+    ({ tasks, ida }, id) => tasks.give(id, ida, humanId),
+  ],
+  [
+    'placed again',
+    'ben',
+    ({ tasks }, id) => tasks.give(id, 'team', humanId),
+    ({ tasks, ben }, id) => tasks.give(id, ben, humanId),
+  ],
+])(
+  'an unread comment wakes nobody while its task rests, and its owner once that is %s',
+  async (_, reader, rest, takeUp) => {
+    const work = await testWork({ ownership: { place: async () => {} } });
+    const { services, add, say, takeWakes, ben, ida } = work;
+    const id = add('Offer', ben);
+    say(ensureTaskRoom(services, id, ben).id, 'In blue, please.');
+    const woken = () => [ben, ida].filter((agentId) => takeWakes(agentId).some(({ reason }) => reason === 'message'));
+    await rest(work, id);
+    expect(woken()).toEqual([]);
+    await takeUp(work, id);
+    expect(woken()).toEqual([work[reader]]);
+  },
+);
 
 test('an agent that is restored gets its work back as it was, but for what was given on since', async () => {
   const { services, tasks, add, takeWakes, ben, ida, mara, theo } = await testWork();

@@ -1,16 +1,19 @@
 import type { Task } from '../../../../common/records/task.ts';
-import { agentOwnerOf, rootTaskId } from '../../../../common/tasks/task-state.ts';
+import { agentOwnerOf, isPaused, rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { unreadTest } from '../../../org/agent-texts/unread.ts';
 import { addressedSeqs, markAddressed } from '../../../org/delivery/addressed-marks.ts';
+import { chatCoalesceKey } from '../../../org/delivery/wake-keys.ts';
 import type { Services } from '../../../services.ts';
+import { wordsOfMeant } from '../../../turns/input/words-of.ts';
 
 /**
- * The task is no longer this agent's to work on. What was written in its room and not read yet goes to the agent that has the
- * task now, as a new line would; without one it stays. Lines of other chats may ask for anything, so they stay, too.
+ * The agent no longer works on the task, or not for now. What was written in its room and not read yet goes to the agent that has
+ * it now, as a new line would, and waits there while the work rests (`takeUpComments`). Without an agent it stays. Lines of other
+ * chats may ask for anything, so they stay, too.
  */
 export function leaveWork(services: Services, formerId: string, task: Task): void {
   const { db, wakes } = services;
-  const owner = agentOwnerOf(task);
+  const owner = agentOwnerOf(task) ?? formerId;
   const roomId = rootTaskId(task);
   db.tx(() => {
     for (const wake of wakes.waiting([formerId]).filter(({ taskId }) => taskId === task.id)) {
@@ -20,13 +23,44 @@ export function leaveWork(services: Services, formerId: string, task: Task): voi
       else if (conversationId !== roomId) {
         wakes.done([id]);
         wakes.wake({ ...line, agentId: formerId });
-      } else if (owner && owner !== formerId) {
-        wakes.done([id]);
-        wakes.wake({ ...line, agentId: owner, taskId: task.id });
-        passAddressed(services, roomId, formerId, owner);
+      } else {
+        if (owner !== formerId) passAddressed(services, roomId, formerId, owner);
+        if (rests(task)) wakes.done([id]);
+        else if (owner !== formerId) {
+          wakes.done([id]);
+          wakes.wake({ ...line, agentId: owner, taskId: task.id });
+        }
       }
     }
   });
+}
+
+/** Nobody is to work on it now: it is paused, or has yet to get an owner. */
+function rests(task: Task): boolean {
+  return isPaused(task) || task.assigneeKind === 'team';
+}
+
+/**
+ * `before` rested until now: the agent that had it last is woken by what people wrote to it in the task's room and it has not
+ * read. Gives the room, if there is something.
+ */
+export function takeUpComments(services: Services, before: Task): string | undefined {
+  const agentId = lastWorkerOf(before);
+  const conversationId = rootTaskId(before);
+  // The PC where it works does the same once it hears of the change.
+  if (!agentId || !rests(before) || services.pcs.agentElsewhere(agentId)) return undefined;
+  const wokenBy = wordsOfMeant(services, agentId, conversationId);
+  if (!wokenBy) return undefined;
+  const coalesceKey = chatCoalesceKey(conversationId);
+  services.wakes.wake({ agentId, reason: 'message', conversationId, taskId: before.id, coalesceKey, wokenBy });
+  return conversationId;
+}
+
+/** The agent that has the task, or of one that is with the team, had it before. */
+export function lastWorkerOf(task: Task): string | undefined {
+  if (task.assigneeKind !== 'team') return agentOwnerOf(task);
+  const given = task.ledger.changes?.findLast(({ kind, undone }) => kind === 'give' && undone === undefined);
+  return given?.before.assigneeKind === 'agent' ? (given.before.assigneeId ?? undefined) : undefined;
 }
 
 function passAddressed(services: Services, roomId: string, formerId: string, owner: string): void {

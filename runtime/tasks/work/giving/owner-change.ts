@@ -3,7 +3,7 @@
 import { isHumanId, isPersonId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { type HandOverEnd, handOverEnds, type ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
-import { agentOwnerOf, assigneeOf, assignerOf, isPaused } from '../../../../common/tasks/task-state.ts';
+import { assigneeOf, assignerOf, isPaused } from '../../../../common/tasks/task-state.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
@@ -14,16 +14,17 @@ import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
-import { leaveWork } from './leave-work.ts';
+import { lastWorkerOf, leaveWork, takeUpComments } from './leave-work.ts';
 
 export function releaseFormerOwner(services: Services, before: Task, after: Task, by: string): void {
   const holder = assigneeOf(before);
   if (isPersonId(holder) && ![by, assigneeOf(after)].includes(holder))
     notifyOfEnd(services, holder, after, 'takenBack', memberDisplayName(services, by));
-  const former = agentOwnerOf(before);
+  takeUpComments(services, before);
+  const former = lastWorkerOf(before);
   if (!former || former === after.assigneeId) return;
   leaveWork(services, former, after);
-  stopTaskTurns(services, after, by);
+  if (before.assigneeKind === 'agent') stopTaskTurns(services, after, by);
 }
 
 /** Of work that one person gave another, who gives it on. */

@@ -2,14 +2,19 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { agentNow } from '../../../security/caller.ts';
-import { behindTask } from '../../../turns/input/speakers.ts';
+import { behindTask } from '../../../visibility/behind-task.ts';
+import { isOutsider } from '../../../visibility/colleague-ids.ts';
 
 /** Whose a task's words are once somebody hands them on, or makes another task of them. */
 export type RepeatedWords = Required<Pick<TaskLedger, 'behind' | 'answers'>>;
 
-/** The owner makes them their own by giving them, but not when an agent's `ot` acts in their name. */
-export function repeatedWords(task: Task, by: string): RepeatedWords {
-  return by === humanId && !agentNow()
+/**
+ * The owner makes them their own by giving them, but not when an agent's `ot` acts in their name. What somebody outside the
+ * company wants, such as the sender of a mail, they must have read whole: `seenRev` is the revision that was shown to them.
+ */
+export function repeatedWords(task: Task, by: string, seenRev?: number): RepeatedWords {
+  const isRead = seenRev === task.rev || !behindTask(task).some(isOutsider);
+  return by === humanId && !agentNow() && isRead
     ? { behind: [], answers: [] }
     : { behind: behindTask(task), answers: task.ledger.answers ?? [] };
 }

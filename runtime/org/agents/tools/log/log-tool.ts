@@ -1,3 +1,4 @@
+import { isDirectChat } from '../../../../../common/chats/direct-pair.ts';
 import { throwBadRequest } from '../../../../../common/errors.ts';
 import { is } from '../../../../../common/fields/is.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
@@ -65,7 +66,8 @@ export const agentLogTool = defineTool({
 
 /** What two say to each other is theirs alone. */
 function isAlone({ chats }: Services, { conversationId }: Run): boolean {
-  return conversationId !== undefined && chats.get(conversationId)?.settings.direct === true;
+  const chat = conversationId === undefined ? undefined : chats.get(conversationId);
+  return chat !== undefined && isDirectChat(chat);
 }
 
 function loggedAgent({ services, agent }: ToolContext, given: string): Agent {

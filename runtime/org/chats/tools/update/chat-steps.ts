@@ -17,6 +17,7 @@ const replyWords: Record<ReplyMode, string> = {
 };
 
 export function renameStep(context: ToolContext, chat: Conversation, given: string): StepOutcome {
+  if (chat.settings.mailboxes) refuseStep('This chat is called after its mailbox.');
   if (!leadsOrStarted(context, chat)) refuseStep("Only this chat's lead or creator can rename it.");
   const namedBy = chat.settings.namedBy ?? (chat.titleNamed ? chat.createdBy : undefined);
   if (namedBy === humanId) refuseStep('The person named this chat; only they rename it.');

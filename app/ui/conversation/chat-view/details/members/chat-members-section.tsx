@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { isDirectChat } from '../../../../../../common/chats/direct-pair.ts';
 import { isExternalAgentId } from '../../../../../../common/chats/external-ids.ts';
 import { humanId } from '../../../../../../common/ids.ts';
 import type { Member } from '../../../../../../common/records/conversation.ts';
@@ -24,7 +25,8 @@ const historyChoices = [
 
 export function ChatMembersSection({ chat }: { chat: Chat }) {
   const [connecting, setConnecting] = useState(false);
-  const { direct, system } = chat.settings;
+  const { system } = chat.settings;
+  const direct = isDirectChat(chat);
   const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
   const agents = others.filter(({ kind }) => kind === 'agent');
   const externals = others.filter(({ memberId }) => isExternalAgentId(memberId));

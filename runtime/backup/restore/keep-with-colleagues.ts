@@ -1,0 +1,162 @@
+import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { storedFilePath } from '../../../machine/files/stored-file-path.ts';
+import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
+import type { Database } from '../../storage/database.ts';
+import { givenNamespace, givenNamespaces } from '../../sync/members/given-records.ts';
+import { keepsCompany } from '../../sync/members/seat.ts';
+import { partTimes } from '../../sync/parts/part-times.ts';
+import { colleagues, dropLists, listBegunSince } from './begun-since.ts';
+
+/**
+ * For a data file from a backup, in the folder `copy`, that takes the place of the one at `previous`: what colleagues have had
+ * a part in since goes on, and their PCs hear of what is gone. Who is in the company or a chat, and who does a task, is as now.
+ */
+export function keepWithColleagues(db: Database, copy: string, previous: string, now: number): void {
+  db.run('ATTACH DATABASE ? AS previous', [previous]);
+  try {
+    if (!db.get(`SELECT 1 WHERE EXISTS ${colleagues}`)) return;
+    db.tx(() => {
+      db.exec(`PRAGMA defer_foreign_keys = ON; ${listBegunSince}`);
+      bringPeople(db);
+      bringWork(db);
+      bringLines(db);
+      bringFiles(db, copy, dirname(previous));
+      endElsewhere(db, now);
+      db.exec(dropLists);
+    });
+  } finally {
+    db.run('DETACH DATABASE previous');
+  }
+}
+
+/** Rows as they are now. The backup may be from another version of the app. */
+function bring(db: Database, table: string, where: string, cells: Record<string, string> = {}): void {
+  const columns = db
+    .all(
+      `SELECT name FROM pragma_table_info(:table, 'main')
+       WHERE name IN (SELECT name FROM pragma_table_info(:table, 'previous'))`,
+      { table },
+    )
+    .map(({ name }) => String(name));
+  db.run(`INSERT OR REPLACE INTO main.${table} (${columns.map((name) => `"${name}"`)})
+    SELECT ${columns.map((name) => cells[name] ?? `"${name}"`)} FROM previous.${table} WHERE ${where}`);
+}
+
+const stays = (kind: string, id = 'id') => `${id} IN (SELECT key FROM stays WHERE kind = '${kind}')`;
+const isHere = (table: string, id = 'id') => `${id} IN (SELECT id FROM main.${table})`;
+
+function bringPeople(db: Database): void {
+  for (const table of ['people', 'users']) bring(db, table, 'true');
+  bring(db, 'devices', "kind = 'pc' AND self = 0");
+  for (const table of ['sync_units', 'sync_marks']) bring(db, table, "kind IN ('people', 'users', 'devices')");
+  bringTimes(db, "SELECT 'people/' || id FROM main.people");
+  // What their PCs have been given is no matter of the backup.
+  const given = `ns IN (${givenNamespaces.map((name) => `'${name}'`)})`;
+  db.run(`DELETE FROM main.kv WHERE ${given}`);
+  bring(db, 'kv', given);
+}
+
+/** Of these records, when each part was changed. Or another PC's older change would count as later. */
+function bringTimes(db: Database, keys: string): void {
+  bring(db, 'kv', `ns = '${partTimes}' AND key IN (${keys})`);
+}
+
+function bringWork(db: Database): void {
+  bring(db, 'conversations', stays('conversations'));
+  bring(db, 'chat_notes', stays('conversations', 'conversation_id'));
+  bring(db, 'tasks', stays('tasks'));
+  const holder = ['assignee_kind', 'assignee_id', 'assigned_by', 'ledger'];
+  db.exec(`
+    UPDATE main.tasks SET conversation_id = NULL WHERE NOT ${isHere('conversations', 'conversation_id')};
+    UPDATE main.tasks SET parent_id = NULL WHERE NOT ${isHere('tasks', 'parent_id')};
+    UPDATE main.tasks SET (${holder}) = (${holder.map((name) => `kept.${name}`)}) FROM previous.tasks AS kept
+      WHERE kept.id = tasks.id AND kept.created_at = tasks.created_at AND kept.assignee_id IS NOT tasks.assignee_id
+        AND (kept.assignee_kind <> 'agent' OR ${isHere('agents', 'kept.assignee_id')});
+    INSERT OR REPLACE INTO main.tasks_fts (rowid, task_id, text)
+      SELECT task.rowid, words.task_id, words.text FROM stays JOIN previous.tasks AS kept ON kept.id = stays.key
+        JOIN previous.tasks_fts AS words ON words.rowid = kept.rowid JOIN main.tasks AS task ON task.id = kept.id
+        WHERE stays.kind = 'tasks';`);
+  bringTimes(db, "SELECT kind || '/' || key FROM stays");
+  bringTimes(
+    db,
+    `SELECT 'tasks/' || task.id FROM main.tasks AS task JOIN previous.tasks AS kept USING (id)
+       WHERE task.status = kept.status AND task.assignee_id IS kept.assignee_id`,
+  );
+  const areIn = `kind = 'human' AND ${isHere('conversations', 'conversation_id')}`;
+  const inNew = `${stays('conversations', 'conversation_id')} AND ${isHere('agents', 'member_id')}`;
+  bring(db, 'members', `(${areIn}) OR (${inNew})`);
+}
+
+/** With how far everybody has read, or agents would do once more what they did since. */
+function bringLines(db: Database): void {
+  const said = ['body', 'state', 'meta', 'edited_at'];
+  // After an earlier restore, both may have given the same places in a chat.
+  db.exec(`
+    CREATE TEMP TABLE moved AS SELECT conversation_id AS chat, max(0, last_seq - min(seq) + 1) AS by
+      FROM previous.messages AS line JOIN main.conversations AS c ON c.id = line.conversation_id
+      WHERE ${stays('messages', 'line.id')} AND NOT ${stays('conversations', 'c.id')} GROUP BY conversation_id;
+    CREATE TEMP TABLE changed AS SELECT kept.id FROM previous.messages AS kept JOIN main.messages AS line USING (id)
+      WHERE ${said.map((name) => `kept.${name} IS NOT line.${name}`).join(' OR ')};
+    UPDATE main.messages SET (${said}) = (${said.map((name) => `kept.${name}`)}) FROM previous.messages AS kept
+      WHERE kept.id = messages.id AND kept.id IN changed;`);
+  const seq = 'seq + coalesce((SELECT by FROM moved WHERE chat = conversation_id), 0)';
+  bring(db, 'messages', stays('messages'), { seq });
+  db.exec(`
+    UPDATE main.conversations SET last_seq = max(last_seq, line.seq), last_message_at = max(coalesce(last_message_at, 0), line.at)
+      FROM (SELECT conversation_id AS chat, max(seq) AS seq, max(created_at) AS at FROM main.messages
+        WHERE ${stays('messages')} GROUP BY conversation_id) AS line WHERE line.chat = conversations.id;
+    UPDATE main.members SET read_seq = min(c.last_seq, max(members.read_seq,
+        kept.read_seq + coalesce((SELECT by FROM moved WHERE chat = c.id), 0)))
+      FROM previous.members AS kept JOIN main.conversations AS c ON c.id = kept.conversation_id
+      WHERE kept.conversation_id = members.conversation_id AND kept.member_id = members.member_id;
+    INSERT OR REPLACE INTO main.messages_fts (rowid, message_id, conversation_id, text)
+      SELECT line.rowid, words.message_id, words.conversation_id, words.text FROM previous.messages AS kept
+        JOIN previous.messages_fts AS words ON words.rowid = kept.rowid JOIN main.messages AS line ON line.id = kept.id
+        WHERE ${stays('messages', 'kept.id')} OR kept.id IN changed;
+    DROP TABLE moved; DROP TABLE changed;`);
+  const ofLine = isHere('messages', "substr(key, 1, instr(key, ':') - 1)");
+  bring(db, 'kv', `ns = '${blockStateNamespace}' AND ${ofLine}`);
+  const isLive = `(kind = 'blocks' AND ${ofLine}) OR (kind = 'messages' AND ${isHere('messages', 'key')})`;
+  bring(db, 'sync_units', `gone = 0 AND (${isLive} OR (kind, key) IN (SELECT kind, key FROM stays))`);
+  // What was changed without a link has yet to be told.
+  bring(db, 'sync_marks', isLive);
+}
+
+function bringFiles(db: Database, copy: string, data: string): void {
+  const attached = (table: string, column: string) => `SELECT file.value ->> '$.fileId' FROM previous.${table} AS kept,
+    json_each(kept.${column}) AS file WHERE ${stays(table, 'kept.id')}`;
+  db.run(`CREATE TEMP TABLE came AS SELECT id FROM previous.files WHERE NOT ${isHere('files')}
+    AND id IN (${attached('messages', 'attachments')} UNION ${attached('tasks', 'files')})`);
+  bring(db, 'files', 'id IN came');
+  bring(db, 'media', 'file_id IN came');
+  for (const { id } of db.all('SELECT id FROM came')) {
+    const pathIn = (folder: string) => storedFilePath(join(folder, 'blobs'), String(id));
+    if (!existsSync(pathIn(data)) || existsSync(pathIn(copy))) continue;
+    mkdirSync(dirname(pathIn(copy)), { recursive: true });
+    copyFileSync(pathIn(data), pathIn(copy));
+  }
+  db.run('DROP TABLE came');
+}
+
+/** As if the owner had removed the rest right after the restore. Agents are never removed, so those work no more. */
+function endElsewhere(db: Database, now: number): void {
+  const others = db
+    .all("SELECT n FROM main.devices WHERE kind = 'pc' AND self = 0 AND revoked_at IS NULL AND n IS NOT NULL")
+    .map(({ n }) => Number(n))
+    .filter((n) => keepsCompany(db, n));
+  // An id is a stamp too: a PC that has the record in an older version brings that back.
+  const hasAnother = `EXISTS (SELECT 1 FROM previous.sync_seen AS seen WHERE device IN (${others})
+    AND ((seen.src = unit.src AND seen.c >= unit.c)
+      OR (unit.key GLOB seen.src || '.*' AND CAST(substr(unit.key, length(seen.src) + 2) AS INTEGER) <= seen.c)))`;
+  const given = `SELECT substr(key, instr(key, '/') + 1) FROM previous.kv
+    WHERE ns = '${givenNamespace}' AND value ->> '$.gone' IS NULL`;
+  db.exec(`CREATE TEMP TABLE away AS SELECT unit.* FROM previous.sync_units AS unit JOIN begun USING (kind, key)
+    WHERE gone = 0 AND (kind, key) NOT IN (SELECT kind, key FROM stays) AND NOT ${hasAnother}
+      AND (kind <> 'agents' OR 'agents/' || key IN (${given}))`);
+  const isAgent = "id IN (SELECT key FROM away WHERE kind = 'agents')";
+  bring(db, 'agents', isAgent, { archived_at: String(now), device_id: 'NULL' });
+  bring(db, 'sync_units', '(kind, key) IN (SELECT kind, key FROM away)');
+  db.run('INSERT OR REPLACE INTO main.sync_marks SELECT kind, key, max(at, ?) FROM away', [now]);
+  db.run('DROP TABLE away');
+}

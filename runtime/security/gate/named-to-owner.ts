@@ -1,0 +1,83 @@
+// A mail's turn asks the owner in the chat of its mailbox. What its question named in few words, their plain yes allows: they
+// are not asked again.
+import { relative } from 'node:path';
+import { textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
+import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
+import { oneLine } from '../../../common/text/cut-text.ts';
+import { plainSnippet } from '../../../common/text/plain-text.ts';
+import { isPlainYes } from '../../../common/text/plain-yes.ts';
+import type { Services } from '../../services.ts';
+import { answeredBy, answeredIn } from '../../turns/input/answered-line.ts';
+import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
+import { realPathWithin, resolveRealPath } from '../real-path.ts';
+import type { NamedFacts } from './yes.ts';
+
+/** Of a longer question nobody reads the end. */
+const maxQuestion = 300;
+const linesLookedAt = 20;
+const mailAddress = /[^\s<>()"',;:]+@[^\s<>()"',;:?!]+/g;
+
+/** `path`: where it really lies. The question named it whole, or from the workspace on. */
+export function isFileNamed(services: Services, runId: string | undefined, path: string): boolean {
+  const question = agreedQuestion(services, runId);
+  const workspace = resolveRealPath(services.paths.workspace);
+  const inside = realPathWithin(workspace, path) ? relative(workspace, path) : '';
+  return [path, inside].some((name) => holds(question, name));
+}
+
+/** All of the address, but for its scheme and a slash at its end. */
+export function isAddressNamed(services: Services, runId: string | undefined, address: string): boolean {
+  const question = agreedQuestion(services, runId);
+  const bare = address.replace(/\/$/, '');
+  return [bare, `${bare}/`].some((one) => holds(question, one));
+}
+
+/** The question named whom the reply reaches, and nobody else, and quoted every word that the agent wrote. */
+export function isReplyNamed(services: Services, runId: string | undefined, reply: NamedFacts['reply']): boolean {
+  if (!reply) return false;
+  const question = agreedQuestion(services, runId);
+  const addressesIn = (text: string) => Array.from(text.matchAll(mailAddress), ([one]) => one.replace(/\.$/, ''));
+  const [named, to] = [addressesIn(question), addressesIn(reply.to)];
+  const isSame = to.length > 0 && to.every((one) => named.includes(one)) && named.every((one) => to.includes(one));
+  return isSame && question.includes(comparable(`"${reply.text}"`));
+}
+
+/** What the owner has read and said yes to, for this turn; empty when their newest words there are anything else. */
+function agreedQuestion(services: Services, runId = ''): string {
+  const chatId = services.runs.get(runId)?.conversationId;
+  if (!chatId || mailboxesOfChat(services, chatId).length === 0) return '';
+  const lines = services.chats.messages(chatId, { limit: linesLookedAt }).filter(({ kind }) => kind !== 'status');
+  const answer = lines.findLast(isOwnersOwn);
+  if (!answer || !isPlainYes(answer.body)) return '';
+  const [asked] = answeredBy(services, answer).flatMap((id) => services.chats.message(id) ?? []);
+  if (!asked || !answeredIn(services, runId).includes(asked.id)) return '';
+  if (!answer.replyTo && !isAskedAlone(lines, asked, answer)) return '';
+  const text = answer.meta.answer?.question ?? textWithoutBlocks(asked.body);
+  return text.length > maxQuestion ? '' : shownText(text);
+}
+
+/** Another turn may have asked something just before the owner pressed Enter. */
+function isAskedAlone(lines: readonly Message[], asked: Message, answer: Message): boolean {
+  const before = lines.filter(({ seq }) => seq < answer.seq);
+  return before.slice(before.findLastIndex(isOwnersOwn) + 1).every(({ runId }) => runId === asked.runId);
+}
+
+/** Where a link leads is hidden, but a mail address in angle brackets shows. */
+function shownText(text: string): string {
+  return comparable(plainSnippet(text.replace(/<([^\s<>]+@[^\s<>]+)>/g, '$1'), maxQuestion));
+}
+
+function comparable(text: string): string {
+  return oneLine(text.replace(/\bhttps?:\/\//gi, '').replace(/[“”„«»]/g, '"'));
+}
+
+/** Not as a part of a longer name. */
+function holds(question: string, given: string): boolean {
+  const name = comparable(given);
+  const at = name ? question.indexOf(name) : -1;
+  if (at < 0) return false;
+  const rest = question.slice(at + name.length);
+  const isWhole =
+    !/[\p{L}\p{N}_/\\@.:~-]$/u.test(question.slice(0, at)) && !/^[.:]*[\p{L}\p{N}_/\\@%?#=&~+-]/u.test(rest);
+  return isWhole || holds(rest, given);
+}

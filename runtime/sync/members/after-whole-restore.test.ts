@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
+
+/** What the people at that PC see of the company. */
+function shownAt({ services: { db } }: PlayedPc): unknown[] {
+  const tasks = db.all("SELECT title || ', ' || status AS it FROM tasks ORDER BY title");
+  const lines = db.all(`SELECT c.title || ': ' || group_concat(m.body, ' / ' ORDER BY m.seq) AS it
+    FROM conversations c JOIN messages m ON m.conversation_id = c.id AND m.kind = 'text'
+    WHERE c.title IN ('Launch', 'Asked', 'Told', 'Hers') GROUP BY c.id ORDER BY c.title`);
+  return [...tasks, ...lines].map(({ it }) => it);
+}
+
+test.each([
+  { officeIs: 'away', returns: [] },
+  { officeIs: 'linked', returns: ['Call, open', 'Told: Nobody answers'] },
+])(
+  'what was begun since a backup is on all PCs or on none once the company is put back, with another PC $officeIs',
+  async ({ officeIs, returns }) => {
+    const { company, home, office, anns, ann } = await CompanyOfMembers.start();
+    const { tasks } = home.services;
+    const task = (title: string, assigneeId?: string) =>
+      tasks.create({ title, createdBy: humanId, assigneeKind: 'human', assigneeId }).id;
+    const chat = ({ services }: PlayedPc, title: string, people: string[]) =>
+      services.chats.create({ title, agentIds: [], people, createdBy: humanId }).id;
+    const say = ({ services }: PlayedPc, conversationId: string, body: string) =>
+      services.chats.send({ conversationId, authorId: humanId, body }).id;
+    const launch = chat(home, 'Launch', [ann]);
+    const old = task('Pack');
+    say(home, launch, 'Ready?');
+    await company.meet();
+    const backup = company.backUp(home);
+    if (officeIs === 'away') for (const pc of [home, anns]) office.cut(pc);
+
+    company.clock.advance(1000);
+    task('Call', ann);
+    const pay = task('Pay', ann);
+    await tasks.give(old, ann, humanId);
+    const [asked, told] = [chat(home, 'Asked', [ann]), chat(home, 'Told', [ann])];
+    say(home, asked, 'Who comes?');
+    say(home, told, 'Nobody answers');
+    await company.settle();
+    anns.services.tasks.finish(pay, { status: 'done', summary: 'Paid' }, humanId);
+    say(anns, asked, 'I do');
+    say(anns, launch, 'Yes');
+    say(anns, chat(anns, 'Hers', ['owner']), 'Hello');
+    await company.settle();
+
+    const back = await company.putBack(home, backup);
+    await company.meet(back, anns, ...(officeIs === 'away' ? [] : [office]));
+    await company.settle();
+    const stays = ['Pack, open', 'Pay, done', 'Asked: Who comes? / I do', 'Hers: Hello', 'Launch: Ready? / Yes'];
+    const shown = [...stays, ...returns].sort();
+    for (const pc of [back, anns]) expect(shownAt(pc).sort(), pc.name).toEqual(shown);
+    say(anns, launch, 'Still there?');
+    anns.services.tasks.finish(old, { status: 'done', summary: 'Packed' }, humanId);
+    await company.meet();
+    for (const pc of [back, office, anns])
+      expect(shownAt(pc), pc.name).toEqual(
+        expect.arrayContaining(['Pack, done', 'Launch: Ready? / Yes / Still there?']),
+      );
+    expect(shownAt(office)).toEqual(shownAt(back));
+  },
+);
