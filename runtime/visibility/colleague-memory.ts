@@ -83,7 +83,8 @@ export function sourceOfOthers({ names, people, run }: ColleagueView, lines: rea
   return sourceFrom(names, `run:${run.id}`, marks);
 }
 
-function whoseNote(services: Services, source = ''): string[] {
+/** The others whose turn wrote it. */
+export function whoseNote(services: Services, source = ''): string[] {
   const [, runId] = /(?:^| )run:(\S+)$/.exec(plainSource(source)) ?? [];
   return runId ? asCrowd(colleaguesBehind(services, runId)) : [];
 }

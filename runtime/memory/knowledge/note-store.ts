@@ -14,12 +14,13 @@ import type { MemoryFolder } from '../folder/memory-folder.ts';
 import { noteId } from '../folder/memory-paths.ts';
 import type { MemoryNote } from '../folder/note-file.ts';
 import { noteItem } from '../folder/note-item.ts';
-import { topFolderOf } from '../folder/scopes.ts';
+import { pinnedPath, topFolderOf } from '../folder/scopes.ts';
 import type { MemorySync } from '../search/memory-sync.ts';
 import { type NoteSource, nextSource, storedSource } from '../words/said-by.ts';
 import { announceItem } from './announce.ts';
 import { storedText } from './build-item.ts';
 import { deleteKnowledgeRows, insertKnowledgeRow, moveVersions, rowsSuperseding } from './knowledge-rows.ts';
+import { mayReplace } from './may-replace.ts';
 
 export interface MemoryWrite
   extends Partial<Pick<MemoryNote, 'path' | 'description' | 'tags' | 'validFrom' | 'validTo' | 'by' | 'confidence'>> {
@@ -35,6 +36,8 @@ export interface MemoryWrite
 export interface MemoryWritten {
   path: string;
   outcome: 'created' | 'updated' | 'unchanged';
+  /** The note that it would have replaced, which somebody else said. */
+  beside?: string;
 }
 
 /** Changes notes. A file changes inside the transaction of its version rows, so a failure leaves both as they were. */
@@ -62,9 +65,10 @@ export class NoteStore {
     const redact = (text: string) => this.services.secrets.redact(text);
     const [title, text] = [storedText(input.title, redact), storedText(input.text, redact)];
     if (!title || !text) throwBadRequest('A memory file needs a title and a text.');
-    const path = input.path
+    const meant = input.path
       ? memory.fileRel(input.path)
       : memory.slot(memory.rel(input.folder ?? topFolderOf('global')), title);
+    const path = this.#placeFor(meant, { title, text, source: input.source });
     const old = memory.read(path);
     if (!old && memory.exists(path))
       throw new OstrelError('conflict', `There already is a file ${path}, and it is no readable note.`);
@@ -85,7 +89,16 @@ export class NoteStore {
     if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);
     if (isAddedTo(marksOf(note))) this.services.bus.emit('knowledge.sharing', {});
-    return { path, outcome: old ? 'updated' : 'created' };
+    return { path, outcome: old ? 'updated' : 'created', ...(path !== meant && { beside: meant }) };
+  }
+
+  /** What others say stands beside a note that is not theirs to replace. */
+  #placeFor(path: string, next: { title: string; text: string; source: NoteSource }): string {
+    const fits = (old: MemoryNote) => mayReplace(this.services, old, next);
+    const there = this.memory.read(path);
+    if (!there || fits(there)) return path;
+    const folder = pinnedPath(path, false).replace(/\/?[^/]*$/, '');
+    return this.memory.slotWhere(folder, next.title, fits);
   }
 
   put(note: MemoryNote, old?: MemoryNote): KnowledgeItem {

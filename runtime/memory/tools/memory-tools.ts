@@ -11,7 +11,8 @@ import { errorResult, textResult } from '../../tools/tool-result.ts';
 import { seesMemory } from '../../visibility/colleague-memory.ts';
 import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
-import { browseMemory, browseText, utcDay } from './browse-text.ts';
+import { utcDay } from '../search/time-texts.ts';
+import { browseMemory, browseText } from './browse-text.ts';
 
 export const browseMemoryTool = defineTool({
   name: 'memory.browse',

@@ -21,6 +21,7 @@ import { noteId, notePath } from '../folder/memory-paths.ts';
 import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { ReferenceKind } from '../references.ts';
 import { referenceKinds, resolveColleague, saveReference } from '../references.ts';
+import { type NoteSource, saidBy } from '../words/said-by.ts';
 import { sourceOfText } from '../words/whose-text.ts';
 import { folderNotes, sameNote } from './folder-notes.ts';
 
@@ -95,12 +96,12 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   const { text, description, kind, tags, confidence, pinned } = args;
   const view = colleagueView(services, runId);
   const lines = namedLines(context, args.from);
-  const { title, same, free } = await placeFor(services, view, args, folder);
   const place = { agentId: agent.id, runId, conversationId: context.conversationId };
   const source = view
     ? sourceOfOthers(view, lines)
-    : await sourceOfText(services, `${title} ${text}`, args.source ?? `run:${runId}`, place, lines);
+    : await sourceOfText(services, `${args.title} ${text}`, args.source ?? `run:${runId}`, place, lines);
   if (asReferenceKind(kind)) throwBadRequest(`${kind} is a reference kind: it goes into references/<person>.`);
+  const { title, same, free } = await placeFor(services, view, { ...args, source }, folder);
   const content = {
     title,
     text,
@@ -114,11 +115,12 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   };
   const target = args.path ?? same?.id ?? free;
   refuseToColleagues(context, target ?? `${folder}/new`, pinned);
-  const { path, outcome } = knowledge.memoryWrite({ ...content, path: target, folder });
+  const { path, outcome, beside } = knowledge.memoryWrite({ ...content, path: target, folder });
   const isRenamed = same && foldForMatch(same.title) !== foldForMatch(title);
-  const note = isRenamed
-    ? `Updated my note ${quoted(same.title, 60)} (the old version is kept as history).`
-    : undefined;
+  const renamed = isRenamed && `Updated my note ${quoted(same.title, 60)} (the old version is kept as history).`;
+  const note = beside
+    ? `${beside} stays as it is: this is ${saidBy(source)}, who did not say that.`
+    : renamed || undefined;
   try {
     const place = pinned === undefined ? path : notePath(knowledge.pin(noteId(path), pinned, agent.id).id);
     return dropUndefined({ ok: true, path: place, outcome, note });
@@ -131,19 +133,23 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
 async function placeFor(
   services: Services,
   view: ColleagueView | undefined,
-  { title: given, text }: Args,
+  { title: given, text, source }: { title: string; text: string; source: NoteSource },
   folder: string | undefined,
 ): Promise<{ title: string; same?: KnowledgeItem; free?: string }> {
   if (folder === undefined) return { title: given };
   const notes = await folderNotes(services, folder);
   const isCalled = (title: string) => (note: KnowledgeItem) => foldForMatch(note.title) === foldForMatch(title);
-  if (!view) return { title: given, same: sameNote(notes, given, text) };
+  if (!view) return { title: given, same: sameNote(notes, { title: given, text, source }) };
   const mayHear = noteOpener(services, view);
   // Two notes of one title would pass for each other in the owner's turns.
   const title = notes.some((note) => !mayHear(note) && isCalled(given)(note)) ? `${given} (${view.names})` : given;
   const mayChange = (note: KnowledgeItem) => writesMemory(services, view, notePath(note.id)) || isCalled(title)(note);
   const open = notes.filter((note) => mayHear(note) && mayChange(note));
-  return { title, same: sameNote(open, title, text), free: services.knowledge.memory.freeSlot(folder, title) };
+  return {
+    title,
+    same: sameNote(open, { title, text, source }),
+    free: services.knowledge.memory.freeSlot(folder, title),
+  };
 }
 
 function namedLines(context: ToolContext, named: readonly string[] = []): Message[] {

@@ -2,6 +2,9 @@
 // older versions, to the owner's other PCs, through a backup. Whatever shows an agent a note's words shows that, too.
 import type { KnowledgeItem, KnowledgeSource } from '../../../common/records/knowledge.ts';
 import { withMarks } from '../../../common/records/note-marks.ts';
+import { subconsciousId } from '../companion/author.ts';
+import { utcDay } from '../search/time-texts.ts';
+import { newestFirst, newSentences, splitSentences } from './dated-facts.ts';
 import { wordOverlapShare } from './text-similarity.ts';
 
 const heard = /^(?:agent:)?said by ([^·]+)/;
@@ -19,6 +22,11 @@ export function ownSource(source: string, marks: readonly string[]): NoteSource 
 
 export function sourceFrom(names: string, source: string, marks: readonly string[]): NoteSource {
   return withNames(names, withMarks(source, marks));
+}
+
+/** Only the owner's own lines stand behind it. */
+export function ownersWord(source: NoteSource): NoteSource {
+  return `user:${source}` as NoteSource;
 }
 
 function withNames(names: string, source: string): NoteSource {
@@ -40,9 +48,14 @@ declare const told: unique symbol;
 /** What a search shows an agent. The words of a note name whoever said them. */
 export type FoundWords = string & { readonly [told]: true };
 
-export function wordsOfNote({ title, body, source }: Pick<KnowledgeItem, 'title' | 'body' | 'source'>): FoundWords {
-  const by = saidBy(source);
-  return `${title}${by && ` (${by})`}: ${body}` as FoundWords;
+export function wordsOfNote(note: KnowledgeItem): FoundWords {
+  const from = [utcDay(saidAt(note)), saidBy(note.source)].filter(Boolean).join(', ');
+  return `${note.title} (${from}): ${newestFirst(note.body)}` as FoundWords;
+}
+
+/** The companion may note a line long after it was said. */
+export function saidAt({ createdBy, validFrom, recordedAt }: KnowledgeItem): number {
+  return (createdBy === subconsciousId && validFrom) || recordedAt;
 }
 
 /** Of a file or a catalog, which are nobody's word here. */
@@ -57,6 +70,8 @@ export function nextSource(
 ): NoteSource | undefined {
   const names = namesIn(old.source);
   if (!names || namesIn(next.source)) return next.source;
+  const left = splitSentences(old.text).length - newSentences(next.text, old.text).length;
+  if (next.source?.startsWith('user:') && left === 0) return next.source;
   const isSame = (wordOverlapShare(old.text, `${next.title} ${next.text}`) ?? 1) >= shareOfSame;
   return isSame ? withNames(names, next.source ?? 'agent') : next.source;
 }

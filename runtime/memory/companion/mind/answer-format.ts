@@ -41,6 +41,10 @@ export const subconsciousAnswer = strictObject({
       kind: { type: 'string', enum: keptKinds },
       title: { type: 'string' },
       text: { type: 'string' },
+      instead: {
+        type: 'string',
+        description: 'What does that entry say that no longer holds? Its own words, or "".',
+      },
     }),
   },
   thought: { type: 'string', description: 'My own keywords, or "".' },

@@ -13,8 +13,8 @@ import type { AgentMind } from './agent-mind.ts';
 import { effortLines } from './effort-lines.ts';
 import { hitLines } from './hit-lines.ts';
 import type { LookRequest } from './look-request.ts';
+import { takeChanges } from './memory-changes.ts';
 
-const maxChanges = 12;
 const lineLimits = { chars: 9000, bodyChars: { person: 4000, other: 1500 }, ownMark: ' (the agent)' };
 const wakeHeadings = {
   person: "What wakes the turn – the person's new message:",
@@ -38,7 +38,7 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
     `— ${now} —`,
     chat?.text,
     `${wakeHeadings[from]} ${isAbove ? '(the line above)' : `[${mind.tell()}] ${shownText(services, said, 4000)}`}`,
-    takeChanges(mind),
+    takeChanges(services, mind),
     headed('Not kept of what I gave:', mind.refused.splice(0).join('\n')),
     await hitLines(services, mind, request, searched),
     `${effortLines(services, request)}\nMy answer as one JSON object.`,
@@ -70,13 +70,4 @@ function newChatLines(services: Services, mind: AgentMind, chatId: string): { li
       ? `${capitalized(place)}, its newest lines (oldest first):`
       : `New in ${place} since my last line:`;
   return { lines, text: headed(heading, lines.map(({ text }) => text).join('\n')) || `Nothing new in ${place}.` };
-}
-
-function takeChanges(mind: AgentMind): string {
-  const told = [...mind.changes.values()].slice(-maxChanges);
-  const more = mind.changes.size - told.length;
-  mind.changes.clear();
-  for (const { number } of told) mind.shown.add(number);
-  const rest = more > 0 ? [`(and ${more} more – the word search finds them when they matter)`] : [];
-  return headed('Memory changed since my last line:', [...told.map(({ line }) => line), ...rest].join('\n'));
 }

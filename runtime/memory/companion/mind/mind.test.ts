@@ -20,19 +20,19 @@ test('a line holds only what the conversation has not been told', async () => {
   await turn('Why does the printer jam?');
   const number = numberOf(line(), 'Printer');
   expect(line()).toContain(
-    'The chat "Launch", its newest lines (oldest first):\n[1] The person: Why does the printer jam?',
+    'The chat "Launch", its newest lines (oldest first):\n[1] 2026-03-02 10:00, The person: Why does the printer jam?',
   );
   expect(line()).toContain("the person's new message: (the line above)");
-  expect(line()).toContain(`#${number} Printer in the hall (company, 2026-03-02) – begins: The printer jams`);
+  expect(line()).toContain(`#${number} Printer in the hall (company, 2026-03-02 10:00) – begins: The printer jams`);
 
   say(chatId, 'Thick paper.', { authorId: mara, authorKind: 'agent' });
   note('Coffee', 'Oat milk.', { folder: `agents/${mara}` });
   note('Ben’s printer trick', 'Kick the printer.', { folder: `agents/${ben}` });
   await turn('Which printer paper then?');
   expect(line()).toContain(
-    'since my last line:\n[2] Mara (the agent): Thick paper.\n[3] The person: Which printer paper then?',
+    'since my last line:\n[2] 2026-03-02 10:00, Mara (the agent): Thick paper.\n[3] 2026-03-02 10:00, The person: Which printer paper then?',
   );
-  expect(line()).toContain(`written: #${number + 1} Coffee (its own folder, 2026-03-02)`);
+  expect(line()).toContain(`written: #${number + 1} Coffee (its own folder, 2026-03-02 10:00) – now says: Oat milk.`);
   expect(line()).toMatch(new RegExp(`The word search found, shown before: .*#${number}`));
   expect(line()).not.toMatch(/Why does|trick/);
 
@@ -107,7 +107,7 @@ test('a person’s note only grows, by the sentences it lacks', async () => {
   for (const _ of [1, 2]) await turn('Jonas Weber, who works at Kestrel, has his birthday on 3. Mai');
   expect(knowledge.get(id)).toMatchObject({
     title: 'Jonas Weber',
-    body: `Prof. Weber works at Kestrel.\n\n2026-03-02, chat:${chatId}: His birthday is on 3. Mai.`,
+    body: `Prof. Weber works at Kestrel.\n\n2026-03-02 10:00, chat:${chatId}: His birthday is on 3. Mai.`,
   });
 });
 
