@@ -9,7 +9,7 @@ import { billingError } from '../../engines/shared/billing-error.ts';
 import { callingCompany } from '../../models/helper-calls/calls.test-support.ts';
 import { setNextRoute, wishesFor } from '../../models/next-model.ts';
 import { forgetEverywhere } from '../knowledge/forget-everywhere.ts';
-import { ownSource } from '../words/said-by.ts';
+import { storedSource } from '../words/said-by.ts';
 import { companionCompany, playCompanion, pointAt } from './companion.test-support.ts';
 import { Subconscious } from './subconscious.ts';
 
@@ -134,7 +134,7 @@ test('the turn runs at the effort that the companion proposes, unless the person
 test('what is known of a new task is searched by its notes, too', async () => {
   const { services, ben, attempts } = await testTurns();
   const { line } = playCompanion(services);
-  services.knowledge.memoryWrite({ title: 'Marta', text: 'She loves tulips.', source: ownSource('user') });
+  services.knowledge.memoryWrite({ title: 'Marta', text: 'She loves tulips.', source: storedSource('user') });
   services.tasks.create({ title: 'Order flowers', notes: 'For Marta', assigneeId: ben, createdBy: humanId });
   await vi.waitUntil(() => attempts.shift(), 20_000);
   expect(line()).toMatch(/found for these words:\n#\d+ Marta .* – begins: She loves tulips\./);

@@ -145,6 +145,12 @@ export class MemoryFolder {
     throw new OstrelError('conflict', 'Too many memory files with this title in this folder.');
   }
 
+  /** A name that no file has yet, whatever those are called that are there. */
+  freeSlot(folder: string, title: string): string {
+    // No note's text is empty.
+    return this.slot(folder, title, '');
+  }
+
   entries(folder: string): Dirent[] {
     return (this.holds(folder) && attempt(() => readdirSync(this.abs(folder), { withFileTypes: true }))) || [];
   }

@@ -1,12 +1,14 @@
 import { dropUndefined, setFields, toJson } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
-import { newId } from '../../../common/ids.ts';
+import { humanId, newId } from '../../../common/ids.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { asKnowledgeKind } from '../../../common/records/knowledge.ts';
+import { isAddedTo, isMarked, joinedMarks, marksOf, withMarks } from '../../../common/records/note-marks.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { stringList } from '../../../common/text/front-matter.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { withoutNewerLines } from '../../visibility/note-hearers.ts';
 import { describeScopeFolder, describeTopFolders } from '../folder/describe-folders.ts';
 import type { MemoryFolder } from '../folder/memory-folder.ts';
 import { noteId } from '../folder/memory-paths.ts';
@@ -83,9 +85,10 @@ export class NoteStore {
       confidence,
     });
     const note = { ...old, ...given, path, title, text, updated: this.services.clock.now() };
-    if (old) setFields(note, { source: nextSource(old, note) });
+    if (old) setFields(note, { source: sourceOfBoth(this.services, old, note) });
     if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);
+    if (isAddedTo(marksOf(note))) this.services.bus.emit('knowledge.sharing', {});
     return { path, outcome: old ? 'updated' : 'created', ...(path !== meant && { beside: meant }) };
   }
 
@@ -108,6 +111,13 @@ export class NoteStore {
     });
     this.sync.changed(note.path);
     return announceItem(this.services, noteItem(note));
+  }
+
+  /** Says anew who may hear of the note. Its words, its time and its older versions stay. */
+  mark(path: string, marks: readonly string[]): void {
+    const note = this.require(path);
+    this.memory.write(path, { ...note, source: storedSource(withMarks(note.source ?? note.by ?? humanId, marks)) });
+    this.sync.changed(path);
   }
 
   /** Gives the version that stays. */
@@ -158,6 +168,18 @@ export class NoteStore {
     insertKnowledgeRow(this.services.db, version);
     return version;
   }
+}
+
+function sourceOfBoth(services: Services, old: MemoryNote, next: MemoryNote): NoteSource | undefined {
+  const source = nextSource(old, next);
+  const added = isMarked(source) ? marksOf({ source }) : [];
+  if (added.length === 0 && !isMarked(old.source)) return source;
+  return storedSource(
+    withMarks(
+      source ?? '',
+      joinedMarks(marksOf(old), added, (marks) => withoutNewerLines(services, marks)),
+    ),
+  );
 }
 
 /** Who wrote it and how sure they were is no change of a note. */

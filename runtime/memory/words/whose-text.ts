@@ -1,7 +1,8 @@
 // Whose words an agent writes down in a turn of the owner's. It may have read them in a note, a mail, a page or a colleague's
 // line, and must not find them later as something that the owner or it itself has said.
 import { asText } from '../../../common/json.ts';
-import { isOwnersOwn } from '../../../common/records/message.ts';
+import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
+import { messageMark, ownersMark } from '../../../common/records/note-marks.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
 import { nextRound } from '../../../machine/next-round.ts';
@@ -35,16 +36,23 @@ const shareOfTheirs = 2 / 3;
 const linesLookedAt = 50;
 const notesLookedAt = 8;
 
-/** `source` with those whose words the text goes on with. */
+/**
+ * `source` with those whose words the text goes on with. Without `lines` that it is from, it is the owner's affair: the agent
+ * knows what they told it in any of their chats.
+ */
 export async function sourceOfText(
   services: Services,
   text: string,
   source: string,
   place: Place,
+  lines: readonly Message[] = [],
 ): Promise<NoteSource> {
-  if (isSaidWhole(linesIn(services, place).owner, text)) return ownersWord(ownSource(source));
-  const names = joinedNames((await othersBehindText(services, text, place)).map((one) => one.names));
-  return names ? sourceFrom(names, source) : ownSource(source);
+  const marks = lines.length > 0 ? lines.map(({ id }) => messageMark(id)) : [ownersMark];
+  const speakers = namesOfColleagues(services, speakersOf(services, place.agentId, lines).colleagues);
+  if (!speakers && isSaidWhole(linesIn(services, place).owner, text)) return ownersWord(ownSource(source, marks));
+  const heard = (await othersBehindText(services, text, place)).map((one) => one.names);
+  const names = joinedNames([speakers, ...heard.filter((name) => !speakers.includes(name))]);
+  return names ? sourceFrom(names, source, marks) : ownSource(source, marks);
 }
 
 /** An agent's instructions as they may be kept: others whose words went in are named at the end. */

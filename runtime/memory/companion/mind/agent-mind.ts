@@ -32,8 +32,10 @@ export class AgentMind {
   readonly seen = new Map<string, number>();
   /** What a note may be from, by its number: a chat's line, or what woke a turn without one. */
   readonly told = new Map<number, { messageId?: string }>();
-  /** The last lines sent, with the person's own words in each, and those of colleagues. */
-  recent: { source: string; person: string; colleagues: { name: string; said: string }[]; chat?: string }[] = [];
+  /** Notes that were not kept, and why: not yet told. */
+  refused: string[] = [];
+  /** The person's own words in the last lines sent. */
+  recent: { person: string; chat?: string }[] = [];
   lines = 0;
   /** The input tokens of the conversation. */
   tokens = 0;

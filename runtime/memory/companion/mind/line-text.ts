@@ -6,7 +6,6 @@ import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { speakersOf } from '../../../turns/input/speakers.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
-import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import type { ChatLine } from '../chat-lines.ts';
 import { chatLines, readableLines, withoutPicked } from '../chat-lines.ts';
 import { headed, paragraphs, shownText } from '../texts.ts';
@@ -40,6 +39,7 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
     chat?.text,
     `${wakeHeadings[from]} ${isAbove ? '(the line above)' : `[${mind.tell()}] ${shownText(services, said, 4000)}`}`,
     takeChanges(services, mind),
+    headed('Not kept of what I gave:', mind.refused.splice(0).join('\n')),
     await hitLines(services, mind, request, searched),
     `${effortLines(services, request)}\nMy answer as one JSON object.`,
   );
@@ -49,11 +49,7 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
     message.meta.passedOn || speakersOf(services, agent.id, [message]).colleagues.some(isOutsider);
   const strangers = chat?.lines.filter(isStrangers) ?? [];
   const known = strangers.reduce((rest, line) => rest.replace(line.text, ''), text);
-  const colleagues = (chat?.lines ?? []).flatMap(({ message, body }) => {
-    const people = speakersOf(services, agent.id, [message]).colleagues.filter((id) => !isOutsider(id));
-    return people.length > 0 ? { name: namesOfColleagues(services, people), said: body } : [];
-  });
-  return { source: secrets.redact(known), person, colleagues, chat: conversationId };
+  return { source: secrets.redact(known), person, chat: conversationId };
 }
 
 function newChatLines(services: Services, mind: AgentMind, chatId: string): { lines: ChatLine[]; text: string } {

@@ -3,8 +3,10 @@ import { humanId } from '../../../../common/ids.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { companionCompany, numberOf, pointAt } from '../companion.test-support.ts';
 
+/** From the first line that the companion was told. */
 const fact = (title: string, text: string, more: object = {}) => ({
   n: 0,
+  from: [1],
   folder: 'company',
   kind: 'fact',
   title,
@@ -54,14 +56,14 @@ test('what the new line is about is found however much else was talked of before
   expect(line()).toMatch(/found for these words:\n#\d+ Dentist /);
 });
 
-test('it keeps what was said, and nothing that is made up, fixed, or an approval nobody gave', async () => {
-  const { knowledge, note, turn, answer, pointers, mara } = await companionCompany();
+test('it keeps what was said, whatever words it takes, and is told what it could not keep', async () => {
+  const { knowledge, note, turn, answer, line, pointers, mara } = await companionCompany();
   const pinned = note('Office address', 'Dock Street 1.', { folder: 'company/pinned' });
   const keep = (...notes: object[]) => ({ keep: notes });
   answer(
     keep(
-      fact('Dana drinks green tea', 'Dana drinks green tea without sugar.', { folder: 'agent' }),
-      fact('Quarterly revenue', 'Turnover doubled within Scandinavian markets yesterday.'),
+      fact('Ernährung von Dana', 'Dana isst weder Fleisch noch Fisch.', { folder: 'agent' }),
+      fact('Quarterly revenue', 'Turnover doubled within Scandinavian markets yesterday.', { from: [7] }),
       fact('Launch post', 'Dana approved the launch post.'),
     ),
     async (request) => ({
@@ -69,10 +71,13 @@ test('it keeps what was said, and nothing that is made up, fixed, or an approval
       ...keep(fact('Office', 'Pier 9.', { n: numberOf(request.prompt, 'Office') }), fact('Office address', 'Pier 9.')),
     }),
   );
-  await turn('I drink green tea without sugar. Draft the launch post.');
+  await turn('I’m vegetarian. Draft the launch post.');
   await turn('The office address may become Pier 9');
+  expect(line()).toMatch(
+    /Not kept .*\n"Quarterly revenue": it names no line .*\n"Launch post": nobody gave that approval/,
+  );
   expect((await knowledge.list()).map(({ id }) => id).sort()).toEqual([
-    `agents:${mara}:dana-drinks-green-tea.md`,
+    `agents:${mara}:ernaehrung-von-dana.md`,
     pinned,
   ]);
   expect([knowledge.get(pinned)?.body, pointers()]).toEqual(['Dock Street 1.', '']);
