@@ -1,6 +1,8 @@
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import type { OpenedAddress } from './others-addresses.ts';
 import type { FileOfOthers } from './others-files.ts';
+import type { UnseenFile } from './unseen-words.ts';
+import type { UnseenText } from './whose-files.ts';
 import type { NamedFacts, Yes } from './yes.ts';
 
 /** A stored login, or a secret that stands alone, on its way to a site other than its own. */
@@ -45,6 +47,8 @@ export interface StepFacts {
   connector?: ConnectorPass;
   /** A web step that reads what is shown to the owner alone, such as with their sign-in. */
   ofOwner?: true;
+  /** Instructions or a skill that others wrote, and agents would follow. */
+  follows?: UnseenText;
   /** The other PC or company where it happens. */
   elsewhere?: string;
   /** The mailbox in which the step only reads or sorts, by the origin of the turns that its mail begins. */
@@ -90,8 +94,12 @@ export interface GateRequest extends StepOfRun {
   readAgain?(): Promise<string | undefined>;
   /** The facts that the question names. They go with the yes, and the step refuses any other. */
   names?: NamedFacts;
-  /** In a turn for others than the owner: what it finds at `path` to change. The gate finds it out. */
+  /** In a turn for others than the owner: what it finds at `path` to change, or "own" for what is theirs to read. The gate finds it out. */
   file?: FileOfOthers;
+  /** The files that it runs, and the folders in which it does. */
+  runs?: readonly string[];
+  /** What it would obey there of others' words. The gate finds it out. */
+  unseen?: readonly UnseenFile[];
   /** The address that it opens in a turn for somebody outside. The gate finds it out. */
   opens?: OpenedAddress;
   /** More such steps may follow: the person's answer holds for the same folder, site or app until the turn ends. */

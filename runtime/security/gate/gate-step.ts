@@ -13,7 +13,9 @@ export async function gateStep(
 ): Promise<GateResult> {
   const named = paths.filter(Boolean);
   try {
-    const result = await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...step, path })) : [step]);
+    const runs = step.capability === 'commands' && step.given ? gate.filesRun(step.given, cwd) : undefined;
+    const whole = { ...step, runs };
+    const result = await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...whole, path })) : [whole]);
     if (!result.ok) return result;
     if (!(await gate.goesOnHere(step.runId))) return { ok: false, text: movedText };
     const isWriting = step.capability === 'commands' || step.capability === 'write';

@@ -151,9 +151,10 @@ function repeatsBy({ runs, db }: Services, runId = ''): string | undefined {
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place, series }) => {
-    const { path, elsewhere, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId } = need;
+    const { path, elsewhere, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId, follows } =
+      need;
     const where = { path, elsewhere, app, site, address, web, connector };
-    const step = dropUndefined({ ...where, ofOwner, mailbox, login, eachTime, runId });
+    const step = dropUndefined({ ...where, ofOwner, mailbox, login, eachTime, runId, follows });
     return dropUndefined({ capability: need.capability, place, below: series.below, file: series.file, step });
   });
   const keyOf = ({ capability, file, place, step }: (typeof needs)[number]) =>

@@ -40,7 +40,8 @@ export async function askFirst(
     ];
     const files = namedFiles(tool, args, needsHere, context);
     const names = { ...effect.names, ...(files.length > 0 && { files }) };
-    const passed = await passGate({ name, args, series, effect: { ...effect, names } }, needsHere, context);
+    const runs = needs?.runs?.(args, context);
+    const passed = await passGate({ name, args, series, runs, effect: { ...effect, names } }, needsHere, context);
     return { ...passed, requireSame: () => passed.yes.require({ files: namedFiles(tool, args, needsHere, context) }) };
   }
   // A part's worktree is on this PC alone.

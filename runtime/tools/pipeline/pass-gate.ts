@@ -10,7 +10,7 @@ import type { ToolEffect } from '../tool-effect.ts';
 
 export type Passed = Omit<Extract<GateResult, { ok: true }>, 'ok'>;
 
-interface Step extends Pick<GateRequest, 'series'> {
+interface Step extends Pick<GateRequest, 'series' | 'runs'> {
   name: string;
   /** Without `device` and `waitFor`, which do not make it another step. */
   args: JsonObject;
@@ -19,7 +19,7 @@ interface Step extends Pick<GateRequest, 'series'> {
 
 /** Asks the gate for all needs of a step. Throws the refusal; gives what the gate has to add to the result. */
 export async function passGate(
-  { name, args, series, effect: { summary, given, wish, names } }: Step,
+  { name, args, series, runs, effect: { summary, given, wish, names } }: Step,
   needs: Need[],
   context: ToolContext,
 ): Promise<Passed> {
@@ -41,6 +41,7 @@ export async function passGate(
     [...distinct(needs)].map((need) => ({
       ...step,
       ...need,
+      ...(need.capability === 'commands' && { runs }),
       // The same keys do something else in another program.
       fingerprint: [`${fingerprint}:${need.capability}`, need.app, need.window?.hwnd].filter(Boolean).join(' '),
     })),
