@@ -100,8 +100,8 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   const source = view
     ? sourceOfOthers(view, lines)
     : await sourceOfText(services, `${args.title} ${text}`, args.source ?? `run:${runId}`, place, lines);
-  if (asReferenceKind(kind)) throwBadRequest(`${kind} is a reference kind: it goes into references/<person>.`);
   const { title, same, free } = await placeFor(services, view, { ...args, source }, folder);
+  if (asReferenceKind(kind)) throwBadRequest(`${kind} is a reference kind: it goes into references/<person>.`);
   const content = {
     title,
     text,
@@ -133,7 +133,7 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
 async function placeFor(
   services: Services,
   view: ColleagueView | undefined,
-  { title: given, text, source }: { title: string; text: string; source: NoteSource },
+  { title: given, text, source }: Args & { source: NoteSource },
   folder: string | undefined,
 ): Promise<{ title: string; same?: KnowledgeItem; free?: string }> {
   if (folder === undefined) return { title: given };

@@ -20,13 +20,13 @@ export function ownSource(source: string, marks: readonly string[]): NoteSource 
   return withMarks(source, marks) as NoteSource;
 }
 
-export function sourceFrom(names: string, source: string, marks: readonly string[]): NoteSource {
-  return withNames(names, withMarks(source, marks));
-}
-
 /** Only the owner's own lines stand behind it. */
 export function ownersWord(source: NoteSource): NoteSource {
   return `user:${source}` as NoteSource;
+}
+
+export function sourceFrom(names: string, source: string, marks: readonly string[]): NoteSource {
+  return withNames(names, withMarks(source, marks));
 }
 
 function withNames(names: string, source: string): NoteSource {

@@ -47,8 +47,8 @@ export async function sourceOfText(
   place: Place,
   lines: readonly Message[] = [],
 ): Promise<NoteSource> {
-  const speakers = namesOfColleagues(services, speakersOf(services, place.agentId, lines).colleagues);
   const marks = lines.length > 0 ? lines.map(({ id }) => messageMark(id)) : [ownersMark];
+  const speakers = namesOfColleagues(services, speakersOf(services, place.agentId, lines).colleagues);
   if (!speakers && isSaidWhole(linesIn(services, place).owner, text)) return ownersWord(ownSource(source, marks));
   const heard = (await othersBehindText(services, text, place)).map((one) => one.names);
   const names = joinedNames([speakers, ...heard.filter((name) => !speakers.includes(name))]);

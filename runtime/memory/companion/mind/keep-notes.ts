@@ -23,6 +23,7 @@ const refusals = {
   lineless: 'it names no line that it is from',
   unbacked: 'nobody gave that approval in their own words',
   fixed: 'that entry is pinned or a reference, and those I leave to the main AI',
+  late: 'memory holds what was said after it',
   failed: 'it could not be written',
 };
 
@@ -43,43 +44,49 @@ export async function keepNotes(services: Services, mind: AgentMind, request: Lo
 
 async function keepNote(services: Services, mind: AgentMind, request: LookRequest, item: JsonObject) {
   const [title, text] = [firstChars(services.secrets.redact(trimmed(item.title)), 160), trimmed(item.text)];
-  if (!title || !text) return 'skipped';
-  const told = Array.isArray(item.from) ? item.from.flatMap((number) => mind.told.get(number) ?? []) : [];
-  const lines = told.flatMap(({ messageId }) => (messageId && services.chats.message(messageId)) || []);
-  const isOfWake = told.some(({ messageId }) => messageId === undefined);
-  if (lines.length === 0 && !isOfWake) return 'lineless';
+  if (!title || !text) return 'known';
+  const place = noteSource(request);
+  const lines = namedLines(services, mind, item.from);
+  const source = sourceOfLines(services, mind, lines, place);
+  if (!source) return 'lineless';
   const personsWords = mind.recent.filter(({ chat }) => chat === request.conversationId).map(({ person }) => person);
   if (!approvalBacked(`${title}. ${text}`, personsWords.join('\n'))) return 'unbacked';
 
   const entry = mind.entry(item.n);
   if (entry?.fixed) return 'fixed';
-  const place = noteSource(request);
-  const marks = [...lines.map(({ id }) => messageMark(id)), ...(isOfWake ? [ownersMark] : [])];
   const heard = {
     folder: noteFolder(request, item.folder),
     title,
     text,
     kind: keptKinds.find((known) => known === item.kind),
-    source: sourceOfLines(services, mind, lines, place, marks),
+    source,
     place,
-    at: lines.length > 0 ? Math.max(...lines.map(({ createdAt }) => createdAt)) : services.clock.now(),
+    at: Math.max(...lines.map((line) => line?.createdAt ?? services.clock.now())),
     instead: trimmed(item.instead),
   };
   return placeNote(services, heard, entry?.note);
 }
 
-/** The lines that it is from say whose words a note holds, and by its marks who may hear of it. */
+/** The lines that it is from. What woke a turn without one is nothing of a chat's. */
+function namedLines({ chats }: Services, mind: AgentMind, numbers: unknown): (Message | undefined)[] {
+  const told = Array.isArray(numbers) ? numbers.flatMap((number) => mind.told.get(number) ?? []) : [];
+  return told.flatMap(({ messageId }) => (messageId === undefined ? [undefined] : (chats.message(messageId) ?? [])));
+}
+
+/** They say whose words a note holds, and who may hear of it. */
 function sourceOfLines(
   services: Services,
-  { agentId }: AgentMind,
-  lines: readonly Message[],
-  place: string,
-  marks: readonly string[],
-): NoteSource {
-  const names = namesOfColleagues(services, speakersOf(services, agentId, lines).colleagues);
-  if (names) return sourceFrom(names, place, marks);
-  const source = ownSource(place, marks);
-  return lines.length > 0 && lines.every(isOwnersOwn) ? ownersWord(source) : source;
+  mind: AgentMind,
+  named: readonly (Message | undefined)[],
+  source: string,
+): NoteSource | undefined {
+  if (named.length === 0) return undefined;
+  const lines = named.filter((line) => line !== undefined);
+  const marks = [...lines.map(({ id }) => messageMark(id)), ...(lines.length < named.length ? [ownersMark] : [])];
+  const names = namesOfColleagues(services, speakersOf(services, mind.agentId, lines).colleagues);
+  if (names) return sourceFrom(names, source, marks);
+  const own = ownSource(source, marks);
+  return lines.length === named.length && lines.every(isOwnersOwn) ? ownersWord(own) : own;
 }
 
 function noteFolder({ agent, conversationId }: LookRequest, word: unknown): string {

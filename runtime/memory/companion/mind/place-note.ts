@@ -40,7 +40,7 @@ export async function placeNote(services: Services, given: HeardNote, namedId = 
   const outdated = target && saidAt(target) > heard.at;
   if (named && named !== target && !outdated && !saidBy(heard.source)) takeOut(services, named, heard.instead);
   if (heard.folder === peopleFolder || (target && !isSeenWhole(target))) return addFacts(services, heard, target);
-  return outdated ? 'skipped' : write(services, heard, { path: target && notePath(target.id) });
+  return outdated ? 'late' : write(services, heard, { path: target && notePath(target.id) });
 }
 
 /** Of such a note the model has only a part in front of it, so it grows. */
@@ -54,13 +54,13 @@ function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | 
   const isLate = old !== undefined && saidAt(old) > heard.at;
   // What was put right since then stays history.
   const versions = isLate ? services.knowledge.history(old.id).map(({ body }) => body) : [];
-  if (isLate && newSentences(versions.join('\n'), heard.text).length === 0) return 'skipped';
+  if (isLate && newSentences(versions.join('\n'), heard.text).length === 0) return 'late';
   const text = withFacts(isLate ? datedText(old.body, dateOf(saidAt(old))) : (old?.body ?? ''), {
     text: heard.text,
     stamp: `${dateOf(heard.at)}, ${heard.place}`,
     instead: isLate ? '' : heard.instead,
   });
-  if (!text) return 'skipped';
+  if (!text) return 'known';
   if (target && !own && saidAt(target) <= heard.at && !saidBy(heard.source)) takeOut(services, target, heard.instead);
   return write(services, heard, { path, title, text, validFrom: Math.max(heard.at, old ? saidAt(old) : 0) });
 }
@@ -76,7 +76,7 @@ function takeOut({ knowledge }: Services, { id }: KnowledgeItem, fact: string): 
 function write({ knowledge }: Services, heard: HeardNote, more: Partial<MemoryWrite>) {
   const { folder, title, text, kind, source, at } = heard;
   const note = { folder, title, text, kind, source, validFrom: at, by: subconsciousId, ...more };
-  return knowledge.memoryWrite(note).outcome === 'unchanged' ? 'skipped' : 'kept';
+  return knowledge.memoryWrite(note).outcome === 'unchanged' ? 'known' : 'kept';
 }
 
 async function sameNoteIn(services: Services, heard: HeardNote): Promise<KnowledgeItem | undefined> {
