@@ -210,6 +210,7 @@ function moreOfNeed({ capability, place, below, file }: RequestNeed): string {
   if (capability === 'computer') return place ? `further steps in ${place.value}` : 'listing them again';
   if (place?.kind === 'site') return `further pages of ${place.value}`;
   if (place?.kind === 'connector') return `further questions to ${place.value}`;
+  if (!place && !below) return 'more of the same';
   const files = `${capability === 'write' ? 'changing' : 'reading'} more files in`;
   return below ? `${files} ${below} and its folders` : `${files} ${place?.value} itself`;
 }
