@@ -1,4 +1,5 @@
 import { relative, sep } from 'node:path';
+import { ownersMark } from '../../../common/records/note-marks.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { isNotePath } from '../folder/memory-paths.ts';
@@ -21,5 +22,7 @@ export async function withNoteSource(
   const source = await sourceOfText(services, `${note.title} ${note.text}`, note.source ?? 'agent', place);
   const old = knowledge.memory.read(route);
   const next = old ? nextSource(old, { ...note, source }) : source;
-  return saidBy(next) === saidBy(note.source) ? text : noteText({ ...note, source: next ?? ownSource('agent') });
+  return saidBy(next) === saidBy(note.source)
+    ? text
+    : noteText({ ...note, source: next ?? ownSource('agent', [ownersMark]) });
 }
