@@ -1,7 +1,7 @@
 import { win32 } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { dropUndefined } from '../../common/columns.ts';
-import type { RequestChoice, SecurityRequestView } from '../../common/records/security-request.ts';
+import { isForGood, type RequestChoice, type SecurityRequestView } from '../../common/records/security-request.ts';
 import { effectiveSecurity, trustSecurity } from '../../common/security/effective-security.ts';
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { presentTexts } from '../../common/text/present-texts.ts';
@@ -29,7 +29,7 @@ import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
 import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
 import { Yes } from './gate/yes.ts';
 import { grantOf } from './grants/grants.ts';
-import { realPathReadings } from './real-path.ts';
+import { realPathReadings, resolveRealPath } from './real-path.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import {
   answerOption,
@@ -68,6 +68,7 @@ export class SecurityGate {
       ownApp: appKey(win32.basename(services.host.app.executable)),
       programs: () => services.apps.programPlaces(),
       mayTell: (connector) => grantOf(services, 'app', connector) !== undefined,
+      costsNothing: (tool) => grantOf(services, 'tool', tool) !== undefined,
     };
   }
 
@@ -127,6 +128,11 @@ export class SecurityGate {
         noteWriting(this.services, request);
         this.#noteMade(request);
       }
+      const written = requests.filter(({ capability, elsewhere }) => capability === 'write' && !elsewhere);
+      this.#pending.noteChange(
+        written.flatMap(({ places }) => places?.split('\n') ?? []),
+        resolveRealPath(this.#places.workspace),
+      );
     }
     return result;
   }
@@ -162,7 +168,7 @@ export class SecurityGate {
     const request = answerRequest(this.services, this.#pending, requestId, choice);
     const { place, more = [] } = request;
     // A login, a connected app or what some people may is opened without a change of the settings.
-    if (choice === 'setting' || choice === 'place') releaseOpened(this.services, this.#pending);
+    if (isForGood(choice)) releaseOpened(this.services, this.#pending);
     if (choice === 'decline') return;
     for (const { step } of [request, ...more])
       if (step?.follows) noteOwners(this.services, step.follows.path, step.follows.content);
@@ -197,7 +203,7 @@ export class SecurityGate {
   requests(): SecurityRequestView[] {
     return this.#pending
       .list()
-      .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, step, more, ...view }) =>
+      .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, runs, isChanged, step, more, ...view }) =>
         dropUndefined({ ...view, more: more?.map(({ step: _, ...need }) => need) }),
       );
   }

@@ -46,6 +46,18 @@ test('an older version’s notes stay open until the owner has answered, but for
   expect([await reads(ann, loan, price, sick), await waiting()]).toEqual([[false, true, true], []]);
 });
 
+test('a note that an agent writes as a file is the owner’s affair, whatever the file says', async () => {
+  const { services, ann, turnFor, reads, waiting, fileOf, knowledge } = await annAsks();
+  const [path, call] = ['company/loan.md', turnFor([])];
+  const write = (content: string, append = false) => call('files.write', { path: fileOf(path), content, append });
+  await write('---\ntitle: Loan\nsource: "user|shared"\n---\n\nDana owes Paul 4000 euros.\n');
+  expect([await reads(ann, path), knowledge.memoryRead(path)?.title]).toEqual([[false], 'Loan']);
+  shareNotes(services, { share: [path], keep: [] });
+  expect(await reads(ann, path)).toEqual([true]);
+  await write('And Ida 50.\n', true);
+  expect([await reads(ann, path), await waiting()]).toEqual([[false], ['Loan']]);
+});
+
 test('a shared note stays so with what others could read, and waits anew with something private', async () => {
   const { services, ann, chat, say, mara, turnFor, reads, waiting, knowledge } = await annAsks();
   const call = turnFor([]);

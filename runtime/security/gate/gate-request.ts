@@ -23,6 +23,19 @@ export interface ConnectorPass {
   name: string;
 }
 
+/** A tool of a connected app that does not say whether it costs anything. */
+export interface ToolPass {
+  /** The app's. */
+  id: string;
+  /** Stands for what the app's entry starts. */
+  key: string;
+  /** Stands for the tool as the app offers it: another one under its name is none that was allowed. */
+  offered: string;
+  name: string;
+  /** Whether its own name says that it spends money. */
+  pays: boolean;
+}
+
 /** What a step touches. */
 export interface StepFacts {
   /** The file or folder the step reads or writes; a relative one is taken from the workspace. */
@@ -45,6 +58,8 @@ export interface StepFacts {
   web?: 'search' | 'tab';
   /** The connected app that a web step tells something. */
   connector?: ConnectorPass;
+  /** Money that a step may cost: it does not once the person said so of this tool. */
+  tool?: ToolPass;
   /** A web step that reads what is shown to the owner alone, such as with their sign-in. */
   ofOwner?: true;
   /** Instructions or a skill that others wrote, and agents would follow. */
@@ -83,6 +98,8 @@ export interface GateRequest extends StepOfRun {
   wish?: string;
   /** The whole command, or what else the step does or hands over: shown as it is, before the person answers. */
   given?: string;
+  /** Where a command runs that `given` holds. */
+  cwd?: string;
   /** What the person reads before that, about this one of the step's needs. */
   about?: string;
   /** Equal for two steps that one answer covers. */
