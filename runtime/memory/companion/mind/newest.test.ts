@@ -1,8 +1,10 @@
+import { rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import type { StructuredRequest } from '../../../models/helper-calls/structured-runner.ts';
+import { notePath } from '../../folder/memory-paths.ts';
 import { forgetEverywhere } from '../../knowledge/forget-everywhere.ts';
 import { companionCompany, lineOf, pointAt } from '../companion.test-support.ts';
 
@@ -91,33 +93,39 @@ test('only the owner, or who said it, replaces what was said; all else stands be
   expect(await notes()).toEqual([theirs[0], ['OW66', ''], ...theirs.slice(1)]);
 });
 
-test('what was deleted is not learned again from the lines that were read, in any chat, and is once it is told again', async () => {
-  const { services, knowledge, subconscious, answer, line, chat, say, mara, ben, chatId } = await companionCompany();
-  const said = 'I have asthma.';
-  const rooms = [chatId, chat([ben])];
-  const lookOf = async (agentId: string, conversationId: string, words: string) => {
-    say(conversationId, words);
-    const agent = services.org.require(agentId);
-    await subconscious.beforeTurn({ agent, thread: 'main', conversationId, said: words, woke: '' });
+test.each(['in the page', 'by hand'])(
+  'what was deleted %s is learned from no line that was read, only once it is told again',
+  async (how) => {
+    const { services, knowledge, fileOf, subconscious, answer, line, chat, say, mara, ben, chatId } =
+      await companionCompany();
+    const said = 'I have asthma.';
+    const rooms = [chatId, chat([ben])];
+    const lookOf = async (agentId: string, conversationId: string, words: string) => {
+      say(conversationId, words);
+      const agent = services.org.require(agentId);
+      await subconscious.beforeTurn({ agent, thread: 'main', conversationId, said: words, woke: '' });
+      services.clock.advance(minuteMs);
+      say(conversationId, 'Noted.', { authorId: agentId, authorKind: 'agent' });
+      services.chats.markRead(conversationId, agentId, 99);
+      return line();
+    };
+    answer(kept(said, 'Asthma', { folder: 'company' }));
+    await lookOf(mara, chatId, said);
+    await lookOf(ben, rooms[1]!, said);
+    const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message', conversationId: chatId });
     services.clock.advance(minuteMs);
-    say(conversationId, 'Noted.', { authorId: agentId, authorKind: 'agent' });
-    services.chats.markRead(conversationId, agentId, 99);
-    return line();
-  };
-  answer(kept(said, 'Asthma', { folder: 'company' }));
-  await lookOf(mara, chatId, said);
-  await lookOf(ben, rooms[1]!, said);
-  const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message', conversationId: chatId });
-  services.clock.advance(minuteMs);
-  const [note] = await knowledge.list();
-  forgetEverywhere(services, note!.id, humanId);
-  services.clock.advance(minuteMs);
-  say(chatId, 'Your asthma is forgotten.', { authorId: mara, authorKind: 'agent', runId });
-  for (const [at, agentId] of [mara, ben].entries()) {
-    const seen = await lookOf(agentId, rooms[at]!, 'Plan my week');
-    expect(seen).toContain('Plan my week');
-    expect(seen).not.toContain('asthma');
-  }
-  expect(JSON.stringify(services.kv.list('companion_forgot'))).not.toContain('asthma');
-  expect(await lookOf(mara, chatId, said)).toContain(said);
-});
+    const [note] = await knowledge.list();
+    if (how === 'by hand') rmSync(fileOf(notePath(note!.id)));
+    else forgetEverywhere(services, note!.id, humanId);
+    await expect.poll(() => subconscious.minds.size).toBe(0);
+    services.clock.advance(minuteMs);
+    say(chatId, 'Your asthma is forgotten.', { authorId: mara, authorKind: 'agent', runId });
+    for (const [at, agentId] of [mara, ben].entries()) {
+      const seen = await lookOf(agentId, rooms[at]!, 'Plan my week');
+      expect(seen).toContain('Plan my week');
+      expect(seen).not.toContain('asthma');
+    }
+    expect(JSON.stringify(services.kv.list('companion_forgot'))).not.toContain('asthma');
+    expect(await lookOf(mara, chatId, said)).toContain(said);
+  },
+);
