@@ -15,7 +15,7 @@ import { isLinkedIn, isLinkOn } from './standing-links.ts';
 
 const written = 'security.written-to';
 
-const madeUpText = 'This address stands on no page that was read: what it says goes to the site.';
+export const madeUpText = 'This address stands on no page that was read: what it says goes to the site.';
 const mailedText = 'This link came by mail. It may be a key to an account of yours.';
 
 /** What opening an address needs besides. */
