@@ -4,6 +4,7 @@ import { readSeqOf } from '../org/agent-texts/unread.ts';
 import { addressedSeqs } from '../org/delivery/addressed-marks.ts';
 import type { Services } from '../services.ts';
 import { passOver } from '../sync/moves/take-up-reading.ts';
+import { noteStopped } from '../turns/end/seen-to.ts';
 import { endBegunWork } from './end-stopped-work.ts';
 
 /** Whether a turn was given one of these lines to read. */
@@ -23,8 +24,14 @@ export function endStoppedLines(services: Services, agentId: string, chatId: str
     endBegunWork(services, { agentId, chatId, isMeant: ({ id }) => hasTakenUp(services, id, lines) });
     if (!chats.isMember(chatId, agentId)) return;
     const unread = chats.messages(chatId, { afterSeq: readSeqOf(services, agentId, chatId) });
-    const isAwaited = unread.some((line) => lines.includes(line.id) && isFor(services, agentId, line));
+    const stopped = unread.filter(({ id }) => lines.includes(id));
+    const isAwaited = stopped.some((line) => isFor(services, agentId, line));
     passOver(services, agentId, chatId, lines);
+    noteStopped(
+      services,
+      agentId,
+      stopped.map(({ id }) => id),
+    );
     if (isAwaited) chats.postAgentMessage(chatId, agentId, undefined, { body: '', state: 'stopped' });
   });
 }

@@ -54,6 +54,21 @@ export function markReadBut(
   else kv.set(namespace, key, { through, left: unread.map(({ id }) => id) }, clock.now());
 }
 
+/** The line waits for the agent after all, though its mark had passed it. It stays in its place: the agent may know its number. */
+export function markUnread(
+  services: Reader & Pick<Services, 'clock'>,
+  agentId: string,
+  chatId: string,
+  { id, seq }: Line,
+): void {
+  const { chats, kv, clock } = services;
+  const key = keyOf(agentId, chatId);
+  const { through = 0, left = [] } = kv.get<ReadBeyond>(namespace, key) ?? {};
+  const mark = readSeqOf(services, agentId, chatId);
+  kv.set(namespace, key, { through: Math.max(through, mark), left: [...left, id] }, clock.now());
+  chats.conversationStore.takeReadBack(chatId, agentId, seq - 1);
+}
+
 /** Something that somebody else has said, and has finished saying. */
 export function isNewsFor(agentId: string, line: Message): boolean {
   return line.authorId !== agentId && line.kind !== 'status' && line.state !== 'streaming';

@@ -2,6 +2,7 @@ import { asObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { stillLeft } from './left-lines.ts';
 import { keepNotes } from './move-lines.ts';
 
 /** So long a turn may take to come to the end of its step, and its PC to send all out. */
@@ -12,10 +13,12 @@ export class AgentArrivals {
   /** By agent: how many times others are being asked at the moment. */
   readonly #asked = new Map<string, number>();
   readonly #asking = new Set<Promise<unknown>>();
+  /** By agent and PC: the lines that it has left there, as that PC says. */
+  readonly #left = new Map<string, Map<string, unknown>>();
 
   constructor(
     private readonly services: Services,
-    private readonly onArrived: (agentId: string) => void,
+    private readonly onArrived: (agentId: string, leftLines: readonly string[]) => void,
   ) {}
 
   has(agentId: string): boolean {
@@ -39,14 +42,21 @@ export class AgentArrivals {
     if (left > 0) this.#asked.set(agentId, left);
     else this.#asked.delete(agentId);
     // The runtime may have ended meanwhile; the next start asks anew.
-    if (left === 0 && this.services.db.isOpen) this.onArrived(agentId);
+    if (left === 0 && this.services.db.isOpen) this.onArrived(agentId, this.#takeLeft(agentId));
+  }
+
+  #takeLeft(agentId: string): string[] {
+    const told = this.#left.get(agentId) ?? new Map();
+    this.#left.delete(agentId);
+    return stillLeft(this.services, agentId, told);
   }
 
   async #askOne(agentId: string, pcId: string, timeoutMs: number): Promise<void> {
-    const { devices, log } = this.services;
+    const { devices, log, pcs } = this.services;
     const ask = async () => {
-      const answer = await devices.call(pcId, 'agents.handover', { agentId }, { timeoutMs });
-      keepNotes(this.services, agentId, asObject(answer).notes, pcId);
+      const { notes, left } = asObject(await devices.call(pcId, 'agents.handover', { agentId }, { timeoutMs }));
+      keepNotes(this.services, agentId, notes, pcId);
+      if (pcs.isOwn(pcId)) this.#left.set(agentId, (this.#left.get(agentId) ?? new Map()).set(pcId, left));
     };
     // It may well have gone meanwhile.
     const quiet = { ...log, warn: log.info.bind(log) };

@@ -88,10 +88,10 @@ function sleepFor(ms: number, { clock }: Awaited<ReturnType<typeof twoPcs>>['ser
 test('an agent that moves ends its turn at the step, and its work goes on on the other PC with a note', async () => {
   const { services, chat, say, next, attempts, ben, sent, call } = await twoPcs();
   const room = chat([ben]);
-  say(room, 'Count the chairs');
+  const { id } = say(room, 'Count the chairs');
   const turn = await next();
   services.org.update(ben, { deviceId: 'laptop' });
-  expect(await call('agents.handover', { agentId: ben })).toEqual({ ok: true });
+  expect(await call('agents.handover', { agentId: ben })).toEqual({ ok: true, left: [id] });
   expect(turn.signal.aborted).toBe(true);
   expect(sent).toMatchObject(Array(2).fill({ agentId: ben, conversationId: room, reason: 'message' }));
   expect(JSON.stringify(sent)).toContain('My last turn was stopped when I moved to another PC');

@@ -62,7 +62,7 @@ export class AgentMoves {
     this.#relay = new WakesRelay(services, (agentId) => this.#leaving.has(agentId));
     this.#along = new CarriedAlong(services);
     this.#leases = new AgentLeases(services, { takeBack: (pcId) => this.#takeBack(pcId) }, timers, hasNetwork);
-    this.#arrivals = new AgentArrivals(services, (agentId) => this.#arrived(agentId));
+    this.#arrivals = new AgentArrivals(services, (agentId, left) => this.#arrived(agentId, left));
     this.#links = new LinkHolds(services, timers);
   }
 
@@ -256,7 +256,7 @@ export class AgentMoves {
     log.info('agent moved here', { agentId: agent.id, from });
   }
 
-  #arrived(agentId: string): void {
+  #arrived(agentId: string, left: readonly string[]): void {
     const { pcs, sync, dispatcher, delivery, log, kv, org, devices } = this.services;
     const hasRecord = kv.get<boolean>(comingNamespace, agentId);
     const hasMoved = kv.delete(comingNamespace, agentId);
@@ -267,7 +267,7 @@ export class AgentMoves {
     const away = hasRecord === false ? this.#otherHomes(org.get(agentId)).filter((id) => !devices.isOnline(id)) : [];
     const read = () => {
       const cutRuns = away.flatMap((id) => cutTurns(this.services, agentId, id).map(({ runId }) => runId));
-      takeUpReading(this.services, agentId, cutRuns);
+      takeUpReading(this.services, agentId, { cutRuns, left });
     };
     guarded(log, 'an agent that moved reads lines anew', read, { agentId });
     takeUpFarStops(this.services, agentId);

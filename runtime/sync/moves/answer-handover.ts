@@ -3,6 +3,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
+import { leftLines } from './left-lines.ts';
 import { takeNotes } from './move-lines.ts';
 
 const hearMs = 50 * secondMs;
@@ -14,7 +15,7 @@ export async function answerHandover(
   params: unknown,
   caller: string,
   leaving: (agentId: string) => Promise<void> | undefined,
-): Promise<{ ok: boolean; notes?: string[] }> {
+): Promise<{ ok: boolean; notes?: string[]; left?: string[] }> {
   const { org, pcs, sync } = services;
   const agentId = asText(asObject(params).agentId);
   const agent = org.get(agentId);
@@ -32,7 +33,8 @@ export async function answerHandover(
   );
   if (isHere() || isMembers) return { ok: true };
   const notes = takeNotes(services, agentId);
-  return { ok: true, ...(notes.length > 0 && { notes }) };
+  const left = leftLines(services, agentId);
+  return { ok: true, ...(notes.length > 0 && { notes }), ...(left.length > 0 && { left }) };
 }
 
 /** The caller may know of the move before this PC does. */

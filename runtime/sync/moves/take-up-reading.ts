@@ -2,7 +2,7 @@ import { agentIdsOf } from '../../../common/chats/members.ts';
 import { toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { markReadBut, readSeqOf, unreadTest } from '../../org/agent-texts/unread.ts';
+import { markReadBut, markUnread, readSeqOf, unreadTest } from '../../org/agent-texts/unread.ts';
 import { noticedLine } from '../../org/chats/stores/line-conditions.ts';
 import type { Services } from '../../services.ts';
 import { announceRecord } from '../kinds/tables/announce-record.ts';
@@ -102,9 +102,13 @@ function moveBehind(services: Services, agentId: string, chatId: string, line: L
  * its answers. Else it would take all that it has answered on the other PC for new. A line that it has not read may stand
  * before others that it has: it goes behind them, or nobody would ever answer it.
  * `cutRuns`: what these turns had read is still to be answered. Of a turn of this PC that did not come through, its end has
- * settled what counts as read.
+ * settled what counts as read, and of one on another PC `left` says it, once that PC can be asked.
  */
-export function takeUpReading(services: Services, agentId: string, cutRuns: readonly string[] = []): void {
+export function takeUpReading(
+  services: Services,
+  agentId: string,
+  { cutRuns = [], left = [] }: { cutRuns?: readonly string[]; left?: readonly string[] } = {},
+): void {
   const { db } = services;
   const shownSql = `SELECT m.id, m.conversation_id AS chatId, m.seq, isAnswer FROM
       (SELECT * FROM (SELECT substr(ref, 5) AS id, 0 AS isAnswer FROM context_items WHERE agent_id = :agentId
@@ -113,10 +117,11 @@ export function takeUpReading(services: Services, agentId: string, cutRuns: read
        UNION SELECT meta ->> '$.readThere', 1 FROM messages
          WHERE rowid > (SELECT max(rowid) FROM messages) - ${answersAmong} AND author_id = :agentId
          AND meta LIKE '%"readThere"%') shown
-    JOIN messages m ON m.id = shown.id`;
+    JOIN messages m ON m.id = shown.id AND m.id NOT IN (SELECT value FROM json_each(:left))`;
   const shown = db.all<{ id: string; chatId: string; seq: number; isAnswer: 0 | 1 }>(shownSql, {
     agentId,
     cutRuns: toJson(cutRuns),
+    left: toJson(left),
   });
   const isShown = new Set(shown.map(({ id }) => id));
   const [lastShown, answeredUpTo] = [new Map<string, number>(), new Map<string, number>()];
@@ -136,8 +141,11 @@ export function takeUpReading(services: Services, agentId: string, cutRuns: read
       const answered = answeredUpTo.get(chatId) ?? 0;
       const earlier = db.all<Line>(earlierSql, { chatId, agentId, seq, answered });
       const next = db.get<{ seq: number | null }>(nextSql, [chatId, seq, agentId])?.seq;
-      const others = earlier.filter(({ id }) => !isShown.has(id));
+      const others = earlier.filter(({ id }) => !isShown.has(id) && !left.includes(id));
       readUpTo(services, agentId, chatId, next ? next - 1 : Number.MAX_SAFE_INTEGER, others);
     }
+    for (const line of left.flatMap((id) => services.chats.message(id) ?? []))
+      if (!unreadTest(services, agentId, line.conversationId)(line))
+        markUnread(services, agentId, line.conversationId, line);
   });
 }

@@ -23,6 +23,8 @@ export interface WakeWire extends Omit<Unsigned<WakeRequest>, 'dueAt' | 'coalesc
   asked?: string[];
   /** Of its chat, the lines that the agent has not read yet where it comes from. */
   lines?: string[];
+  /** Those among them that turns there were given and have left. */
+  left?: string[];
   /** What its giver wished for the turns on its task. */
   route?: Pick<NextRoute, 'effort' | 'temperature' | 'reason'>;
 }

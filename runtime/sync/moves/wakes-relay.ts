@@ -14,6 +14,7 @@ import { forgetLinesOfWakes, keepLinesOfWake, linesOfWake } from '../../turns/en
 import { signed } from '../../turns/input/words-of.ts';
 import { isRetryNote } from '../../turns/retry-note.ts';
 import { comeBackForWords } from './come-back.ts';
+import { leftLines, stillLeft } from './left-lines.ts';
 import { leftNote } from './move-lines.ts';
 import { singleReminder } from './single-reminder.ts';
 import { areAnswered, leaveUnread, unreadLines } from './take-up-reading.ts';
@@ -116,10 +117,11 @@ export class WakesRelay {
         const ownId = singleReminder(db, wake.origin)?.wakeId ?? newId('wt', clock.now());
         const wire = wakeToWire(shown, ownId, clock.now());
         const { reason, conversationId: chatId } = shown;
-        if (reason === 'message' && chatId && !isMembers)
-          wire.lines = [
-            ...new Set([...linesOfWake(this.services, wake.trips), ...unreadLines(this.services, agentId, chatId)]),
-          ];
+        if (reason === 'message' && chatId && !isMembers) {
+          const lines = [...linesOfWake(this.services, wake.trips), ...unreadLines(this.services, agentId, chatId)];
+          wire.lines = [...new Set(lines)];
+          wire.left = leftLines(this.services, agentId, wire.lines);
+        }
         if (shown.taskId) wire.route = nextTaskRouteOf(kv, agentId, shown.taskId);
         this.#know(Object.fromEntries([wire, ...(wire.joined ?? [])].map(({ id, hop }) => [id, hop])));
         // It may have come around while the same PC still owes its word for the first time.
@@ -166,7 +168,8 @@ export class WakesRelay {
     if (!isNewsOfMail(this.services, request)) return;
     const lines = Array.isArray(wire.lines) && isOwn ? wire.lines.map(asText) : [];
     const isForLines = reason === 'message' && isForLinesAlone(request);
-    if (isForLines && areAnswered(this.services, agentId, lines)) return;
+    const isLeft = isOwn && stillLeft(this.services, agentId, new Map([[caller, wire.left]])).length > 0;
+    if (isForLines && !isLeft && areAnswered(this.services, agentId, lines)) return;
     if (conversationId && lines.length > 0) leaveUnread(this.services, agentId, conversationId, lines);
     if (news && lines.length > 0) keepLinesOfWake(this.services, news, lines);
     wakes.wake(signed(this.services, { ...request, trips: news }));

@@ -1,6 +1,6 @@
 // A turn may see to lines with which one on another PC had begun. There, they would go on waiting for the agent: its record
 // names only the turn that first read them. So the record also says of such lines that they are seen to.
-import { toJson } from '../../../common/columns.ts';
+import { orNull, toJson } from '../../../common/columns.ts';
 import type { Services } from '../../services.ts';
 import { unreadLines } from '../../sync/moves/take-up-reading.ts';
 import type { WakeTrips } from '../../tasks/wakes/wake.ts';
@@ -45,12 +45,26 @@ export function noteSeenTo(services: Services, turn: Turn, unread: readonly stri
     ...unread.filter((id) => !left.includes(id)),
     ...work.wakes.flatMap(({ trips }) => linesOfWake(services, trips)),
   ];
-  // A line that a turn here was given to read is known as read everywhere.
+  note(services, agentId, lines, { runId, thread });
+}
+
+/** A person stopped here what a turn on another PC had begun with these lines. */
+export function noteStopped(services: Services, agentId: string, lines: readonly string[]): void {
+  note(services, agentId, lines, {});
+}
+
+interface Reader {
+  runId?: string;
+  thread?: string;
+}
+
+/** A line that a turn here was given to read is known as read everywhere. */
+function note(services: Services, agentId: string, lines: readonly string[], { runId, thread }: Reader): void {
   const sql = `SELECT value AS id FROM json_each(:lines) JOIN context_items c
-      ON c.agent_id = :agentId AND c.conversation_id = :thread AND c.ref = 'msg:' || value
+      ON c.agent_id = :agentId AND c.conversation_id = coalesce(:thread, c.conversation_id) AND c.ref = 'msg:' || value
     GROUP BY value HAVING NOT max(EXISTS (SELECT 1 FROM runs r WHERE r.id = c.run_id AND r.device_id IS NULL))`;
-  const begunElsewhere = services.db.all<{ id: string }>(sql, { agentId, thread, lines: toJson(lines) });
+  const given = { agentId, thread: orNull(thread), lines: toJson(lines) };
   const store = new ThreadStore(services, agentId, seenToThread);
-  for (const { id } of begunElsewhere)
+  for (const { id } of services.db.all<{ id: string }>(sql, given))
     store.append({ kind: 'assistant', runId, ref: `msg:${id}`, title: '', tokens: 0 }, {});
 }

@@ -196,3 +196,20 @@ test('a Stop ends what another PC, which was away when it was pressed, had gone 
   await meet();
   expect([taken.request.signal.aborted, turns]).toEqual([true, []]);
 });
+
+test('what was written beside a turn is answered on the PC to which the agent moves', async () => {
+  const { home, laptop, next, say, moveTo, pass, trip, heard, turns } = await benOnLaptop();
+  await say(laptop, 'Please transfer 80 euros');
+  next();
+  await say(laptop, 'Please order tea', trip);
+  expect(heard).toHaveLength(1);
+  await moveTo(home);
+  const given: string[] = [];
+  for (let turn = next(); ; turn = next()) {
+    given.push(turn.text);
+    await turn.end({ text: 'Done.' });
+    await pass(minuteMs);
+    if (turns.length === 0) break;
+  }
+  expect(given).toEqual([expect.stringContaining('80 euros'), expect.stringContaining('Please order tea')]);
+});

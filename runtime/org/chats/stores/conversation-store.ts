@@ -183,6 +183,11 @@ export class ConversationStore {
     return this.db.run(sql, [seq, id, memberId, seq]).changes > 0;
   }
 
+  takeReadBack(id: string, memberId: string, seq: number): void {
+    const sql = 'UPDATE members SET read_seq = min(read_seq, ?) WHERE conversation_id = ? AND member_id = ?';
+    this.db.run(sql, [seq, id, memberId]);
+  }
+
   /** Moves an author's read mark over its own message, unless unread messages stand before that. */
   advanceReadIfCaughtUp(id: string, memberId: string, seq: number): void {
     const sql = 'UPDATE members SET read_seq = ? WHERE conversation_id = ? AND member_id = ? AND read_seq = ?';

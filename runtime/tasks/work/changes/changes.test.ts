@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
+import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 
 test('new work takes its space and origin from where it was asked for, and only an anchor ties it to the chat', async () => {
   const { services, tasks, add, chat, say, ben, takeWakes } = await testWork();
@@ -187,6 +188,19 @@ test('a pause holds until the one who paused writes in the room or opens the tas
     status: 'open',
     title: 'Offer',
   });
+});
+
+test('what waited in the room of a task when it was paused is taken up however the pause ends', async () => {
+  const { services, tasks, add, done, say, takeWakes, ben } = await testWork();
+  const ends = [(id: string) => tasks.resume(id, humanId), (id: string) => done(id, ben)];
+  for (const end of ends) {
+    const id = add('Offer', ben);
+    say(ensureTaskRoom(services, id).id, 'Add the boxes');
+    tasks.pause(id, humanId);
+    expect(takeWakes(ben)).toEqual([]);
+    end(id);
+    expect(takeWakes(ben)).toContainEqual(expect.objectContaining({ reason: 'message', conversationId: id }));
+  }
 });
 
 test('removing a quest takes its to-dos, wakes, reminders and room along, and frees what came after them', async () => {

@@ -7,7 +7,9 @@ import { assigneeOf, isClosedStatus } from '../../../../common/tasks/task-state.
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { colleaguesNow } from '../../../visibility/turn-now.ts';
+import { afterWrite } from '../after-write.ts';
 import { tellFinished } from '../announcements/tell-finished.ts';
+import { takeUpComments } from '../giving/leave-work.ts';
 import { openTodosOf } from '../structure/quest-todos.ts';
 import { refusePrivateWork } from '../texts.ts';
 
@@ -33,6 +35,8 @@ export function finishTask(services: Services, before: Task, input: FinishInput,
     recordChange(task, before, by, 'finish', now);
   });
   services.tasks.emit(finished);
+  // A turn may finish it that was begun before the pause.
+  afterWrite(services, finished, () => takeUpComments(services, before));
   tellFinished(services, finished, by);
 }
 

@@ -256,6 +256,17 @@ test('what was written to the owner of a task and waits is not lost when the tas
 
 type Work = Awaited<ReturnType<typeof testWork>>;
 
+test('an agent that has a task again takes up what was written to it there before', async () => {
+  const { services, tasks, add, say, takeWakes, ben, ida } = await testWork();
+  const id = add('Offer', ben);
+  say(ensureTaskRoom(services, id, ben).id, 'In blue, please.');
+  for (const agent of [ida, ben]) {
+    await tasks.give(id, agent, humanId);
+    const comments = takeWakes(agent).filter(({ conversationId }) => conversationId === id);
+    expect(comments).toContainEqual(expect.objectContaining({ reason: 'message' }));
+  }
+});
+
 test.each<[string, 'ben' | 'ida', (work: Work, id: string) => unknown, (work: Work, id: string) => unknown]>([
   ['resumed', 'ben', ({ tasks }, id) => tasks.pause(id, humanId), ({ tasks }, id) => tasks.resume(id, humanId)],
   [

@@ -2,6 +2,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, isPaused, rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { unreadTest } from '../../../org/agent-texts/unread.ts';
 import { addressedSeqs, markAddressed } from '../../../org/delivery/addressed-marks.ts';
+import { deliverHandedOver } from '../../../org/delivery/handed-over.ts';
 import { chatCoalesceKey } from '../../../org/delivery/wake-keys.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfMeant } from '../../../turns/input/words-of.ts';
@@ -49,11 +50,18 @@ export function takeUpComments(services: Services, before: Task): string | undef
   const conversationId = rootTaskId(before);
   // The PC where it works does the same once it hears of the change.
   if (!agentId || !rests(before) || services.pcs.agentElsewhere(agentId)) return undefined;
+  // They may have been written while it worked on another PC.
+  deliverHandedOver(services, agentId, conversationId);
+  return wakeForComments(services, agentId, before);
+}
+
+/** For what waits for the agent in the task's room: it may have had the task before. Gives the room, if there is something. */
+export function wakeForComments(services: Services, agentId: string, task: Task): string | undefined {
+  const conversationId = rootTaskId(task);
   const wokenBy = wordsOfMeant(services, agentId, conversationId);
-  if (!wokenBy) return undefined;
-  const coalesceKey = chatCoalesceKey(conversationId);
-  services.wakes.wake({ agentId, reason: 'message', conversationId, taskId: before.id, coalesceKey, wokenBy });
-  return conversationId;
+  const about = { agentId, conversationId, taskId: task.id, coalesceKey: chatCoalesceKey(conversationId) };
+  if (wokenBy) services.wakes.wake({ ...about, reason: 'message', wokenBy });
+  return wokenBy && conversationId;
 }
 
 /** The agent that has the task, or of one that is with the team, had it before. */

@@ -14,7 +14,7 @@ import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
-import { lastWorkerOf, leaveWork, takeUpComments } from './leave-work.ts';
+import { lastWorkerOf, leaveWork, takeUpComments, wakeForComments } from './leave-work.ts';
 
 export function releaseFormerOwner(services: Services, before: Task, after: Task, by: string): void {
   const holder = assigneeOf(before);
@@ -48,7 +48,14 @@ export function tellNewOwner(services: Services, task: Task, by: string): void {
     if (owner === by && (task.kind === 'quest' || services.tasks.isRunning(task.id, owner))) return;
     const note =
       owner === by ? undefined : `${giver} gave me ${quotedTitle(task, 120)}.${whereItStands(services, task)}`;
-    wakeOrNotify(services, owner, { reason: 'task', taskId: task.id, note, wokenBy: wordsOfTasks(task) });
+    const conversationId = wakeForComments(services, owner, task);
+    wakeOrNotify(services, owner, {
+      reason: 'task',
+      taskId: task.id,
+      conversationId,
+      note,
+      wokenBy: wordsOfTasks(task),
+    });
   } else if (owner !== by) {
     const title = `${giver}: ${cutText(task.title, 80)}`;
     wakeOrNotify(services, owner, { kind: 'todo', title, body: plainSnippet(task.notes, 160), taskId: task.id });
