@@ -187,6 +187,16 @@ test('a yes between two mails’ questions names neither, unless it is a reply t
   }
 });
 
+test.each([
+  ['The bill for May is filed.', false],
+  ['Say when.\n\n```ui\n{"type":"choice","options":["Now","Later"]}\n```', true],
+])('a yes to a question below another mail’s "%s" leaves doubt: %s', async (other, isDoubtful) => {
+  const { own, newMail, turn, mailChats, say, asks } = await post();
+  for (const text of [other, reply]) await (await newMail()).end(`<chat to="${own}">${text}</chat>`);
+  say(mailChats()[0]!.id, 'Yes');
+  expect(await asks((await turn()).call('app.post.reply', toTom))).toBe(isDoubtful);
+});
+
 test('the chat is the owner’s and the agent’s alone', async () => {
   const { services, own, newMail, mailChats, ben } = await post();
   await (await newMail()).end(`<chat to="${own}">Hello</chat>`);

@@ -102,7 +102,7 @@ function wasAskedBack({ chats }: Services, { conversationId, seq }: Message, tol
   return owners.length > 0 && owners.every(({ body }) => /[?？؟]\W*$/.test(body));
 }
 
-function isQuestion(text: string): boolean {
+export function isQuestion(text: string): boolean {
   return /[?？؟]/.test(text);
 }
 
