@@ -2,13 +2,13 @@
 // are not asked again.
 import { relative } from 'node:path';
 import { textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
-import { splitMessageParts } from '../../../common/blocks/message/split-message-parts.ts';
 import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { isPlainYes } from '../../../common/text/plain-yes.ts';
 import type { Services } from '../../services.ts';
-import { answeredBy, answeredIn, isQuestion } from '../../turns/input/answered-line.ts';
+import { answeredBy, answeredIn } from '../../turns/input/answered-line.ts';
+import { asksSomething } from '../../turns/input/answered-question.ts';
 import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
 import { realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { NamedFacts } from './yes.ts';
@@ -62,11 +62,6 @@ function isAskedAlone(lines: readonly Message[], asked: Message, answer: Message
   const before = lines.filter(({ seq }) => seq < answer.seq);
   const since = before.slice(before.findLastIndex(isOwnersOwn) + 1);
   return since.every(({ runId, body }) => runId === asked.runId || !asksSomething(body));
-}
-
-/** A block or a mini-app asks without a question mark. */
-function asksSomething(text: string): boolean {
-  return isQuestion(text) || splitMessageParts(text).some(({ kind }) => kind === 'ui' || kind === 'app');
 }
 
 /** Where a link leads is hidden, but a mail address in angle brackets shows. */
