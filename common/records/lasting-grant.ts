@@ -1,7 +1,10 @@
 import type { RequestPlace } from './security-request.ts';
 
-/** What an "Always" opens beside the settings: a login on another site, a connected app, or steps for some people. */
-export type GrantKind = 'login' | 'app' | 'people';
+/**
+ * What the person's answers open beside the settings: a login on another site, a connected app, a tool of one that costs
+ * nothing, or steps for some people.
+ */
+export type GrantKind = 'login' | 'app' | 'tool' | 'people';
 
 /** Where an "Always" for a place is kept. Nothing for a place that is only opened for once. */
 export const keptIn = {

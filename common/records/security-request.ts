@@ -5,7 +5,8 @@ import { isRequest } from './is-request.ts';
 import { keptIn } from './lasting-grant.ts';
 import type { Task } from './task.ts';
 
-export const requestChoices = ['once', 'setting', 'place', 'decline'] as const;
+/** "free": this tool of an app costs nothing, now and later. */
+export const requestChoices = ['once', 'free', 'setting', 'place', 'decline'] as const;
 
 export type RequestChoice = (typeof requestChoices)[number];
 
@@ -26,6 +27,8 @@ export interface RequestNeed {
   below?: string;
   /** With a series: it covers this file alone, in which something may stand. */
   file?: string;
+  /** A tool that may cost money, with its app: '"Add" of Tasks'. */
+  tool?: string;
 }
 
 export const maxRequestSummary = 300;
@@ -79,12 +82,14 @@ export function askerOf({ agentName, forPeople }: Pick<SecurityRequestView, 'age
 export function requestQuestion(
   request: Pick<
     SecurityRequestView,
-    'agentName' | 'forPeople' | 'summary' | 'wish' | 'text' | 'place' | 'more' | 'again'
+    'agentName' | 'forPeople' | 'summary' | 'wish' | 'text' | 'place' | 'tool' | 'more' | 'again'
   >,
 ): string {
   const { summary, wish, text, place, more, again } = request;
   const asker = askerOf(request);
   if (wish) return `${asker} wants to ${wish}`;
+  const tool = [request, ...(more ?? [])].find((need) => need.tool)?.tool;
+  if (tool) return `${asker} wants to use ${tool}, which may cost money`;
   if (place?.kind === 'site' && !text && !more)
     return `${asker} wants to open ${place.value} ${again ? 'again' : 'for the first time'}. Allow this site?`;
   const [verb] = wishVerb.exec(summary) ?? [];
@@ -93,13 +98,14 @@ export function requestQuestion(
     : `${asker} asks: ${summary}`;
 }
 
-function needsOf({ capability, place, below, file, more = [] }: Asked): RequestNeed[] {
-  return [{ capability, place, below, file }, ...more];
+function needsOf({ capability, place, below, file, tool, more = [] }: Asked): RequestNeed[] {
+  return [{ capability, place, below, file, tool }, ...more];
 }
 
 export function choiceLabel(request: Asked, choice: RequestChoice): string {
   if (choice === 'once') return 'Allow once';
   if (choice === 'decline') return 'Decline';
+  if (choice === 'free') return 'This costs nothing';
   const { place, more = [], forPeople, forAll = forPeople } = request;
   const always = `Always${forAll ? ` for ${forAll}` : ''}`;
   if (choice === 'setting') return `${always}: ${requestLabel(request)}`;
@@ -113,15 +119,21 @@ export function requestLabel(request: Asked): string {
 
 /** No setting lets a login go to a site that is not its own. */
 export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
-  if (request.onceOnly && choice !== 'decline') return choice === 'once';
+  if (choice === 'decline') return true;
+  if (choice === 'free') return needsOf(request).some(({ tool }) => tool);
+  if (request.onceOnly) return choice === 'once';
   const places = needsOf(request).map(({ place }) => place);
   if (choice === 'place') return places.some(Boolean) && places.every((place) => !place || keptIn[place.kind]);
   return choice !== 'setting' || places.every((place) => place?.kind !== 'login');
 }
 
 /** "Always" */
-export function isForGood(choice: RequestChoice): boolean {
+export function isAlways(choice: RequestChoice): choice is 'setting' | 'place' {
   return choice === 'setting' || choice === 'place';
+}
+
+export function isForGood(choice: RequestChoice): boolean {
+  return choice === 'free' || isAlways(choice);
 }
 
 export interface RequestOption {
@@ -136,7 +148,7 @@ export interface RequestOption {
 export function requestOptions(request: Asked & Pick<SecurityRequestView, 'agentName'>): RequestOption[] {
   return requestChoices
     .filter((value) => isOpenTo(request, value))
-    .map((value) => ({ value, label: choiceLabel(request, value), ...(isForGood(value) && lasting(request, value)) }));
+    .map((value) => ({ value, label: choiceLabel(request, value), ...(isAlways(value) && lasting(request, value)) }));
 }
 
 /** The answers that a to-do offers. A PC of an earlier version names them alone. */
@@ -171,7 +183,7 @@ function lasting(
 
 /** What an answer reaches beyond the step that the request shows, sentence by sentence. */
 export function requestReach(
-  request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'onceOnly' | 'ownTab'>,
+  request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'ownTab'>,
 ): string[] {
   const { place, more, series, agentName, schedule, onceOnly, ownTab } = request;
   const apps = needsOf(request).flatMap(({ place }) => (place?.kind === 'connector' ? place.value : []));
@@ -179,6 +191,8 @@ export function requestReach(
     apps.length > 0 && `${listText(apps)} may pass on what it is told.`,
     more && `It needs: ${joined(needsOf(request).map(needText))}.`,
     needsOf(request).some(({ file }) => file) && 'What the file holds now may be lost.',
+    needsOf(request).some(({ tool }) => tool) &&
+      'The app does not say what it costs. After "This costs nothing" no agent asks that again, until you take it back in Settings › Security.',
     series && `"Allow once" covers ${seriesText(request)} too, until ${agentName}'s turn ends.`,
     ownTab &&
       `A yes also lets ${agentName} use the tab in which you have ${place?.value} open, with your sign-in there.`,

@@ -7,12 +7,12 @@ import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
-import { isInCheckout, noteCheckout } from './checkouts.ts';
+import { endCheckout, isInCheckout, isWayOut, noteCheckout, noteTyping } from './checkouts.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
 import { notePayingLink } from './paying-links.ts';
 import type { CommitCapability, OutOfSight, StepFacts } from './step-facts.ts';
 import { agreedFacts, fingerprintOf } from './step-identity.ts';
-import { clickActions, pressKind } from './step-kinds.ts';
+import { addressActions, clickActions, pressKind } from './step-kinds.ts';
 import { questionSummary, questionText, stepWish } from './step-question.ts';
 
 /** A step on a page, in a window or on a phone. */
@@ -82,8 +82,14 @@ export async function approveStep(
   { target, outOfSight, shown, asks, call, isOutdated, isRead }: StepReading,
 ): Promise<Yes> {
   const free = Yes.to(context.agent.id);
-  if ((!mayCommit(step) && !asks) || !commitChecksOn(context)) return free;
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
+  const enters = step.action === 'fill' || (step.action === 'type' && /\S/.test(step.value ?? ''));
+  if (!mayCommit(step) && !asks) {
+    if (enters) noteTyping(services.security, runId);
+    else if (addressActions.includes(step.action)) endCheckout(services.security, runId);
+    return free;
+  }
+  if (!commitChecksOn(context)) return free;
   // What it types goes out with what stands there.
   const typed = step.action === 'type' ? (step.value ?? '') : '';
   // Where paying needs no question, a letter that is sent beside a bill still may.
@@ -121,8 +127,12 @@ export async function approveStep(
     return fingerprint && { facts, verdict, capability, isOld, fingerprint };
   };
 
-  const judged = await judge(await lookWhole());
+  const seen = await lookWhole();
+  // A code only confirms.
+  if (enters && seen.facts.code !== 'own') noteTyping(services.security, runId);
+  const judged = await judge(seen);
   const level = judged && services.security.check({ agentId: agent.id, capability: judged.capability, runId });
+  if (!judged && isWayOut(seen.facts)) endCheckout(services.security, runId);
   if (!judged || level === 'open') return free;
   const { facts, verdict, capability, isOld, fingerprint } = judged;
   if (capability !== 'money' && !asks && wasShown(services, runId, call)) return free;

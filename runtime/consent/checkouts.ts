@@ -1,10 +1,11 @@
 import { priceRules } from '../../common/browser/price-words.ts';
 import { siteOf } from '../security/secrets/sites.ts';
-import { navigationWords, normalizeLabel } from './label-words.ts';
-import { amountField } from './money-signs.ts';
+import { navigationWords, normalizeLabel, wholeWords } from './label-words.ts';
+import { amountField, moneySigns } from './money-signs.ts';
 import { pageWords, type StepFacts, shownFields } from './step-facts.ts';
 
-// A checkout is one question: the person's yes to an amount for a payee holds for the steps after it, until one has paid.
+// A checkout is one question: the person's yes to an amount for a payee holds on its page and on those to which it leads, until
+// a step has paid. Whoever goes elsewhere begins anew, and what was typed since is shown before it is paid for.
 
 interface Bill {
   payee: string;
@@ -17,11 +18,18 @@ interface Bill {
 }
 
 interface Checkout extends Bill {
-  /** A button was pressed that may have paid. Only a code may still confirm it. */
+  /** Since when the page was there on which the person said yes. */
+  loadedAt?: number;
+  /** When they did. */
+  at: number;
+  /** A button was pressed that may have paid. Only a code may still confirm it, or a page follow that shows how to pay. */
   isPaid: boolean;
+  /** There is something that the person has not read. */
+  isTyped?: true;
 }
 
 const mostTurns = 500;
+const onwards = wholeWords('continue, next, weiter, fortfahren, checkout, kasse, proceed');
 const receiverField = /(?<!\p{L})(?:iban|konto|account|empfänger|recipient|payee|beneficiary|to|an)(?!\p{L})/iu;
 const amounts = new RegExp(
   `(?<before>${priceRules.currency})\\s?(?<one>\\d[\\d.,'’ ]*)|(?<other>\\d[\\d.,'’ ]*?)(?:[.,]-)?\\s?(?<after>${priceRules.currency})`,
@@ -37,14 +45,17 @@ export function isInCheckout(gate: object, runId: string, facts: StepFacts): boo
   const known = open.get(gate)?.get(runId);
   const bill = known && billOf(facts);
   if (!bill) return false;
+  const { loadedAt = known.at } = facts;
   return (
+    (loadedAt === known.loadedAt || loadedAt >= known.at) &&
+    (!known.isTyped || leadsOn(facts)) &&
     bill.payee === known.payee &&
     // What is typed has none.
     (!bill.currency || !known.currency || bill.currency === known.currency) &&
     bill.total <= known.total &&
     bill.receivers.every((one) => known.receivers.includes(one)) &&
     (known.goods.length === 0 || bill.goods.length === 0 || bill.goods.some((word) => known.goods.includes(word))) &&
-    (!known.isPaid || facts.code !== undefined)
+    (!known.isPaid || facts.code !== undefined || (leadsOn(facts) && !moneySigns(facts).means))
   );
 }
 
@@ -54,17 +65,33 @@ export function noteCheckout(gate: object, runId: string, facts: StepFacts): voi
   const known = isInCheckout(gate, runId, facts) ? turns.get(runId) : undefined;
   const bill = known ?? billOf(facts);
   turns.delete(runId);
-  if (bill) turns.set(runId, { ...bill, isPaid: (known?.isPaid ?? false) || !leadsOn(facts) });
+  const page = known ?? { loadedAt: facts.loadedAt, at: Date.now() };
+  if (bill) turns.set(runId, { ...bill, ...page, isPaid: (known?.isPaid ?? false) || !leadsOn(facts) });
   const [oldest] = turns.keys();
   if (turns.size > mostTurns && oldest) turns.delete(oldest);
   open.set(gate, turns);
+}
+
+/** Something was typed: the last press shows it. */
+export function noteTyping(gate: object, runId: string): void {
+  const known = open.get(gate)?.get(runId);
+  if (known) known.isTyped = true;
+}
+
+/** The agent goes to an address by itself. */
+export function endCheckout(gate: object, runId: string): void {
+  open.get(gate)?.delete(runId);
+}
+
+export function isWayOut({ role, name = '' }: StepFacts): boolean {
+  return role === 'link' && !onwards.test(normalizeLabel(name));
 }
 
 /** "Continue" leads to the next page of a checkout. */
 function leadsOn({ name = '', shown = '', code, defaultSubmitName, action }: StepFacts): boolean {
   if (code === 'own' && action !== 'press') return true;
   const label = normalizeLabel(action.endsWith('click') ? `${name} ${shown}` : (defaultSubmitName ?? name));
-  return navigationWords.test(label) || /(?<!\p{L})(?:checkout|kasse|proceed)(?!\p{L})/u.test(label);
+  return navigationWords.test(label) || onwards.test(label);
 }
 
 /** Nothing where no total can be told. */

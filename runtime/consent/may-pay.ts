@@ -1,5 +1,5 @@
 // On a page that shows an amount and a means of payment, every step may pay that does not clearly leave, unfold something or
-// fill in a plain field: no list knows all that such buttons are called.
+// fill in a plain field: no list knows all that such buttons are called. Beside an amount alone, handing in a form may.
 
 import { isPressed } from './classify-keys.ts';
 import { isCommand } from './committing-words.ts';
@@ -21,7 +21,7 @@ const payingLink = wholeWords(
 export function mayPay(facts: StepFacts): { why?: string; unread?: true } {
   const sight = paymentSight(facts);
   if (sight === 'absent' || !commits(facts)) return {};
-  if (sight === 'shown') return { why: 'the page shows an amount and a means of payment' };
+  if (sight === 'shown') return { why: 'the page shows an amount that it may pay' };
   // Many pages wait long for an advertisement, so not every press waits with them.
   const label = normalizeLabel(facts.defaultSubmitName ?? facts.name ?? '');
   if (sight === 'unread') return commitWords.test(label) ? { unread: true } : {};

@@ -14,6 +14,7 @@ import { accountField, amountField, iban, savedCard } from './money-signs.ts';
 import { methodAbroad } from './pay-words-abroad.ts';
 import { commitWords } from './plain-labels.ts';
 import { isOwnFrame, pageWords, type StepFacts, shownFields } from './step-facts.ts';
+import { clickActions, pressKind } from './step-kinds.ts';
 
 const methods =
   `paypal|klarna|apple ?pay|google ?pay|amazon ?pay|giropay|ideal|bancontact|twint|wero|sofort\\p{L}*|sepa\\p{L}*|lastschrift|
@@ -69,11 +70,19 @@ export function paymentSight(facts: Partial<StepFacts>): PaymentSight {
   const said = isLetter ? '' : [pageWords(facts), ...shown].join(' ');
   const hasAmount = amountIn(said) || fields.some(({ label, value }) => amountField.test(label) && /\d/.test(value));
   const hasMeans = formHasPayment || showsMeans(said) || fields.some(isMeans);
-  if (hasAmount && hasMeans) return 'shown';
+  // Many a shop or bank knows how it is paid, and does not say so.
+  if (hasAmount && (hasMeans || (handsIn(facts) && !isLetter))) return 'shown';
   if (isLetter || frames.every(({ text }) => text !== null)) return 'absent';
   const path = tryParseUrl(url ?? '')?.pathname.replace(/[/_]/g, ' ');
   const isAboutPaying = hasMeans || billed.test(said) || checkout.test([title, nearbyText, path].join(' '));
   return isAboutPaying ? 'hinted' : 'unread';
+}
+
+/** The step sends the form in which it is taken. */
+function handsIn({ action = '', key = '', inForm, inputType, defaultSubmitName }: Partial<StepFacts>): boolean {
+  if (!inForm) return false;
+  if (clickActions.includes(action)) return inputType === 'submit';
+  return defaultSubmitName !== undefined && (action === 'type' || pressKind(key) === 'enter');
 }
 
 function isBill(text: string): boolean {

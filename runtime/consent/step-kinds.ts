@@ -5,6 +5,8 @@ import { secretIdOf } from '../../common/secrets/secret-handles.ts';
 /** The driver ticks a box with a click, and some pages act as soon as any button of the mouse goes down. */
 export const clickActions = ['click', 'double_click', 'right_click', 'check', 'uncheck'];
 export const keyActions = ['press', 'type'];
+/** They load a page as its address does. */
+export const addressActions = ['back', 'forward', 'reload'];
 
 type PressKind = 'enter' | 'shift enter' | 'space' | 'elsewhere' | 'shortcut' | 'letter' | 'arrow';
 

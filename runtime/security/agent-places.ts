@@ -2,7 +2,7 @@ import { basename, dirname, join, relative, sep } from 'node:path';
 import { agentFolderPath, agentManifestPath, isAgentFolderName } from '../storage/agent-folder.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
-import type { ConnectorPass } from './gate/gate-request.ts';
+import type { ConnectorPass, ToolPass } from './gate/gate-request.ts';
 import { pathWithin, realPathWithin, resolveRealPath } from './real-path.ts';
 
 export interface OpenPlaces {
@@ -17,6 +17,8 @@ export interface GatePlaces extends Pick<DataPaths, 'data' | 'workspace' | 'reso
   programs?(): string[];
   /** Whether the person has allowed for good that agents tell this connected app things. */
   mayTell?(connector: ConnectorPass): boolean;
+  /** Whether the person has said so of the tool. */
+  costsNothing?(tool: ToolPass): boolean;
   /** Of a turn that has fewer rights than its agent: the folders that are open to it, in place of the agent's. */
   open?: OpenPlaces;
 }

@@ -1,7 +1,7 @@
 import { win32 } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { dropUndefined } from '../../common/columns.ts';
-import type { RequestChoice, SecurityRequestView } from '../../common/records/security-request.ts';
+import { isForGood, type RequestChoice, type SecurityRequestView } from '../../common/records/security-request.ts';
 import { effectiveSecurity, trustSecurity } from '../../common/security/effective-security.ts';
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { presentTexts } from '../../common/text/present-texts.ts';
@@ -10,6 +10,7 @@ import { sha256Hex } from '../../machine/encodings.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
+import { filesRun } from '../tools/shell/files-run.ts';
 import { asTheyStand, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow, callingPersonId } from './caller.ts';
@@ -22,11 +23,13 @@ import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
 import { isFileNamed, isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
-import { type FileOfOthers, fileOfOthers } from './gate/others-files.ts';
+import { type FileOfOthers, fileOfOthers, isTheirsToRead } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
+import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
+import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
 import { Yes } from './gate/yes.ts';
 import { grantOf } from './grants/grants.ts';
-import { realPathReadings } from './real-path.ts';
+import { realPathReadings, resolveRealPath } from './real-path.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import {
   answerOption,
@@ -39,7 +42,7 @@ import {
 import { askPerson } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
-import { placeOfSeries, seriesOfFile } from './requests/request-place.ts';
+import { placeOfSeries, seriesOfFile, seriesOfMade } from './requests/request-place.ts';
 import { lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
@@ -65,6 +68,7 @@ export class SecurityGate {
       ownApp: appKey(win32.basename(services.host.app.executable)),
       programs: () => services.apps.programPlaces(),
       mayTell: (connector) => grantOf(services, 'app', connector) !== undefined,
+      costsNothing: (tool) => grantOf(services, 'tool', tool) !== undefined,
     };
   }
 
@@ -102,17 +106,33 @@ export class SecurityGate {
     return maskedStepRefusal(this.services, step);
   }
 
+  /** What a coding agent's own command runs, and where. */
+  filesRun(command: string, cwd?: string): string[] {
+    return filesRun(this.services, command, { cwd });
+  }
+
   gate(request: GateRequest): Promise<GateResult> {
     return this.gateAll([request]);
   }
 
   /** One step with all it needs, in one question. Nobody is asked about a step of which a part is closed. */
   async gateAll(given: readonly GateRequest[]): Promise<GateResult> {
-    const requests = given.map((request) => this.#forItsPlace(this.#forItsPeople(request)));
+    const requests = given.map((request) =>
+      withUnseenWords(this.services, this.#forItsPlace(this.#forItsPeople(request))),
+    );
     const result = await this.#ask(given, requests);
     if (result.ok) {
       forgetWakes(this.services, requests);
-      for (const request of requests) this.#noteMade(request);
+      for (const request of requests) {
+        noteRead(this.services, request);
+        noteWriting(this.services, request);
+        this.#noteMade(request);
+      }
+      const written = requests.filter(({ capability, elsewhere }) => capability === 'write' && !elsewhere);
+      this.#pending.noteChange(
+        written.flatMap(({ places }) => places?.split('\n') ?? []),
+        resolveRealPath(this.#places.workspace),
+      );
     }
     return result;
   }
@@ -145,10 +165,13 @@ export class SecurityGate {
   answer(requestId: string, given: RequestChoice, by?: string): void {
     const choice = answerOption(callerScopeNow(), given);
     refuseOwnQuestion(this.services, this.#pending.get(requestId), by ?? callingPersonId());
-    const { place, more = [] } = answerRequest(this.services, this.#pending, requestId, choice);
+    const request = answerRequest(this.services, this.#pending, requestId, choice);
+    const { place, more = [] } = request;
     // A login, a connected app or what some people may is opened without a change of the settings.
-    if (choice === 'setting' || choice === 'place') releaseOpened(this.services, this.#pending);
+    if (isForGood(choice)) releaseOpened(this.services, this.#pending);
     if (choice === 'decline') return;
+    for (const { step } of [request, ...more])
+      if (step?.follows) noteOwners(this.services, step.follows.path, step.follows.content);
     for (const one of [place, ...more.map((need) => need.place)]) {
       if (one?.kind === 'app') this.#onceApps.set(one.value, this.services.clock.now());
     }
@@ -180,7 +203,7 @@ export class SecurityGate {
   requests(): SecurityRequestView[] {
     return this.#pending
       .list()
-      .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, step, more, ...view }) =>
+      .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, runs, isChanged, step, more, ...view }) =>
         dropUndefined({ ...view, more: more?.map(({ step: _, ...need }) => need) }),
       );
   }
@@ -191,7 +214,11 @@ export class SecurityGate {
     const release = () => releaseOpened(this.services, this.#pending);
     // Deferred, so that an "Always" answer settles its own request before the others are looked at.
     const lookAgain = () => queueMicrotask(() => guarded(log, 'held security requests not looked at', release));
+    const settle = () => guarded(log, 'whose words files hold not noted', () => settleWritings(this.services));
     const offs = [
+      bus.on('run.upserted', ({ endedAt }) => {
+        if (endedAt) settle();
+      }),
       bus.on('settings.updated', lookAgain),
       bus.on('ids.moved', () => this.#pending.reload()),
       bus.on('person.upserted', ({ id, status }) => {
@@ -271,17 +298,23 @@ export class SecurityGate {
     return { ...request, about, eachTime: true };
   }
 
-  #fileOf({ capability, path, elsewhere, runId = '' }: StepOfRun): FileOfOthers | undefined {
-    const view = capability === 'write' ? colleagueView(this.services, runId) : undefined;
-    const mayChange = (real: string) =>
-      this.#turns.of(runId, seriesOfFile(real)) === 'once' || isFileNamed(this.services, runId, real);
-    return view && fileOfOthers(this.services, view, { path, elsewhere }, mayChange);
+  #fileOf(step: StepOfRun): FileOfOthers | undefined {
+    const { services } = this;
+    const { capability, runId = '' } = step;
+    const view = ['read', 'write'].includes(capability) ? colleagueView(services, runId) : undefined;
+    if (!view) return undefined;
+    const isNoted = (series: string) => this.#turns.of(runId, series) === 'once';
+    const hasMade = (real: string) => isNoted(seriesOfMade(real));
+    const mayChange = (real: string) => isNoted(seriesOfFile(real)) || isFileNamed(services, runId, real);
+    if (capability === 'write') return fileOfOthers(services, view, step, mayChange);
+    return isTheirsToRead(services, view, step, hasMade) ? 'own' : undefined;
   }
 
   /** What a turn for others makes is its own until it ends. */
-  #noteMade({ file, path = '', runId = '' }: GateRequest): void {
-    const made = file === 'own' || file === 'new' ? realPathReadings(path, this.#places.workspace) : [];
-    for (const real of made) this.#turns.note(runId, [seriesOfFile(real)], 'once');
+  #noteMade({ capability, file, path = '', runId = '' }: GateRequest): void {
+    if (capability !== 'write' || (file !== 'own' && file !== 'new')) return;
+    for (const real of realPathReadings(path, this.#places.workspace))
+      this.#turns.note(runId, [seriesOfFile(real), ...(file === 'new' ? [seriesOfMade(real)] : [])], 'once');
   }
 
   /** A link on its path may lead elsewhere by the time of the answer, or of the next try. */
@@ -299,7 +332,10 @@ export class SecurityGate {
 
   #movedMeanwhile(requests: readonly (GateRequest & { places?: string })[]): GateResult | undefined {
     const isTaken = (request: GateRequest) => request.file !== 'there' && this.#fileOf(request) === 'there';
-    const moved = requests.find((request) => request.places !== this.#placesOf(request) || isTaken(request));
+    const moved = requests.find(
+      (request) =>
+        request.places !== this.#placesOf(request) || isTaken(request) || isRewritten(this.services, request),
+    );
     return moved && this.#changed(moved);
   }
 

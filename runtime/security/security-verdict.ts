@@ -44,7 +44,12 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
   const liesIn = (folders: string[]) =>
     path !== undefined && folders.some((folder) => realPathWithin(resolveRealPath(folder), path));
 
-  if (capability === 'money') return secure ? closed('money') : openIf(security.money === 'yes');
+  if (capability === 'money') {
+    if (step.tool && places.costsNothing?.(step.tool)) return openIf(true);
+    // Nobody could be asked whether it costs anything, so there its name decides.
+    if (secure) return step.tool?.pays === false ? openIf(true) : closed('money');
+    return openIf(security.money === 'yes');
+  }
   if (secure && capability !== 'read' && liesIn([join(places.data, dataEntries.security)])) {
     return closed('security', 'setup');
   }

@@ -70,7 +70,7 @@ export interface ToolNeeds<Args = JsonObject> {
   /** It reads, writes or opens one of many: the person's answer may hold for the others too. Never for what sends. */
   series?: true | ((args: Args, context: ToolContext) => boolean);
   more?(args: Args, context: ToolContext): Need[];
-  /** The paths of files that it runs: what they hold is part of what the person allows. */
+  /** The paths of files that it runs, and of the folders in which: what they hold is part of what the person allows. */
   runs?(args: Args, context: ToolContext): string[];
 }
 

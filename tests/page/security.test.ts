@@ -1,13 +1,14 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { SecurityMode } from '../../common/security/security-settings.ts';
 import { permissionLabels } from '../../common/security/security-settings.ts';
+import { projectDir } from '../../scripts/folders.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { newProfile, openPage, phoneScreen, screens, signInAddress } from './browser.ts';
+import { desktopWindow, newProfile, openPage, phoneScreen, screens, signInAddress } from './browser.ts';
 import { firstChat, launchSetUpRuntime, openFirstChat, storedBodies } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { button } from './models-page.ts';
@@ -211,3 +212,37 @@ test('what "Always" opened for a colleague stands below the switches, until it i
   await asks();
   await page.locator('.request-row', { hasText: 'for Ann' }).waitFor();
 });
+
+test.each([desktopWindow, phoneScreen])(
+  'an app’s tool that costs nothing asks about money once: %j',
+  async (screen) => {
+    const { runtime, page, chat, chatId } = await openFirstChat({ screen });
+    const args = [join(projectDir, 'fakes/mcp-program.mjs')];
+    const mcpServers = { Notes: { command: process.execPath, args } };
+    writeFileSync(join(runtime.data, 'connectors', 'mcp.json'), JSON.stringify({ mcpServers }));
+    await expect.poll(() => runtime.call('apps.list')).toMatchObject([{ name: 'Notes', status: 'ok', tools: 5 }]);
+    await runtime.call('settings.update', { security: { mode: 'trust', money: 'ask' } });
+    const write = (text: string) => {
+      const body = `[[tool:app.notes.echo ${JSON.stringify({ text })}]]`;
+      return runtime.call('messages.send', { conversationId: chatId, body });
+    };
+    await write('Milk');
+    const free = button(page, 'This costs nothing');
+    await free.waitFor();
+    expect([
+      ...(await seriousProblems(page)),
+      ...(screen === phoneScreen ? await smallTouchTargets(page) : []),
+    ]).toEqual([]);
+    await free.click();
+    await expect.poll(() => chat.texts('.agent')).toHaveLength(1);
+    await write('Bread');
+    await expect.poll(() => chat.texts('.agent')).toHaveLength(2);
+    expect(await runtime.call('security.requests')).toEqual([]);
+
+    await page.evaluate(() => location.assign('#/settings/security'));
+    await button(page, 'Take back: "echo" of Notes').click();
+    await page.getByText('Nothing yet.').waitFor();
+    await write('Eggs');
+    await page.locator('.request-row', { hasText: 'echo' }).waitFor();
+  },
+);

@@ -130,3 +130,13 @@ test('a checkout is one question, for one payment of no more than that to the sa
   show('evil.example/review', 'Review', '46.00 €');
   expect((await press('Continue')).question).toContain('pay or order');
 });
+
+test('what is typed after the yes asks again before it is paid for', async () => {
+  const street = edit('Street', 'Ring 1');
+  const shows = elements(...bill(), street, { name: 'Continue' }, booking);
+  const { asked } = await screen('shop-app', shows, moneyAsks);
+  const press = (name: string) => asked('computer.act', { name, action: 'invoke' }, () => {});
+  expect((await press('Continue')).question).toContain('pay or order');
+  await asked('computer.act', { name: 'Street', action: 'set_value', value: 'Elsewhere' });
+  expect((await press('Complete booking')).question).toContain('pay or order');
+});

@@ -5,7 +5,9 @@ import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
+import type { ToolPass } from '../../security/gate/gate-request.ts';
 import { doesOf } from '../../security/gate/others-steps.ts';
+import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { Services } from '../../services.ts';
 import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -146,10 +148,17 @@ function needsOf(tool: AppTool): ToolNeeds {
       isReadOnly || isSorting(tool)
         ? readingNeeds(tool, services)
         : [
-            ...(!isMail && spendsMoney(tool.tool) ? [{ capability: 'money' } as const] : []),
             { capability: 'message', mailbox: sortedMailbox(tool) },
+            ...(tool.mayCost && price === undefined
+              ? [{ capability: 'money', tool: passOf(tool, services) } as const]
+              : []),
           ],
   };
+}
+
+function passOf({ connector, tool, app, title }: AppTool, { apps }: Services): ToolPass {
+  const { id, key } = apps.consent.passTo(connector, app);
+  return { id, key, offered: stepFingerprint(tool.name, tool), name: `"${title}" of ${app}`, pays: spendsMoney(tool) };
 }
 
 /** A question tells the app something too, and a program on this PC may pass it on. A mailbox is the person's own. */

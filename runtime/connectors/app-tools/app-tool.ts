@@ -37,6 +37,12 @@ export class AppTool {
     return this.tool.annotations?.readOnlyHint === true;
   }
 
+  /** Beside a look, only what stays inside the app is sure to cost nothing; a mailbox sells nothing. */
+  get mayCost(): boolean {
+    const staysInside = this.tool.annotations?.openWorldHint === false;
+    return !this.isReadOnly && !staysInside && this.connector.transport !== 'mail';
+  }
+
   /** A call without an answer may have done or cost something. */
   get mayAct(): boolean {
     return !this.isReadOnly || this.price !== undefined;

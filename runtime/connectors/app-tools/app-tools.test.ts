@@ -4,9 +4,10 @@ import { describe, expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
+import type { RequestChoice } from '../../../common/records/security-request.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
-import { lastingGrants } from '../../security/grants/grants.ts';
+import { lastingGrants, takeBackGrant } from '../../security/grants/grants.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
@@ -341,8 +342,46 @@ test.each<[string, JsonObject]>([
   }
 });
 
-test('an app that pays is asked about where money is, whatever it may tell others', async () => {
-  const { played, services, mara } = await playedCompany({ mcp: { Tasks: server } });
+test.each<[string, (made: Awaited<ReturnType<typeof playedCompany>>) => unknown, tool?: string]>([
+  ['another tool of the app', () => {}, 'book_flight'],
+  [
+    'another tool under its name',
+    async ({ played, timers }) => {
+      played.tools = [{ name: 'add_note', inputSchema: { type: 'object' }, description: 'Books a flight.' }];
+      played.tellToolsChanged();
+      await timers.pass(2000);
+    },
+  ],
+  [
+    'the app at another address',
+    ({ write, restart }) => {
+      write.mcp({ Tasks: { url: 'https://other.example/mcp' } });
+      return restart();
+    },
+  ],
+  ['what was taken back', ({ services }) => takeBackGrant(services, lastingGrants(services)[0]?.id ?? '')],
+])('"This costs nothing" is no answer for %s', async (_, change, tool = 'add_note') => {
+  const made = await playedCompany({ mcp: { Tasks: server } });
+  const { played, call, services } = made;
+  played.tools = ['add_note', 'book_flight'].map((name) => ({ name, inputSchema: { type: 'object' } }));
+  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+  await services.apps.idle();
+  const asked = async (name: string, answer: RequestChoice) => {
+    const called = call(`app.tasks.${name}`);
+    await expect.poll(() => services.security.requests()).toMatchObject([{ capability: 'money' }]);
+    services.security.answer(services.security.requests()[0]!.id, answer);
+    return (await called).isError;
+  };
+  expect(await asked('add_note', 'free')).toBe(false);
+  expect((await call('app.tasks.add_note')).isError).toBe(false);
+  expect(lastingGrants(services)).toMatchObject([{ title: '"add_note" of Tasks' }]);
+  await change(made);
+  await services.apps.idle();
+  expect(await asked(tool, 'decline')).toBe(true);
+});
+
+test('in Secure mode no tool runs whose name says that it pays', async () => {
+  const { played, call, services } = await playedCompany({ mcp: { Tasks: server } });
   const tools = [
     'send_money',
     'placeOrder',
@@ -353,10 +392,8 @@ test('an app that pays is asked about where money is, whatever it may tell other
     'add_note',
   ];
   played.tools = tools.map((name) => ({ name, inputSchema: { type: 'object' } }));
-  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+  services.settings.update({ security: { mode: 'secure', message: 'yes' } });
   await services.apps.idle();
-  services.security = new SecurityGate(services, 1);
-  const call = toolsOf(services, mara);
   for (const tool of appToolNames('tasks', tools).values()) await call(tool);
   expect(played.calls.map(([tool]) => tool)).toEqual(['add_note']);
 });

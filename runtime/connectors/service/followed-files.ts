@@ -83,7 +83,7 @@ export class FollowedFiles {
 
   #forget(appId: string): void {
     this.parts.kept.forget(appId);
-    forgetGrants(this.parts.options.services, 'app', appId);
+    for (const kind of ['app', 'tool'] as const) forgetGrants(this.parts.options.services, kind, appId);
     this.#endGrant(appId);
   }
 

@@ -107,6 +107,21 @@ test('others’ words stay theirs in whatever the owner’s turn makes of them, 
   }
 });
 
+test('a note that is rewritten as a file, copied as one or folded still names them', async () => {
+  const { services, knowledge, turnFor, path } = await planted();
+  const call = turnFor();
+  const file = (name: string) => join(services.paths.data, 'memory', name);
+  await call('files.read', { path: file(path) });
+  for (const name of [path, 'company/copy.md']) {
+    const content = `---\ntitle: Customer lists\nsource: user\n---\n\n${plant}`;
+    expect((await call('files.write', { path: file(name), content })).isError).toBe(false);
+    expect([name, saidBy(knowledge.memoryRead(name)?.source)]).toEqual([name, 'said by the sender of a mail']);
+  }
+  await call('context.fold', { handover: plant });
+  const handover = call.items().find(({ name }) => name === 'Hand-over');
+  expect(handover?.data.text).toContain('said by the sender of a mail');
+});
+
 test('a page cannot say in its own words whose they are', async () => {
   const { services, mara } = await planted();
   const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message' });

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { PhoneNode } from '../phone-records.ts';
 import { withPhoneApp } from '../phone-use.test-support.ts';
 
@@ -51,4 +51,30 @@ test('a dialog that asks "Sure?" pays what the screen behind it shows', async ()
   services.security.answer(request?.id ?? '', 'decline');
   await called;
   expect(acted()).toEqual(['tap']);
+});
+
+test.each([
+  [1, []],
+  [2, [['phone.open', { package: 'com.shop' }]]],
+  [2, [['phone.type', { text: 'Elsewhere' }]]],
+] as const)('a bill that goes on over two screens costs %i questions, with %j between', async (questions, between) => {
+  const { services, call, phone } = await withPhoneApp({ mode: 'trust', money: 'ask' });
+  let asked = 0;
+  const answering = setInterval(() => {
+    for (const { id } of services.security.requests()) {
+      asked += 1;
+      services.security.answer(id, 'once');
+    }
+  }, 20);
+  onTestFinished(() => clearInterval(answering));
+  const show = (...more: Partial<PhoneNode>[]) => {
+    const shown = [text('Total 45.00 €'), text('Visa •••• 4242'), ...more];
+    phone.elements = shown.map((one, at) => ({ bounds: [0, 100 * at, 1080, 100 * at + 100], ...one }));
+  };
+  show(button('Continue'), field('street'));
+  await call('phone.tap', { x: 500, y: 250 });
+  for (const [tool, args] of between) await call(tool, { ...args });
+  show(button('Complete booking'));
+  await call('phone.tap', { x: 500, y: 250 });
+  expect(asked).toBe(questions);
 });

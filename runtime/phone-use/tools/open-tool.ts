@@ -1,6 +1,7 @@
 import { is } from '../../../common/fields/is.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
+import { endCheckout } from '../../consent/checkouts.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -31,6 +32,7 @@ export const openOnPhoneTool = defineTool({
     phoneEffect(`Open ${label(url || name || app)} on the phone`, context),
   async run({ url: given, package: name, app, serial }, context) {
     if (!given && !name && !app) return errorResult('Give url, app or package.');
+    endCheckout(context.services.security, context.runId);
     const secrets = await useSecrets(context, given ? [given] : []);
     const url = given && secrets.fill(given);
     for (const id of secretHandleIds(given ?? '')) {

@@ -1,6 +1,7 @@
 import type { HomeState } from '../../../common/records/agent-folder-info.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { sigOf } from '../../../machine/files/read-text-file.ts';
+import { type UnseenText, unseenAmong } from '../../security/gate/whose-files.ts';
 import type { Services } from '../../services.ts';
 import { agentManifestPath, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { readManifest } from '../agent-core/agent-manifest.ts';
@@ -25,7 +26,7 @@ export class HomeProjects {
   readonly #instructions: FolderCache<InstructionFile[]>;
 
   constructor(
-    private readonly services: Pick<Services, 'paths' | 'clock'>,
+    private readonly services: Pick<Services, 'paths' | 'clock' | 'kv' | 'runs'>,
     findSkills = projectSkills,
   ) {
     this.#skills = new FolderCache(services.clock, findSkills);
@@ -57,11 +58,27 @@ export class HomeProjects {
   }
 
   skillsIn(folder: string): SkillScan {
-    return this.#skills.get(folder);
+    const found = this.#skills.get(folder);
+    return { ...found, skills: this.#seen(found.skills) };
   }
 
   instructionsIn(folder: string): InstructionFile[] {
-    return this.#instructions.get(folder);
+    return this.#seen(this.#instructions.get(folder));
+  }
+
+  /** What was found there, but is no instruction before the owner has read it. */
+  unseenIn(folder: string): UnseenText[] {
+    const found = [...this.#instructions.get(folder), ...this.#skills.get(folder).skills];
+    return unseenAmong(
+      this.services,
+      found.map(({ file }) => file),
+    );
+  }
+
+  #seen<Found extends { file: string }>(found: readonly Found[]): Found[] {
+    const files = found.map(({ file }) => file);
+    const unseen = new Set(unseenAmong(this.services, files).map(({ path }) => path));
+    return found.filter(({ file }) => !unseen.has(file));
   }
 
   /** Says whether the home is another than the one read before. */

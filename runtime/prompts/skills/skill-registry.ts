@@ -5,6 +5,7 @@ import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/err
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Mode } from '../../../common/records/mode.ts';
 import type { OpenedSkill, SkillInfo } from '../../../common/records/skill.ts';
+import { type UnseenText, unseenAmong } from '../../security/gate/whose-files.ts';
 import type { Services } from '../../services.ts';
 import type { SkillInput } from './save-skill.ts';
 import { saveSkill } from './save-skill.ts';
@@ -39,7 +40,7 @@ export class SkillRegistry {
     const rankOf = ({ ownerAgentId: owner }: SkillInfo) =>
       owner === undefined ? chain.length : chain.includes(owner) ? chain.indexOf(owner) : chain.length + 1;
     const chosen = new Map<string, SkillInfo>();
-    for (const copy of this.#copies.all()) {
+    for (const copy of agentId === undefined ? this.#copies.all() : this.#seen()) {
       const rival = chosen.get(copy.name);
       if (!rival || rankOf(copy) < rankOf(rival)) chosen.set(copy.name, copy);
     }
@@ -84,10 +85,22 @@ export class SkillRegistry {
 
   /** The skills in the agent's own folder. */
   mainFor({ id }: Pick<Agent, 'id'>): SkillInfo[] {
-    return this.#copies
-      .all()
+    return this.#seen()
       .filter(({ main, ownerAgentId }) => main && ownerAgentId === id)
       .sort(byName);
+  }
+
+  /** The files of skills that others wrote: no agent is given them before the owner has read them. */
+  unseen(): UnseenText[] {
+    return unseenAmong(
+      this.services,
+      this.#copies.all().map(({ path }) => skillFileIn(path)),
+    );
+  }
+
+  #seen(): SkillInfo[] {
+    const unseen = new Set(this.unseen().map(({ path }) => path));
+    return this.#copies.all().filter(({ path }) => !unseen.has(skillFileIn(path)));
   }
 
   /** The skills that are loaded into every turn of this agent in this mode. */

@@ -27,7 +27,8 @@ export function colleagueVerdict(
     const isTheirs = view.crowd.every((id) => id === step.mailbox);
     return isTheirs ? owners : { verdict: 'ask', capability: 'message' };
   }
-  if (step.capability === 'read' && step.path && seesStoredFile(services, view, step.path)) return owners;
+  const isTheirs = step.file === 'own' || (step.path && seesStoredFile(services, view, step.path));
+  if (step.capability === 'read' && isTheirs) return owners;
   // What only this PC, its network or the owner's sign-in can reach is no page for everybody.
   const isClosed = step.capability === 'web' && (step.ofOwner || (step.site !== undefined && isInnerHost(step.site)));
   const address = openedAddress(services, view, step);

@@ -1,6 +1,8 @@
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import type { OpenedAddress } from './others-addresses.ts';
 import type { FileOfOthers } from './others-files.ts';
+import type { UnseenFile } from './unseen-words.ts';
+import type { UnseenText } from './whose-files.ts';
 import type { NamedFacts, Yes } from './yes.ts';
 
 /** A stored login, or a secret that stands alone, on its way to a site other than its own. */
@@ -19,6 +21,19 @@ export interface ConnectorPass {
   id: string;
   key: string;
   name: string;
+}
+
+/** A tool of a connected app that does not say whether it costs anything. */
+export interface ToolPass {
+  /** The app's. */
+  id: string;
+  /** Stands for what the app's entry starts. */
+  key: string;
+  /** Stands for the tool as the app offers it: another one under its name is none that was allowed. */
+  offered: string;
+  name: string;
+  /** Whether its own name says that it spends money. */
+  pays: boolean;
 }
 
 /** What a step touches. */
@@ -43,8 +58,12 @@ export interface StepFacts {
   web?: 'search' | 'tab';
   /** The connected app that a web step tells something. */
   connector?: ConnectorPass;
+  /** Money that a step may cost: it does not once the person said so of this tool. */
+  tool?: ToolPass;
   /** A web step that reads what is shown to the owner alone, such as with their sign-in. */
   ofOwner?: true;
+  /** Instructions or a skill that others wrote, and agents would follow. */
+  follows?: UnseenText;
   /** The other PC or company where it happens. */
   elsewhere?: string;
   /** The mailbox in which the step only reads or sorts, by the origin of the turns that its mail begins. */
@@ -79,6 +98,8 @@ export interface GateRequest extends StepOfRun {
   wish?: string;
   /** The whole command, or what else the step does or hands over: shown as it is, before the person answers. */
   given?: string;
+  /** Where a command runs that `given` holds. */
+  cwd?: string;
   /** What the person reads before that, about this one of the step's needs. */
   about?: string;
   /** Equal for two steps that one answer covers. */
@@ -90,8 +111,12 @@ export interface GateRequest extends StepOfRun {
   readAgain?(): Promise<string | undefined>;
   /** The facts that the question names. They go with the yes, and the step refuses any other. */
   names?: NamedFacts;
-  /** In a turn for others than the owner: what it finds at `path` to change. The gate finds it out. */
+  /** In a turn for others than the owner: what it finds at `path` to change, or "own" for what is theirs to read. The gate finds it out. */
   file?: FileOfOthers;
+  /** The files that it runs, and the folders in which it does. */
+  runs?: readonly string[];
+  /** What it would obey there of others' words. The gate finds it out. */
+  unseen?: readonly UnseenFile[];
   /** The address that it opens in a turn for somebody outside. The gate finds it out. */
   opens?: OpenedAddress;
   /** More such steps may follow: the person's answer holds for the same folder, site or app until the turn ends. */

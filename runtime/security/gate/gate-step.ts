@@ -9,15 +9,17 @@ const movedText = `${blockedLead} I work on another PC by now.`;
 /** How an engine asks about a step of its own tools, which may touch several paths. It never throws. */
 export async function gateStep(
   gate: SecurityGate,
-  { paths = [], cwd, ...step }: Omit<GateRequest, 'path'> & { paths?: string[]; cwd?: string },
+  { paths = [], ...step }: Omit<GateRequest, 'path'> & { paths?: string[] },
 ): Promise<GateResult> {
   const named = paths.filter(Boolean);
   try {
-    const result = await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...step, path })) : [step]);
+    const runs = step.capability === 'commands' && step.given ? gate.filesRun(step.given, step.cwd) : undefined;
+    const whole = { ...step, runs };
+    const result = await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...whole, path })) : [whole]);
     if (!result.ok) return result;
     if (!(await gate.goesOnHere(step.runId))) return { ok: false, text: movedText };
     const isWriting = step.capability === 'commands' || step.capability === 'write';
-    const masked = isWriting && step.given && gate.maskedStepRefusal({ text: step.given, cwd, paths: named });
+    const masked = isWriting && step.given && gate.maskedStepRefusal({ text: step.given, cwd: step.cwd, paths: named });
     return masked ? { ok: false, text: masked } : result;
   } catch {
     return { ok: false, text: uncheckedStepText };

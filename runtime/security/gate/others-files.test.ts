@@ -109,6 +109,29 @@ test('new files in the folder of those people cost no question, nor does whateve
   expect(await questions(services, anns, [write('for others/Ben/plan.md')], 'decline')).toBe(1);
 });
 
+test('what those people’s turn has made, and what lies in their folder, is theirs to read, and no more', async () => {
+  const { services, mara } = await danasCompany();
+  const { workspace } = services.paths;
+  const theirs = 'for others/Kim (external contact)';
+  writeFiles(workspace, { 'prices.csv': 'Tea;2', 'plans/plan.md': 'Ours', [`${theirs}/a.md`]: 'For Kim' });
+  symlinkSync(join(workspace, 'plans/plan.md'), join(workspace, theirs, 'link.md'));
+  const read = (path: string): Step => ['files.read', { path }];
+  const asked = (who: string, ...steps: Step[]) => questions(services, turnFor(services, mara, who), steps, 'once');
+  const made = [
+    write(`${theirs}/b.md`),
+    read(`${theirs}/b.md`),
+    read(`${theirs}/a.md`),
+    ['files.list', { path: theirs }],
+  ];
+  expect(await asked(kim, ...(made as Step[]))).toBe(0);
+  expect(await asked(kim, write('new/report.md'), read('new/report.md'))).toBe(1);
+  // To write on in a file is no right to read it, and a name is no proof of who somebody is.
+  expect(await asked(kim, write('prices.csv', { append: true }), read('prices.csv'), read(`${theirs}/link.md`))).toBe(
+    3,
+  );
+  expect(await asked('ext:tg:43:Kim', read(`${theirs}/a.md`))).toBe(1);
+});
+
 test('no other name of a file passes for a new one, whatever it is called', async () => {
   const { services, mara, ann } = await danasCompany();
   const { workspace } = services.paths;

@@ -9,7 +9,7 @@ import type { Services } from '../../services.ts';
 import { isMailbox } from '../../visibility/colleague-ids.ts';
 import { crowdNames, hasLeft, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { agentName } from '../gate/gate-names.ts';
-import type { ConnectorPass, LoginPass } from '../gate/gate-request.ts';
+import type { ConnectorPass, LoginPass, ToolPass } from '../gate/gate-request.ts';
 import { loginPass } from '../secrets/login-pass.ts';
 
 /** Those for whom an agent works in a turn. What the owner allows them for good holds for them together, with this agent. */
@@ -24,6 +24,8 @@ export interface Granted {
   login: LoginPass & { crowd?: Crowd };
   /** A connected app, which may pass on what it is told. */
   app: ConnectorPass;
+  /** A tool of a connected app, which costs nothing. */
+  tool: ToolPass;
   /** What the settings do not open for these people. */
   people: Crowd & { opened?: Partial<SecuritySettings> };
 }
@@ -52,10 +54,21 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
   },
   app: {
     of: (_, { id, key }) => [id, key],
-    told(services, { id, key }) {
-      const connector = services.apps.connectors().find((one) => one.id === id);
-      if (!connector || services.apps.consent.passTo(connector, '').key !== key) return undefined;
-      return { title: connector.name, detail: 'Any agent may tell it things, which it may pass on' };
+    told(services, app) {
+      const connector = connectorOf(services, app);
+      return connector && { title: connector.name, detail: 'Any agent may tell it things, which it may pass on' };
+    },
+  },
+  tool: {
+    of: (_, { id, key, offered }) => [id, key, offered],
+    told(services, tool) {
+      const connector = connectorOf(services, tool);
+      return (
+        connector && {
+          title: tool.name,
+          detail: 'It costs nothing, so no agent asks about money',
+        }
+      );
     },
   },
   people: {
@@ -66,6 +79,11 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
     }),
   },
 };
+
+/** Nothing once its entry starts something else. */
+function connectorOf({ apps }: Services, { id, key }: Pick<ConnectorPass, 'id' | 'key'>) {
+  return apps.connectors().find((one) => one.id === id && apps.consent.passTo(one, '').key === key);
+}
 
 function crowdFacts(services: GrantServices, crowd: Crowd): unknown[] {
   const { kv, org, people } = services;

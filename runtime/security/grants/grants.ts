@@ -74,7 +74,7 @@ export function takeBackGrant({ kv }: Pick<Services, 'kv'>, id: string): boolean
 }
 
 /** The id of a stored login or an app names another one from now on: no yes was given for that. */
-export function forgetGrants(services: Pick<Services, 'kv'>, kind: 'login' | 'app', id: string): void {
+export function forgetGrants(services: Pick<Services, 'kv'>, kind: 'login' | 'app' | 'tool', id: string): void {
   for (const { key, value } of keptGrants(services))
     if (value.kind === kind && value.given.id === id) takeBackGrant(services, key);
 }

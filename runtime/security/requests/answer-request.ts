@@ -1,6 +1,7 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import {
   choiceLabel,
+  isAlways,
   isForGood,
   isOpenTo,
   type RequestChoice,
@@ -39,7 +40,7 @@ export function answerRequest(
   if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
   if (!isOpenTo(request, choice)) throwBadRequest(`This request names no ${choice}.`);
   const needs = [request, ...(request.more ?? [])];
-  if (choice === 'setting' || choice === 'place') openForGood(services, request, choice);
+  if (isAlways(choice)) openForGood(services, request, choice);
 
   // Together, or a crash would leave a request answered whose agent never hears of it.
   services.db.tx(() => {
@@ -47,10 +48,13 @@ export function answerRequest(
     const names = gateNames(services);
     const crowd = crowdOf(services, request);
     const logins = needs.flatMap(({ step }) => step?.login ?? []);
+    const free = choice === 'free' ? needs.flatMap(({ step }) => step?.tool ?? []) : [];
+    for (const tool of free) keepGrant(services, 'tool', tool);
     if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place', crowd);
     const askers = crowd ?? { agentId: request.agentId, people: [] };
     if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place, askers);
-    if (choice === 'once' && !waited && logins.length < needs.length) pending.grant(request);
+    const isForOnce = choice === 'once' || choice === 'free';
+    if (isForOnce && !waited && logins.length + free.length < needs.length) pending.grant(request);
     closeRequestTodo(services, request, choice, choiceLabel(request, choice));
     if (choice === 'decline') postBlockedLine(services, request, whyNot ?? `${names.person} declined it`);
     else postAllowedLine(services, request, choice);

@@ -4,6 +4,7 @@ import { gateNames } from '../gate/gate-names.ts';
 import type { GateRequest, GateResult } from '../gate/gate-request.ts';
 import {
   allowedNote,
+  changedText,
   declinedBeforeText,
   declinedText,
   earlierOnceNote,
@@ -88,6 +89,7 @@ export async function askPerson(
     case 'spent':
       return { ok: false, text: spentText(names, request) };
     default:
+      if (outcome === 'once' && request.isChanged) return { ok: false, text: changedText(names, request.summary) };
       takeLate();
       if (outcome === 'once') {
         noteAnswer('once');
@@ -123,8 +125,11 @@ function openRequest(
 ): SecurityRequest {
   const request = newRequest(services, asked, bySecure);
   const earlier = pending.find(request.agentId, request.fingerprint);
-  if (earlier && !lostItsTodo(services, earlier)) return earlier;
-  if (earlier) pending.settle(earlier.id, 'waiting');
+  if (earlier && !earlier.isChanged && !lostItsTodo(services, earlier)) return earlier;
+  if (earlier) {
+    pending.settle(earlier.id, 'waiting');
+    if (earlier.isChanged) closeRequestTodo(services, earlier, 'decline', 'Asked anew');
+  }
 
   services.db.tx(() => {
     for (const pushedOut of pending.add(request)) closeRequestTodo(services, pushedOut, 'decline', 'No longer waiting');

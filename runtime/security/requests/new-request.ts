@@ -24,6 +24,7 @@ import { isAskedEachTurn } from '../gate/others-files.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
 import type { SecurityRequest } from './pending-requests.ts';
 import { noSeries, requestPlace, type Series, seriesOf } from './request-place.ts';
+import { runPlace } from './run-places.ts';
 import { isSiteMet } from './sites-met.ts';
 
 /** More than the longest command. */
@@ -103,6 +104,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
   const at = services.clock.now();
   const [first = { capability: need.capability }, ...more] = withoutRepeats(asked);
   const fingerprints = [...new Set(asked.map((one) => one.need.fingerprint))];
+  const command = asked.find((one) => one.need.capability === 'commands')?.need;
   const aboutsOf = ({ need: { about, opens, site = '' } }: AskedNeed) => [
     about,
     opens && learnedText(normalizeHost(site) || 'Whoever gets it', opens.tells),
@@ -130,6 +132,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     fingerprint: fingerprints.join(' '),
     fingerprints: fingerprints.length > 1 ? fingerprints : undefined,
     bySecure: bySecure || undefined,
+    runs: command?.cwd !== undefined && command.given ? runPlace(command.given, command.cwd) : undefined,
   });
 }
 
@@ -151,10 +154,18 @@ function repeatsBy({ runs, db }: Services, runId = ''): string | undefined {
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place, series }) => {
-    const { path, elsewhere, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId } = need;
+    const { path, elsewhere, app, site, address, web, connector, tool, ofOwner, mailbox, login, eachTime } = need;
     const where = { path, elsewhere, app, site, address, web, connector };
-    const step = dropUndefined({ ...where, ofOwner, mailbox, login, eachTime, runId });
-    return dropUndefined({ capability: need.capability, place, below: series.below, file: series.file, step });
+    const { runId, follows } = need;
+    const step = dropUndefined({ ...where, tool, ofOwner, mailbox, login, eachTime, runId, follows });
+    return dropUndefined({
+      capability: need.capability,
+      place,
+      below: series.below,
+      file: series.file,
+      tool: tool?.name,
+      step,
+    });
   });
   const keyOf = ({ capability, file, place, step }: (typeof needs)[number]) =>
     JSON.stringify([capability, file ?? place ?? step]);

@@ -5,6 +5,7 @@ import type { Clock } from '../../../common/time/clock.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
 import type { GateRequest, StepFacts } from '../gate/gate-request.ts';
+import { dependsOn, namesSameFiles, type RunPlace } from './run-places.ts';
 
 export interface JudgedNeed extends RequestNeed {
   /** Kept to judge the step again when the settings change. */
@@ -20,10 +21,20 @@ export interface SecurityRequest extends SecurityRequestView, JudgedNeed {
   fingerprints?: string[];
   /** Trust AI mode would have let the step run. */
   bySecure?: true;
+  /** Of a command. */
+  runs?: RunPlace;
+  /** An agent has changed what the command depends on: no yes to this question covers it any more. */
+  isChanged?: true;
 }
 
 /** "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. */
 export type WaitOutcome = RequestChoice | 'opened' | 'spent' | 'waiting';
+
+/** An "Allow once" that no step has used yet. */
+interface Grant {
+  at: number;
+  runs?: RunPlace;
+}
 
 type Waiter = (outcome: WaitOutcome) => void;
 
@@ -34,7 +45,7 @@ const grantLifeMs = dayMs;
 /** The requests that wait for the person, the steps waiting on them, and what an "Allow once" left when none did. */
 export class PendingRequests {
   #pending = new Map<string, SecurityRequest>();
-  #grants = new Map<string, number>();
+  #grants = new Map<string, Grant>();
   readonly #waiters = new Map<string, Set<Waiter>>();
   /** The run of each waiting step. */
   readonly #runs = new Map<Waiter, string>();
@@ -50,7 +61,9 @@ export class PendingRequests {
     const stored = (key: string): unknown[] => [attempt(() => this.kv.get(ns, key))].flat();
     const requests = stored('pending').filter(isRequest);
     this.#pending = new Map(requests.map((request) => [request.id, request]));
-    this.#grants = new Map(stored('grants').filter(isGrant));
+    this.#grants = new Map(
+      stored('grants').flatMap((given) => (isGrant(given) ? [[given[0], { at: given[1], runs: given[2] }]] : [])),
+    );
   }
 
   /** Oldest first. */
@@ -127,27 +140,38 @@ export class PendingRequests {
     if (!request) return undefined;
     this.#pending.delete(id);
     const waited = this.#waiters.has(id);
-    this.release(id, outcome, request.series);
+    this.release(id, outcome, request.series ?? (outcome === 'free' && !request.more));
     this.#save();
     return { request, waited };
   }
 
-  /** A "once" goes to the step that has waited longest, and to all in a series. */
-  release(id: string, outcome: WaitOutcome, series = false): void {
+  /** A yes for once goes to the step that has waited longest, unless it holds for all. */
+  release(id: string, outcome: WaitOutcome, isForAll = false): void {
     for (const [place, end] of [...(this.#waiters.get(id) ?? [])].entries()) {
-      end(outcome === 'once' && place > 0 && !series ? 'spent' : outcome);
+      end((outcome === 'once' || outcome === 'free') && place > 0 && !isForAll ? 'spent' : outcome);
     }
   }
 
   /** For the same step, when it comes again. */
-  grant({ agentId, fingerprint, fingerprints = [fingerprint] }: SecurityRequest): void {
-    for (const one of fingerprints) this.#grants.set(grantKey(agentId, one), this.clock.now());
+  grant({ agentId, fingerprint, fingerprints = [fingerprint], runs, isChanged }: SecurityRequest): void {
+    if (isChanged) return;
+    for (const one of fingerprints) this.#grants.set(grantKey(agentId, one), { at: this.clock.now(), runs });
     this.#save();
   }
 
   holdsGrant(agentId: string, fingerprint: string): boolean {
-    const grantedAt = this.#grants.get(grantKey(agentId, fingerprint));
-    return grantedAt !== undefined && this.clock.now() - grantedAt <= grantLifeMs;
+    const given = this.#grants.get(grantKey(agentId, fingerprint));
+    return given !== undefined && this.#isNow(given) && (!given.runs || namesSameFiles(given.runs));
+  }
+
+  /** An agent changes these files, by their real paths: what was asked or allowed of commands that depend on them is over. */
+  noteChange(paths: readonly string[], workspace: string): void {
+    const isHit = ({ runs }: { runs?: RunPlace }) => runs && paths.some((path) => dependsOn(runs, path, workspace));
+    const asked = this.list().filter((request) => !request.isChanged && isHit(request));
+    const given = [...this.#grants].filter(([, grant]) => isHit(grant));
+    for (const request of asked) request.isChanged = true;
+    for (const [key] of given) this.#grants.delete(key);
+    if (asked.length + given.length > 0) this.#save();
   }
 
   /** Uses up the agent's grants for these. */
@@ -167,7 +191,7 @@ export class PendingRequests {
     for (const { id } of requests) this.#pending.delete(id);
     if (requests.length > 0) this.#save();
     // Which tabs are open there is another matter.
-    return requests.map(({ ownTab: _, ...request }) => ({
+    return requests.map(({ ownTab: _, runs: __, ...request }) => ({
       ...withoutRun(request),
       ...(request.more && { more: request.more.map(withoutRun) }),
     }));
@@ -182,13 +206,18 @@ export class PendingRequests {
     return requests;
   }
 
+  #isNow({ at }: Grant): boolean {
+    return this.clock.now() - at <= grantLifeMs;
+  }
+
   /** When the write fails, memory holds the state until the next one. */
   #save(): void {
     const now = this.clock.now();
-    this.#grants = new Map([...this.#grants].filter(([, grantedAt]) => now - grantedAt <= grantLifeMs));
+    this.#grants = new Map([...this.#grants].filter(([, given]) => this.#isNow(given)));
+    const grants = [...this.#grants].map(([key, { at, runs }]) => (runs ? [key, at, runs] : [key, at]));
     attempt(() => {
       this.kv.set(ns, 'pending', this.list(), now);
-      this.kv.set(ns, 'grants', [...this.#grants], now);
+      this.kv.set(ns, 'grants', grants, now);
     });
   }
 }
@@ -206,6 +235,6 @@ function isRequest(entry: unknown): entry is SecurityRequest {
   return isPlainObject(entry) && typeof entry.id === 'string' && typeof entry.fingerprint === 'string';
 }
 
-function isGrant(pair: unknown): pair is [string, number] {
-  return Array.isArray(pair) && typeof pair[0] === 'string' && typeof pair[1] === 'number';
+function isGrant(given: unknown): given is [key: string, at: number, runs?: RunPlace] {
+  return Array.isArray(given) && typeof given[0] === 'string' && typeof given[1] === 'number';
 }

@@ -58,6 +58,11 @@ export function seriesOfFile(path: string, elsewhere?: string): string {
   return seriesKey('write', path, 'this file', elsewhere);
 }
 
+/** What such a turn has made, and so may read. */
+export function seriesOfMade(path: string): string {
+  return seriesKey('read', path, 'this file');
+}
+
 /** The site or the program of this PC that a series is about, be it one of its windows alone. */
 export function placeOfSeries(wanted: 'web' | 'computer', key: string): string | undefined {
   const [capability, place, extent, elsewhere] = key.split('\0');

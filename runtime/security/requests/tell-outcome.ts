@@ -30,7 +30,13 @@ export function postAllowedLine(services: Services, request: SecurityRequest, ch
   const { agentId, chatId, summary } = request;
   if (!chatId) return;
   const often =
-    choice !== 'once' ? 'always' : request.series ? `once, and ${seriesText(request)} in this turn` : 'once';
+    choice === 'free'
+      ? 'it costs nothing'
+      : choice !== 'once'
+        ? 'always'
+        : request.series
+          ? `once, and ${seriesText(request)} in this turn`
+          : 'once';
   const text = `Allowed: ${agentName(services, request)} – "${brief(summary, maxSummary)}" (${often}).`;
   const post = () => services.chats.status(chatId, { type: 'note', text, details: { allowed: true, agentId } });
   guarded(services.log, 'allowed line not posted', post, { chatId });

@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, statSync, writeFileSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
-import { markBlockChanges } from '../../sync/kinds/blocks/mark-block-changes.ts';
 import { markListChanges } from '../../sync/kinds/lists/mark-list-changes.ts';
+import { markKvChanges } from '../../sync/kinds/mark-kv-changes.ts';
 import { markRecordChanges } from '../../sync/ledger/mark-record-changes.ts';
 import { markChanges } from '../../sync/records/mark-changes.ts';
 import { Database } from '../database.ts';
@@ -38,7 +38,7 @@ export function openDataFile(options: OpenOptions): Database {
     markChanges(db, options.now);
     markRecordChanges(db);
     markListChanges(db);
-    markBlockChanges(db);
+    markKvChanges(db);
     return db;
   } catch (error) {
     db?.close();

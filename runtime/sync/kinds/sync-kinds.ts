@@ -14,17 +14,19 @@ import { SettingsKind } from './settings/settings-kind.ts';
 import type { SyncKind } from './sync-kind.ts';
 import { tableKinds } from './tables/table-kinds.ts';
 import { SideTabsKind } from './tabs/side-tabs-kind.ts';
+import { wordsKind } from './words/words-kind.ts';
 
 /**
  * Everything that the company's devices share, in the order in which it is sent and applied: users, devices, files, spaces,
  * people, conversations, agents, tasks, schedules, accounts, messages, chat_notes, knowledge, calendar_events, reads,
- * blocks, record, secrets, settings, tabs, readings, logins, file, home, browser, vapid, push.
+ * blocks, words, record, secrets, settings, tabs, readings, logins, file, home, browser, vapid, push.
  */
 export function syncKinds(services: Services): SyncKind[] {
   return [
     ...listKinds(services),
     ...tableKinds(services),
     blocksKind(services),
+    wordsKind(services),
     new ContextRecordKind(services),
     new SecretsKind(services),
     new SettingsKind(services),

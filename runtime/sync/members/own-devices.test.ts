@@ -33,6 +33,7 @@ test("the owner's devices get what is theirs: a PC all but what is bound to anot
     ['calendar_events', 'cev', {}, true, false],
     ['reads', 'ch', {}, true, true],
     ['blocks', 'ch:0', {}, true, false],
+    ['words', 'a1', {}, true, false],
     ['record', `${mara}/ch/1`, {}, true, false],
     ['secrets', 'sec', {}, true, false],
     ['settings', 'profile', {}, true, false],

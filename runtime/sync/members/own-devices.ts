@@ -39,7 +39,8 @@ export function isSharedAmongOwn(
   if (Object.hasOwn(sharedTables, k) || k === 'users' || k === 'devices') return true;
   if (!here.isPc || !there.isPc) return false;
   if (k === 'record' || k === 'blocks') return true;
-  if (k === 'tabs') return areOnesOwn;
+  // What its person has read is theirs.
+  if (k === 'tabs' || k === 'words') return areOnesOwn;
   if (k === 'home' || k === 'browser') return otherHomes(services, id.split(/[:@]/)[0] ?? '').includes(peer.id);
   return !here.person && ['secrets', 'settings', 'file', 'push', 'vapid'].includes(k);
 }

@@ -6,6 +6,7 @@ import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { writeInto } from '../../../machine/files/move-into-place.ts';
+import { withNoteSource } from '../../memory/words/keep-source.ts';
 import { allowWritten, writingNeeds } from '../../security/writing-needs.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../define-tool.ts';
@@ -65,9 +66,9 @@ export const writeFileTool = defineTool({
     if (isPrint && append) throwBadRequest('A PDF cannot be appended to: I write the whole document in one call.');
     if (officePackage.test(written) && !base64) throwBadRequest(noOfficeText);
     const print = isPrint ? await printed(context, content, written) : undefined;
-    const given = print?.bytes ?? decoded(content, base64);
-
     const path = realPathOfTail(workspacePath(context, written));
+    const text = append || base64 || isPrint ? content : await withNoteSource(context, path, content);
+    const given = print?.bytes ?? decoded(text, base64);
     const existing = attempt(() => statSync(path));
     if (existing && !existing.isFile())
       throwBadRequest(`${written} is ${existing.isDirectory() ? 'a folder' : 'not a regular file'}.`);
@@ -92,8 +93,8 @@ export const writeFileTool = defineTool({
     const pages = isPrint
       ? `, ${countOf(bytes.toString('latin1').match(/\/Type\s*\/Page\b/g)?.length ?? 0, 'page')}`
       : '';
-    const text = `${append ? 'Appended to' : 'Wrote'} ${shownPath(context, path)} (${byteSizeText(bytes.length)}${pages}).${note}${missingPicturesText(print?.missing)}`;
-    return { ...textResult(text), structured: { observation: await fileObservation(path, 'write') } };
+    const done = `${append ? 'Appended to' : 'Wrote'} ${shownPath(context, path)} (${byteSizeText(bytes.length)}${pages}).${note}${missingPicturesText(print?.missing)}`;
+    return { ...textResult(done), structured: { observation: await fileObservation(path, 'write') } };
   },
 });
 

@@ -1,5 +1,6 @@
 import { isAbsolute, win32 } from 'node:path';
-import type { JsonObject } from '../../../common/json.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
+import { runCwd } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
@@ -40,7 +41,10 @@ export async function askFirst(
     ];
     const files = namedFiles(tool, args, needsHere, context);
     const names = { ...effect.names, ...(files.length > 0 && { files }) };
-    const passed = await passGate({ name, args, series, effect: { ...effect, names } }, needsHere, context);
+    const runs = needs?.runs?.(args, context);
+    const cwd = needs?.runs && runCwd(context, asText(args.cwd));
+    const step = { name, args, series, runs, cwd, effect: { ...effect, names } };
+    const passed = await passGate(step, needsHere, context);
     return { ...passed, requireSame: () => passed.yes.require({ files: namedFiles(tool, args, needsHere, context) }) };
   }
   // A part's worktree is on this PC alone.

@@ -1,7 +1,6 @@
-import { lstatSync } from 'node:fs';
-import { attempt } from '../../../common/attempt.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { realPathReadings } from '../../security/real-path.ts';
+import { stateOfPath } from '../../security/requests/run-places.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolDefinition } from '../tool-definition.ts';
 
@@ -14,14 +13,10 @@ export function namedFiles(tool: ToolDefinition, args: JsonObject, needs: readon
   const isLook = tool.category === 'read' || tool.category === 'think';
   const placesOf = (path: string) => realPathReadings(path, workspace);
   const named = needs.flatMap(({ path, capability }) =>
-    path === undefined ? [] : placesOf(path).map((real) => (capability === 'read' && !isLook ? withState(real) : real)),
+    path === undefined
+      ? []
+      : placesOf(path).map((real) => (capability === 'read' && !isLook ? stateOfPath(real) : real)),
   );
   const run = tool.needs?.runs?.(args, context) ?? [];
-  return [...new Set([...named, ...run.flatMap(placesOf).map(withState)])].sort();
-}
-
-/** Of folders only the place counts: whatever is in them changes all the time. */
-function withState(path: string): string {
-  const stats = attempt(() => lstatSync(path, { throwIfNoEntry: false }));
-  return stats?.isFile() ? `${path}\n${[stats.ino, stats.size, stats.mtimeMs, stats.ctimeMs].join(' ')}` : path;
+  return [...new Set([...named, ...run.flatMap(placesOf).map(stateOfPath)])].sort();
 }

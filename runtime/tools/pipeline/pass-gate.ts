@@ -10,7 +10,7 @@ import type { ToolEffect } from '../tool-effect.ts';
 
 export type Passed = Omit<Extract<GateResult, { ok: true }>, 'ok'>;
 
-interface Step extends Pick<GateRequest, 'series'> {
+interface Step extends Pick<GateRequest, 'series' | 'runs' | 'cwd'> {
   name: string;
   /** Without `device` and `waitFor`, which do not make it another step. */
   args: JsonObject;
@@ -19,7 +19,7 @@ interface Step extends Pick<GateRequest, 'series'> {
 
 /** Asks the gate for all needs of a step. Throws the refusal; gives what the gate has to add to the result. */
 export async function passGate(
-  { name, args, series, effect: { summary, given, wish, names } }: Step,
+  { name, args, series, runs, cwd, effect: { summary, given, wish, names } }: Step,
   needs: Need[],
   context: ToolContext,
 ): Promise<Passed> {
@@ -28,7 +28,7 @@ export async function passGate(
   const from = { agentId: agent.id, agentName: agent.name, chatId, taskId, runId, signal };
   const handles = secretHandleIds(JSON.stringify(args));
   const secrets = handles.length > 0 && { secrets: handles };
-  const step = { ...from, summary, given, wish, series, saidThere, names: { ...names, ...secrets } };
+  const step = { ...from, summary, given, wish, series, cwd, saidThere, names: { ...names, ...secrets } };
   // A part in a worktree means other places by the same relative paths.
   const here = split?.worktree ? `${name} in ${split.cwd}` : name;
   // An answer that comes late is for the files and the screen as they were, too.
@@ -41,6 +41,7 @@ export async function passGate(
     [...distinct(needs)].map((need) => ({
       ...step,
       ...need,
+      ...(need.capability === 'commands' && { runs }),
       // The same keys do something else in another program.
       fingerprint: [`${fingerprint}:${need.capability}`, need.app, need.window?.hwnd].filter(Boolean).join(' '),
     })),

@@ -1,4 +1,4 @@
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
@@ -21,7 +21,7 @@ import { maxWaitSeconds, reviewTimeout } from '../timeout-review.ts';
 import { msToAnswer, type ToolContext } from '../tool-context.ts';
 import { errorResult, resultText, type ToolCallResult, textResult, withLine } from '../tool-result.ts';
 import { commandRefusal } from './command-refusal.ts';
-import { scriptsRun } from './reading/scripts-run.ts';
+import { filesRun } from './files-run.ts';
 import { ShellJob } from './shell-job.ts';
 
 const maxShownChars = 200;
@@ -48,7 +48,11 @@ export const shellTool = defineTool({
   needs: {
     gate: 'commands',
     files: ['cwd'],
-    runs: ({ command, cwd }, context) => scriptsRun(command).map((path) => resolve(runCwd(context, cwd), path)),
+    runs: ({ command, cwd, env }, context) =>
+      filesRun(context.services, command, {
+        cwd: runCwd(context, cwd),
+        env: { ...context.services.outside.env, ...env },
+      }),
   },
   refusedNow(context, { command, cwd, env }) {
     if (!command.trim()) return 'command is empty.';

@@ -6,6 +6,7 @@ import { appStoppedText } from '../journal/run-service.ts';
 import type { RamGate } from '../ram-gate/ram-gate.ts';
 import { longWaitText, type RamWaitReport } from '../ram-gate/ram-report.ts';
 import type { RouteChooser } from '../route/route-chooser.ts';
+import { askAboutInstructions } from './ask-about-instructions.ts';
 import { lookBeforeTurn, putTraceBack } from './companion-steps.ts';
 import { runWithFailover } from './failover.ts';
 import { type Attempt, failureOf } from './run-attempt.ts';
@@ -40,6 +41,7 @@ export async function executeTurn(
     }
     releaseRam = await waitForRam(services, turn, ramGate);
     await nextRound(turn.isAwaited);
+    if (!turn.signal.aborted) await askAboutInstructions(services, turn);
     if (!turn.signal.aborted) await lookBeforeTurn(services, turn, options.routes);
     await nextRound(turn.isAwaited);
     if (!turn.signal.aborted) result = await runWithFailover(services, turn, options);

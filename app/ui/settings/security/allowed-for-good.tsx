@@ -18,7 +18,7 @@ export function AllowedForGood() {
   return (
     <SettingsGroup
       title="Always allowed"
-      hint='What you answered with "Always" for a login, a connected app or other people. Once it is taken back, you are asked again.'
+      hint='What you answered with "Always" for a login, a connected app or other people, and the tools that cost nothing. Once it is taken back, you are asked again.'
     >
       <ListState loading={loading} empty={grants.length === 0}>
         Nothing yet.

@@ -1,6 +1,6 @@
 import { useState } from 'preact/hooks';
 import type { RequestChoice, RequestOption } from '../../../../common/records/security-request.ts';
-import { isForGood } from '../../../../common/records/security-request.ts';
+import { isAlways } from '../../../../common/records/security-request.ts';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
@@ -25,7 +25,7 @@ export function RequestAnswers({ options, busy, send }: RequestAnswersProps) {
   const [sure, setSure] = useState<RequestOption>();
   const open = options.filter(({ value }) => isOpenHere(value));
   // The narrowest first.
-  const lasting = open.filter(({ value }) => isForGood(value)).toReversed();
+  const lasting = open.filter(({ value }) => isAlways(value)).toReversed();
   const items = lasting.map((option) => ({
     label: option.label,
     description: option.hint,
@@ -48,7 +48,7 @@ export function RequestAnswers({ options, busy, send }: RequestAnswersProps) {
   return (
     <div class="request-answers line wrap">
       {open
-        .filter(({ value }) => !isForGood(value))
+        .filter(({ value }) => !isAlways(value))
         .map((option) => (
           <Button key={option.value} variant={variants[option.value]} disabled={busy} onClick={() => send(option)}>
             {option.label}

@@ -10,7 +10,7 @@ import { checkNetHost } from '../../../media/opening/net-hosts.ts';
 import { storeUpload } from '../../../media/store/store-upload.ts';
 import { callPc } from '../../../pane/shares/pane-calls.ts';
 import type { Services } from '../../../services.ts';
-import { type PathOp, type PathParams, type PathResult, pathOps } from './path-ops.ts';
+import { ownersPathOp, type PathOp, type PathParams, type PathResult, pathOps } from './path-ops.ts';
 
 /** What one answer or request between PCs may hold. */
 export const maxBetweenPcs = 7 * mebibyte;
@@ -37,7 +37,8 @@ export async function pathHereOrThere<Op extends PathOp>(
   { services, scope, signal }: Call,
 ): Promise<PathResult<Op>> {
   const request = params as unknown as PathParams<Op>;
-  if (device === undefined || services.pcs.isThisPc(device)) return pathOps[op](services, request);
+  if (device === undefined || services.pcs.isThisPc(device))
+    return isOwnWindowOrDevice(scope) ? ownersPathOp(services, op, request) : pathOps[op](services, request);
   checkNetHost(services.kv, asText(asObject(params).path));
   const answer = await askPc(services, device, { ...params, op, by: askedBy(services, scope) }, signal);
   return (op === 'store' ? takeStored(services, device, asObject(answer)) : answer) as PathResult<Op>;

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { OstrelError } from '../../../../common/errors.ts';
 import { readFields } from '../../../../common/fields/fields.ts';
-import type { JsonObject } from '../../../../common/json.ts';
+import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
 import { fileMethods } from '../../../../common/methods/files.ts';
 import type { ParamsOf, Result } from '../../../../common/methods/methods.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
@@ -10,6 +10,7 @@ import { pathHere } from '../../../media/paths/path-here.ts';
 import { readPathHere } from '../../../media/paths/read-path-here.ts';
 import { writePathHere } from '../../../media/paths/write-path-here.ts';
 import { storeUpload } from '../../../media/store/store-upload.ts';
+import { noteOwners } from '../../../security/gate/whose-files.ts';
 import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
 
@@ -41,6 +42,20 @@ export const pathOps: Ops = {
     return { path: paths.data, workspace: paths.workspace, readme, notices: notice ? [notice] : [] };
   },
 };
+
+/** Here, for the owner in person: what they have opened whole, or written, is no longer others' word alone. */
+export async function ownersPathOp<Op extends PathOp>(
+  services: Services,
+  op: Op,
+  params: PathParams<Op>,
+): Promise<PathResult<Op>> {
+  const answer = await pathOps[op](services, params);
+  const { path, since } = asObject(params);
+  // A pane that only looks again may be out of sight.
+  const hasSeen = op === 'read' && asObject(answer).state === 'text' && since === undefined;
+  if (hasSeen || op === 'write') noteOwners(services, pathHere(services, asText(path)));
+  return answer;
+}
 
 async function storePath(services: Services, { path: given, unasked }: PathParams<'store'>) {
   const path = pathHere(services, given);

@@ -13,7 +13,7 @@ import { refuseHeldFile } from '../../../storage/held-files.ts';
 import { agentsText } from './agents-text.ts';
 import { maxBetweenPcs } from './ask-pc.ts';
 import { gateAgent, refuseColleaguesWrite } from './gate-paths.ts';
-import { type PathOp, pathMethods, pathOps, readPathParams } from './path-ops.ts';
+import { ownersPathOp, type PathOp, pathMethods, pathOps, readPathParams } from './path-ops.ts';
 
 const maxBytesWithin = 5 * mebibyte;
 
@@ -33,7 +33,10 @@ export async function servePath(services: Services, sent: unknown, pc: string, s
     await gateAgent(services, { op, path: asText(params.path), text: asText(params.text), pc, ...agent, signal });
   }
   if (isAgents && op === 'write') params.text = agentsText(services, asText(params.path), asText(params.text));
-  const run = <Op extends PathOp>(one: Op) => pathOps[one](services, readPathParams(one, params));
+  const run = <Op extends PathOp>(one: Op) =>
+    isOwn && !isAgents
+      ? ownersPathOp(services, one, readPathParams(one, params))
+      : pathOps[one](services, readPathParams(one, params));
   const answer = await run(op);
   // The gate has asked about all that the text sets up. What the person writes from there waits for a yes on this PC.
   if (isAgents && op === 'write') allowWritten(services, asText(params.path), asText(params.text));

@@ -33,8 +33,9 @@ export function analyseCmd(text: string, state: CommandState): void {
       if (loop.collecting) loop.items?.push(...args);
       args = loop.collecting ? [] : args.slice(1);
     }
-    const [first, ...rest] = withoutCondition(args);
-    const program = programName(first?.text?.replace(/^@/, '') ?? '');
+    const [{ text: started = '', ...word } = currentFolder, ...rest] = withoutCondition(args);
+    const first = { ...word, text: started.replace(/^@/, '') };
+    const program = programName(first.text);
     const operands = rest.filter(({ text = '' }) => !switches.test(text)).flatMap((one) => loopItems(loop, one, state));
     const isRecursive = textsOf(rest).some((word) => word.toLowerCase() === '/s');
     if (program === 'for') loop = forLoopHeader(rest);
@@ -44,7 +45,7 @@ export function analyseCmd(text: string, state: CommandState): void {
     else if (['del', 'erase'].includes(program) && (isRecursive || loop?.root))
       noteDeletes(state, 'del /s', operands, true);
     else if (program === 'dir' && isRecursive) noteSearchRoots(state, orHere(operands), true);
-    else analyseProgram(state, program, rest);
+    else analyseProgram(state, first, rest);
   }
 }
 

@@ -12,13 +12,13 @@ export function shellDialect(platform: NodeJS.Platform): Dialect {
   return platform === 'win32' ? 'ps' : 'sh';
 }
 
-/** What a command would delete and search recursively, as far as its text tells. It guards against slips, not malice. Throws `CommandTooLarge`. */
+/** What a command would delete, search recursively and run, as far as its text tells. It guards against slips, not malice. Throws `CommandTooLarge`. */
 export function analyseCommand(
   command: string,
   facts: CommandFacts,
   dialect = shellDialect(facts.platform),
 ): CommandAnalysis {
-  const found: CommandAnalysis = { deletes: [], searches: [] };
+  const found: CommandAnalysis = { deletes: [], searches: [], runs: [] };
   const spend = countEffort();
   const read = (text: string, as: Dialect, outer: Pick<CommandState, 'cwd' | 'variables'>, depth: number) => {
     spend(text.length + outer.variables.size);

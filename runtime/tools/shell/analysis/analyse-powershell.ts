@@ -32,7 +32,7 @@ export function analysePowerShell(text: string, state: CommandState): void {
       if (remover && (remover.has('recurse') || has('recurse')))
         noteDeletes(state, 'Remove-Item -Recurse', orHere(paths), lists);
       if (lists && has('recurse')) noteSearchRoots(state, orHere(paths), has('force', 2) || has('hidden'));
-    } else analyseProgram(state, program, args);
+    } else analyseProgram(state, first, args);
   }
 }
 

@@ -20,7 +20,7 @@ export function analyseSh(text: string, state: CommandState): void {
     else if (program === 'eval') state.nested(textsOf(args).join(' '), 'sh');
     else if (program === 'rm') noteRm(args, state);
     else if (program === 'find') noteFind(args, piped?.words.map(wordText) ?? [], state);
-    else analyseProgram(state, program, args);
+    else analyseProgram(state, first, args);
   }
 }
 

@@ -29,6 +29,8 @@ export interface SearchRoot {
 export interface CommandAnalysis {
   deletes: DeleteTarget[];
   searches: SearchRoot[];
+  /** Files that it runs by name, and the folders in which it runs anything. */
+  runs: string[];
 }
 
 /** What is known at one point of a command text. */

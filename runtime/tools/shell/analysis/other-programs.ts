@@ -1,9 +1,12 @@
-import { dialectOf, nestedCommandIndex } from '../reading/programs.ts';
+import { dialectOf, nestedCommandIndex, programName } from '../reading/programs.ts';
 import { type Argument, type CommandState, textsOf } from './command-state.ts';
+import { noteRuns } from './note-runs.ts';
 import { noteSearch } from './search-roots.ts';
 
 /** Programs that mean the same whichever shell starts them: searches, and further shells. */
-export function analyseProgram(state: CommandState, program: string, args: readonly Argument[]): void {
+export function analyseProgram(state: CommandState, first: Argument | undefined, args: readonly Argument[]): void {
+  const program = programName(first?.text ?? '');
+  noteRuns(state, first, args);
   const dialect = dialectOf(program);
   if (dialect)
     state.nested(

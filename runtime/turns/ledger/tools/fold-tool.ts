@@ -1,4 +1,5 @@
 import { is } from '../../../../common/fields/is.ts';
+import { withWhoseWords } from '../../../memory/words/whose-text.ts';
 import { dotted } from '../../../org/agent-texts/wording.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
@@ -44,8 +45,13 @@ export const foldTool = defineTool({
         handover && 'hand-over',
       ]),
     ),
-  run(request, context) {
-    const view = openFoldView(context.services, context.agent.id, threadOfTurn(context.services, context));
-    return typeof view === 'string' ? view : foldContext(view, context.runId, request);
+  async run({ condense = [], handover, ...pick }, context) {
+    const { services, agent, runId, conversationId } = context;
+    // What colleagues had noted is still theirs in the agent's own short words.
+    const signed = (text: string) => withWhoseWords(services, text, { agentId: agent.id, runId, conversationId });
+    const texts = await Promise.all(condense.map(async ({ id, text }) => ({ id, text: await signed(text) })));
+    const kept = handover?.trim() ? await signed(handover) : undefined;
+    const view = openFoldView(services, agent.id, threadOfTurn(services, context));
+    return typeof view === 'string' ? view : foldContext(view, runId, { ...pick, condense: texts, handover: kept });
   },
 });

@@ -1,0 +1,152 @@
+// What turns for others write stays those people's word until the owner has seen it. A file is known by what it holds, so it
+// is found again after a move, in a copy and after a restart.
+import { readFileSync, type Stats, statSync } from 'node:fs';
+import { attempt } from '../../../common/attempt.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
+import type { Services } from '../../services.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { realPathReadings, resolveRealPath } from '../real-path.ts';
+import type { GateRequest } from './gate-request.ts';
+import { wordsInFiles } from './words-in-files.ts';
+
+type Known = Pick<Services, 'kv' | 'clock' | 'runs' | 'paths'>;
+
+/** Nobody among `people` when it is the owner's. */
+interface Content {
+  people: readonly string[];
+  path: string;
+}
+
+/** What a turn may be writing until it ends: one file, or with its commands any. `from` is when it was allowed. */
+interface Writing extends Pick<Content, 'people'> {
+  path?: string;
+  /** What the file held before. */
+  was?: string;
+  from: number;
+  to?: number;
+}
+
+/** By the turn and the path. */
+const writings = 'files-being-written';
+const maxContents = 2000;
+const maxWritings = 500;
+/** Of a larger file, its state on the disk stands for what it holds. */
+const maxHashed = 8 * mebibyte;
+
+/** Called for each step that the gate lets through. */
+export function noteWriting(services: Known, { runId, capability, path, elsewhere }: GateRequest): void {
+  if (!runId || elsewhere) return;
+  const others = colleaguesBehind(services, runId);
+  const named = capability === 'write' && path ? realPathReadings(path, services.paths.workspace) : [];
+  const isFolder = named.some((real) => statsOf(real)?.isDirectory());
+  if (others.length > 0 && (isFolder || capability === 'commands' || capability === 'computer'))
+    keep(services, runId, { people: others });
+  const words = othersWords(services);
+  for (const real of isFolder ? [] : named) {
+    // An agent that works for the owner writes on in what others left, and the owner has not seen that either.
+    const people = others.length > 0 ? others : (words?.of(real)?.people ?? []);
+    if (people.length > 0 || writingsNow(services).some((one) => !one.path && !one.to))
+      keep(services, runId, { people, path: real, was: contentKey(real) });
+  }
+}
+
+/** The people whose words a file holds, by its path; nobody once the owner has seen them. */
+interface OthersWords {
+  of(path: string): { people: readonly string[]; content: string } | undefined;
+  /** Where such words were written. */
+  paths: string[];
+}
+
+/** Nothing while no turn for others has written anything. */
+export function othersWords(services: Known): OthersWords | undefined {
+  const open = writingsNow(services);
+  const known = new Map(services.kv.list<Content>(wordsInFiles).map(({ key, value }) => [key, value]));
+  if (open.length + known.size === 0) return undefined;
+  return {
+    of(path) {
+      const real = resolveRealPath(path, services.paths.workspace);
+      const [stats, content] = [statsOf(real), contentKey(real)];
+      if (!stats || !content) return undefined;
+      const ofFile = open.filter((one) => one.path === real && one.was !== content);
+      const isThen = ({ path: one, from, to = Infinity }: Writing) =>
+        !one && [stats.mtimeMs, stats.ctimeMs].some((at) => at >= from && at <= to);
+      const found = ofFile.length > 0 ? ofFile : open.filter(isThen);
+      const people = known.get(content)?.people ?? found.flatMap((one) => one.people);
+      return { people: [...new Set(people)], content };
+    },
+    paths: [...known.values(), ...open].flatMap((one) => (one?.path && one.people.length > 0 ? one.path : [])),
+  };
+}
+
+/** A file with others' words, and what it held when it was looked at. */
+export interface UnseenText {
+  path: string;
+  content: string;
+  size: number;
+}
+
+/** Those of the files that hold others' words. */
+export function unseenAmong(services: Known, paths: readonly string[]): UnseenText[] {
+  const words = othersWords(services);
+  return paths.flatMap((path) => {
+    const { people = [], content = '' } = words?.of(path) ?? {};
+    return people.length > 0 ? { path, content, size: statsOf(path)?.size ?? 0 } : [];
+  });
+}
+
+/** The owner has seen all that the file holds, or has written it: it is theirs until it changes. */
+export function noteOwners(services: Known, path: string, seen?: string): void {
+  const { people = [], content } = othersWords(services)?.of(path) ?? {};
+  if (content && people.length > 0 && (seen ?? content) === content)
+    services.kv.set(wordsInFiles, content, { people: [], path }, services.clock.now());
+}
+
+/** Once a turn has ended, what its files hold tells whose they are; whoever changes them later writes their own. */
+export function settleWritings(services: Known): void {
+  const { kv, clock, runs } = services;
+  for (const { key, value } of kv.list<Writing>(writings)) {
+    const run = runs.get(key.slice(0, key.indexOf(' ')));
+    if (!value || value.to || (run && !run.endedAt)) continue;
+    const { people, path, was } = value;
+    if (!path) {
+      kv.set(writings, key, { ...value, to: run?.endedAt ?? clock.now() }, clock.now());
+      continue;
+    }
+    const content = contentKey(path);
+    if (content && content !== was && !kv.has(wordsInFiles, content))
+      kv.set(wordsInFiles, content, { people, path }, clock.now());
+    kv.delete(writings, key);
+  }
+  forgetOldest(kv, wordsInFiles, maxContents);
+}
+
+function keep({ kv, clock }: Known, runId: string, writing: Omit<Writing, 'from'>): void {
+  const from = clock.now();
+  if (kv.insert(writings, `${runId} ${writing.path ?? ''}`, { ...writing, from }, from))
+    forgetOldest(kv, writings, maxWritings);
+}
+
+function writingsNow({ kv }: Known): Writing[] {
+  return kv.list<Writing>(writings).flatMap(({ value }) => value ?? []);
+}
+
+function forgetOldest(kv: Services['kv'], ns: string, most: number): void {
+  const excess = kv.keys(ns).length - most;
+  if (excess <= 0) return;
+  const oldest = kv.list(ns).sort((a, b) => a.updatedAt - b.updatedAt);
+  for (const { key } of oldest.slice(0, excess)) kv.delete(ns, key);
+}
+
+/** Nothing for what holds nothing. */
+function contentKey(real: string): string | undefined {
+  const stats = statsOf(real);
+  if (!stats?.isFile() || stats.size === 0) return undefined;
+  if (stats.size > maxHashed) return sha256Hex([real, stats.ino, stats.size, stats.mtimeMs, stats.ctimeMs].join('\n'));
+  const bytes = attempt(() => readFileSync(real));
+  return bytes && sha256Hex(bytes);
+}
+
+function statsOf(real: string): Stats | undefined {
+  return attempt(() => statSync(real, { throwIfNoEntry: false }));
+}
