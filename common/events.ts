@@ -97,6 +97,8 @@ export interface RuntimeEvents {
   // Knowledge
   'knowledge.upserted': KnowledgeItem;
   'knowledge.removed': { ids: string[] };
+  /** Another note waits for the owner to say who may hear of it, or they have said so. */
+  'knowledge.sharing': Record<never, never>;
 
   // Media
   'media.upserted': MediaEntry;

@@ -1,6 +1,12 @@
 import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
-import { asKnowledgeKind, type KnowledgePage, knowledgeKinds, knowledgeScopes } from '../records/knowledge.ts';
+import {
+  asKnowledgeKind,
+  type KnowledgeItem,
+  type KnowledgePage,
+  knowledgeKinds,
+  knowledgeScopes,
+} from '../records/knowledge.ts';
 import { method } from './method.ts';
 
 const cursor = is
@@ -11,6 +17,8 @@ const kinds = is
   .map((names, key) =>
     names.map((name) => asKnowledgeKind(name) ?? rejectParam(key, `values from ${knowledgeKinds.join(', ')}`)),
   );
+
+const noteIds = is.texts(5000, 1024);
 
 export const knowledgeMethods = {
   'knowledge.list': method<KnowledgePage>().takes('Pages through the memory notes, newest first.', {
@@ -23,6 +31,13 @@ export const knowledgeMethods = {
     limit: is.integer(1, 200).maybe(),
     before: is.integer(0).maybe(),
   }),
+  'knowledge.toShare': method<KnowledgeItem[]>().takes(
+    'Gives the notes from private chats that the owner may share with those for whom agents work, until they have answered.',
+  ),
+  'knowledge.share': method().takesOnly(
+    'Shares notes with all for whom agents work, and keeps others for turns of the owner.',
+    { share: noteIds, keep: noteIds },
+  ),
   'knowledge.forget': method<{ ok: true; ids: string[] }>().takesOnly(
     "Forgets an item for good: every version, and what the agents' contexts hold of it.",
     {

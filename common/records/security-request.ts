@@ -54,6 +54,8 @@ export interface SecurityRequestView extends RequestNeed {
   more?: RequestNeed[];
   /** "Allow once" and "Decline" hold for more of the same in the same places, until the agent's turn ends. */
   series?: true;
+  /** What was allowed of a site ends once the agent has read more that the site could learn. */
+  untilMore?: true;
   /** The people whose words the step follows, where that is not the owner. */
   forPeople?: string;
   /** Whom an "Always" would open it to, where that is more than those people: nobody knows one mail's sender from another's. */
@@ -68,11 +70,12 @@ export function requestText(task: Pick<Task, 'origin' | 'widget'>): string {
   return isRequest(task) ? asText(task.widget?.text) : '';
 }
 
-type Asked = RequestNeed & Pick<SecurityRequestView, 'more' | 'forPeople' | 'forAll' | 'onceOnly'>;
+type Asked = RequestNeed & Pick<SecurityRequestView, 'more' | 'forPeople' | 'forAll' | 'onceOnly' | 'untilMore'>;
 
-/** Summaries begin with the verb of the step, but for some that first name the place. */
+/** Summaries begin with the verb of the step, or with its place and then the verb. */
 const wishVerb =
-  /^(?:Add|Archive|Book|Call|Change|Click|Close|Connect|Copy|Create|Delete|Edit|Enter|Export|Find|Hire|Install|List|Look|Move|Open|Pair|Press|Publish|Reach|Read|Record|Rename|Run|Save|Search|Send|Start|Swipe|Take|Tap|Turn|Type|Update|Use|Write)(?=[ :])/;
+  /^(?:Add|Answer|Archive|Book|Call|Cancel|Change|Click|Close|Connect|Copy|Create|Delete|Edit|Enter|Export|Find|Hire|Install|List|Look|Mark|Move|Open|Pair|Press|Publish|Reach|Read|Record|Rename|Reply|Run|Save|Search|Send|Start|Swipe|Take|Tap|Turn|Type|Update|Use|Write)(?=[ :])/i;
+const placeBefore = /^([^":]+): (?=\S)/;
 
 export function askerOf({ agentName, forPeople }: Pick<SecurityRequestView, 'agentName' | 'forPeople'>): string {
   return forPeople ? `${agentName} (for ${forPeople})` : agentName;
@@ -87,15 +90,25 @@ export function requestQuestion(
 ): string {
   const { summary, wish, text, place, more, again } = request;
   const asker = askerOf(request);
-  if (wish) return `${asker} wants to ${wish}`;
   const tool = [request, ...(more ?? [])].find((need) => need.tool)?.tool;
   if (tool) return `${asker} wants to use ${tool}, which may cost money`;
-  if (place?.kind === 'site' && !text && !more)
-    return `${asker} wants to open ${place.value} ${again ? 'again' : 'for the first time'}. Allow this site?`;
+  if (wish) return `${asker} wants to ${wish}`;
+  if (place?.kind === 'site' && !text && !more) {
+    // What stands behind the site's name tells it something.
+    const [address = ''] = /https?:\/\/[^/?#\s]+(?:[?#]|\/(?=\S)).*/.exec(summary) ?? [];
+    return `${asker} wants to open ${place.value} ${again ? 'again' : 'for the first time'}${address && `: ${address}`}. Allow this site?`;
+  }
+  const wanted = wantedStep(summary);
+  return wanted ? `${asker} wants to ${wanted}` : `${asker} asks: ${summary}`;
+}
+
+/** "Post: Send a message" is to "send a message in Post". */
+function wantedStep(summary: string): string | undefined {
   const [verb] = wishVerb.exec(summary) ?? [];
-  return verb
-    ? `${asker} wants to ${verb.toLowerCase()}${summary.slice(verb.length).replace(/^:/, '')}`
-    : `${asker} asks: ${summary}`;
+  if (verb) return `${verb.toLowerCase()}${summary.slice(verb.length).replace(/^:/, '')}`;
+  const [start = '', place] = placeBefore.exec(summary) ?? [];
+  const step = place && wantedStep(summary.slice(start.length));
+  return step && `${step} ${place.startsWith('On ') ? `on ${place.slice(3)}` : `in ${place}`}`;
 }
 
 function needsOf({ capability, place, below, file, tool, more = [] }: Asked): RequestNeed[] {
@@ -169,11 +182,11 @@ function lasting(
   choice: RequestChoice,
 ): Pick<RequestOption, 'hint' | 'confirm'> {
   const needs = needsOf(request);
-  const { forPeople, forAll = forPeople } = request;
+  const { forPeople, forAll = forPeople, untilMore } = request;
   const isSetting = !forPeople && needs.every(({ place }) => !place || keptIn[place.kind] === 'settings');
   const until = `until you ${isSetting ? 'change it' : 'take it back'} in Settings › Security`;
   const hint = forAll
-    ? `${agentName} no longer asks you about this for ${forAll}, ${until}`
+    ? `${agentName} no longer asks you about this for ${forAll}${untilMore ? ' while it has read nothing else of yours' : ''}, ${until}`
     : `No agent asks you about this any more, ${until}`;
   const opened = needs.filter(({ place }) => choice === 'setting' || !place);
   if (opened.length === 0) return { hint };
@@ -185,7 +198,8 @@ function lasting(
 export function requestReach(
   request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'ownTab'>,
 ): string[] {
-  const { place, more, series, agentName, schedule, onceOnly, ownTab } = request;
+  const { place, more, series, agentName, schedule, onceOnly, untilMore, ownTab } = request;
+  const end = `${untilMore ? `${agentName} reads more of yours or ` : ''}${agentName}'s turn ends`;
   const apps = needsOf(request).flatMap(({ place }) => (place?.kind === 'connector' ? place.value : []));
   return presentTexts([
     apps.length > 0 && `${listText(apps)} may pass on what it is told.`,
@@ -193,7 +207,7 @@ export function requestReach(
     needsOf(request).some(({ file }) => file) && 'What the file holds now may be lost.',
     needsOf(request).some(({ tool }) => tool) &&
       'The app does not say what it costs. After "This costs nothing" no agent asks that again, until you take it back in Settings › Security.',
-    series && `"Allow once" covers ${seriesText(request)} too, until ${agentName}'s turn ends.`,
+    series && seriesText(request) && `"Allow once" covers ${seriesText(request)} too, until ${end}.`,
     ownTab &&
       `A yes also lets ${agentName} use the tab in which you have ${place?.value} open, with your sign-in there.`,
     schedule &&
@@ -201,9 +215,9 @@ export function requestReach(
   ]);
 }
 
-/** What else the answer to a request of a series holds for. */
+/** What else the answer to a request of a series holds for, unless its own text says that. */
 export function seriesText(request: Asked): string {
-  return listText(needsOf(request).map(moreOfNeed));
+  return listText(needsOf(request).flatMap((need) => moreOfNeed(need) ?? []));
 }
 
 /** Some of the settings' names are lists themselves. */
@@ -219,11 +233,12 @@ function needText({ capability, place }: RequestNeed): string {
     : `${label}: ${place.value}`;
 }
 
-function moreOfNeed({ capability, place, below, file }: RequestNeed): string {
+function moreOfNeed({ capability, place, below, file }: RequestNeed): string | undefined {
   if (file) return `further changes to ${file}`;
   if (capability === 'computer') return place ? `further steps in ${place.value}` : 'listing them again';
   if (place?.kind === 'site') return `further pages of ${place.value}`;
   if (place?.kind === 'connector') return `further questions to ${place.value}`;
+  if (!place) return undefined;
   const files = `${capability === 'write' ? 'changing' : 'reading'} more files in`;
-  return below ? `${files} ${below} and its folders` : `${files} ${place?.value} itself`;
+  return below ? `${files} ${below} and its folders` : `${files} ${place.value} itself`;
 }

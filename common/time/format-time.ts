@@ -16,6 +16,11 @@ export function clockTimeWithSeconds(at: number, zone: string | undefined): stri
   return `${clockTime(at, zone)}:${twoDigits(new Date(at).getUTCSeconds())}`;
 }
 
+/** "2025-02-03 09:05" */
+export function dateAndTime(at: number, zone: string | undefined): string {
+  return `${localDate(at, zone)} ${clockTime(at, zone)}`;
+}
+
 /** "3 Feb", "3 Feb 2024" */
 export function dayMonth(at: number, zone: string | undefined, reference = at): string {
   const [year, month, day] = localDate(at, zone).split('-');

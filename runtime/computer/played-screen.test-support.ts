@@ -5,6 +5,7 @@ import type { JsonObject } from '../../common/json.ts';
 import type { Settings } from '../../common/settings/settings.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
+import type { Services } from '../services.ts';
 import { ComputerUse } from './computer-use.ts';
 import { ScriptedHelper } from './scripted-helper.test-support.ts';
 
@@ -22,9 +23,8 @@ export function window(process: string, more: Partial<WindowRecord> = {}): Windo
   return { hwnd: 7, title: 'Letter', process, pid: 9, rect: [0, 0, 400, 400], foreground: true, ...more };
 }
 
-/** Mara at a desktop on which the test plays one program: `state` has its windows, and what stands in them. */
-export async function screen(process: string, nodes: UiNode[], security: Partial<Settings['security']> = {}) {
-  const { services, mara } = await testCompany();
+/** A desktop on which the test plays one program: `state` has its windows, and what stands in them. */
+export function playedDesktop(services: Services, process: string, nodes: UiNode[]) {
   const state = { windows: [window(process)], nodes };
   const named = ({ name = '' }: { name?: string }) =>
     state.nodes.filter((node) => node.name?.toLowerCase().includes(name.toLowerCase()));
@@ -38,6 +38,13 @@ export async function screen(process: string, nodes: UiNode[], security: Partial
     screenshot: { data: '', mime: 'image/png', width: 1, height: 1, x: 0, y: 0 },
   });
   services.computer = new ComputerUse(services, { helper, platform: 'linux' });
+  return { state, helper };
+}
+
+/** Mara at such a desktop. */
+export async function screen(process: string, nodes: UiNode[], security: Partial<Settings['security']> = {}) {
+  const { services, mara } = await testCompany();
+  const { state, helper } = playedDesktop(services, process, nodes);
   services.settings.update({ security });
   const call = toolsOf(services, mara);
   const did = () => helper.ops.filter((op) => ['act', 'click', 'path', 'type', 'key'].includes(op));

@@ -5,7 +5,7 @@ import type { StandIns } from '../../tests/support/test-services.ts';
 import { noteId } from './folder/memory-paths.ts';
 import type { MemoryWrite } from './knowledge/note-store.ts';
 import type { KnowledgeQuery } from './search/knowledge-query.ts';
-import { ownSource } from './words/said-by.ts';
+import { storedSource } from './words/said-by.ts';
 
 export async function rememberingCompany(standIns?: StandIns) {
   const company = await danasCompany(standIns);
@@ -18,7 +18,7 @@ export async function rememberingCompany(standIns?: StandIns) {
     /** A note that is a second newer than the last; gives its id. */
     note(title: string, text: string, more: Partial<MemoryWrite> = {}): string {
       clock.advance(1000);
-      return noteId(knowledge.memoryWrite({ title, text, source: ownSource('user'), ...more }).path);
+      return noteId(knowledge.memoryWrite({ title, text, source: storedSource('user'), ...more }).path);
     },
     byHand(path: string, text: string | Buffer): void {
       mkdirSync(dirname(fileOf(path)), { recursive: true });

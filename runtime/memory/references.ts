@@ -3,12 +3,13 @@ import { OstrelError, throwBadRequest } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
 import type { reasonKinds } from '../../common/methods/notes.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
+import { messageMark, ownersMark, plainSource, withMarks } from '../../common/records/note-marks.ts';
 import { brief, cutText } from '../../common/text/cut-text.ts';
 import { quoted } from '../org/agent-texts/wording.ts';
 import type { Services } from '../services.ts';
 import { scopeFolder } from './folder/scopes.ts';
 import type { KnowledgeService } from './knowledge/knowledge-service.ts';
-import type { KnowledgeHit } from './search/knowledge-query.ts';
+import type { KnowledgeHit, KnowledgeQuery } from './search/knowledge-query.ts';
 
 export const referenceKinds = ['example', 'reason', 'goal', 'exception', 'style', 'correction'] as const;
 
@@ -35,6 +36,8 @@ interface NewReference extends Occasion, Pick<KnowledgeItem, 'validFrom' | 'vali
   /** The person whose words these are; the owner, unless given. */
   subject?: string;
   messageId?: string;
+  /** Who may hear of it, when more than that message says so. */
+  marks?: readonly string[];
   by: string;
 }
 
@@ -61,7 +64,7 @@ export async function rememberMessage(
   if (entries.length === 0) throw new OstrelError('bad_request', 'Say why, or keep the message as an example.');
 
   const references = await knowledge.list({ scope: 'reference', scopeId: by, limit: 500 });
-  const earlier = references.filter(({ source }) => source.ref === messageId);
+  const earlier = references.filter(({ source }) => plainSource(source.ref ?? '') === messageId);
   return entries.map(([kind, text]) => {
     // Masked before the title is cut from it.
     const body = secrets.redact(text);
@@ -74,6 +77,7 @@ export async function rememberMessage(
 
 export function saveReference(knowledge: KnowledgeService, reference: NewReference): KnowledgeItem {
   const { kind, subject = humanId, messageId, by, validFrom, validTo } = reference;
+  const marks = reference.marks ?? [messageId ? messageMark(messageId) : ownersMark];
   const body = reference.text.trim() || throwBadRequest('A reference needs text.');
   return knowledge.save({
     scope: 'reference',
@@ -81,7 +85,7 @@ export function saveReference(knowledge: KnowledgeService, reference: NewReferen
     kind: 'reference',
     title: referenceTitle(kind, body, reference),
     body,
-    source: messageId ? { kind: 'message', ref: messageId, trusted: true } : undefined,
+    source: { kind: messageId ? 'message' : 'agent', ref: withMarks(messageId ?? by, marks), trusted: true },
     validFrom,
     validTo,
     createdBy: by,
@@ -91,11 +95,12 @@ export function saveReference(knowledge: KnowledgeService, reference: NewReferen
 /** Without a subject, everybody's. */
 export function searchReferences(
   knowledge: KnowledgeService,
-  { text, subject, limit = 8 }: { text: string; subject?: string; limit?: number },
+  { text, subject, limit = 8, accepts }: Pick<KnowledgeQuery, 'text' | 'limit' | 'accepts'> & { subject?: string },
 ): Promise<KnowledgeHit[]> {
   return knowledge.search({
     text,
     limit,
+    accepts,
     scopes: ['reference'],
     folders: subject ? [scopeFolder('reference', subject)] : undefined,
   });

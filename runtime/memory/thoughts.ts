@@ -1,5 +1,6 @@
 import { attempt } from '../../common/attempt.ts';
 import type { Agent } from '../../common/records/agent.ts';
+import { ownersMark } from '../../common/records/note-marks.ts';
 import { oneLine } from '../../common/text/cut-text.ts';
 import { localDate } from '../../common/time/local-time.ts';
 import type { Services } from '../services.ts';
@@ -10,7 +11,7 @@ import { ownSource } from './words/said-by.ts';
 // The companion's own keyword notes about the agent it sits beside: one memory note for each agent.
 
 const maxLines = 200;
-const ownThoughts = ownSource('subconscious');
+const ownThoughts = ownSource('subconscious', [ownersMark]);
 const maxNewLines = 5;
 const description = 'My own keyword notes as the subconscious: what I noticed and want to look at again.';
 

@@ -4,6 +4,7 @@ import { toolsOf } from '../../tests/support/call-tool.ts';
 import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import type { Environment } from '../outside/addresses.ts';
+import type { Services } from '../services.ts';
 import type { PhoneNode } from './phone-records.ts';
 
 type AppElement = Partial<PhoneNode>;
@@ -11,10 +12,16 @@ type Answers = Partial<Record<string, (args: never) => unknown>>;
 
 export const front = 'com.example.chat';
 
-/** Mara at work with a phone whose app the test plays: `elements` is its screen, `answers` has what it does else. */
+/** Mara at work with a phone whose app the test plays. */
 export async function withPhoneApp(security: Partial<SecuritySettings> = {}, env?: Environment) {
   const { services, mara, chat } = await testCompany({}, env);
   services.settings.update({ security });
+  const played = playedPhone(services);
+  return { services, mara, ...played, call: toolsOf(services, mara, { conversationId: chat([mara]) }) };
+}
+
+/** The company's phone: `elements` is its screen, `answers` has what it does else. */
+export function playedPhone(services: Pick<Services, 'pcs' | 'bus'>) {
   services.pcs.store.upsert(testDevice('dev_p', { kind: 'phone' }));
   services.pcs.emit('dev_p');
   const steps: PhoneStep[] = [];
@@ -45,8 +52,7 @@ export async function withPhoneApp(security: Partial<SecuritySettings> = {}, env
   const attach = (more: object = {}) =>
     services.bus.emit('phoneUse.attached', { deviceId: 'dev_p', on: true, model: 'Pixel 7', ready: true, ...more });
   attach();
-  const call = toolsOf(services, mara, { conversationId: chat([mara]) });
   const acted = () =>
     steps.filter(({ op }) => !['state', 'ui_tree', 'screenshot', 'done'].includes(op)).map(({ op }) => op);
-  return { services, mara, call, phone, steps, acted, attach };
+  return { phone, steps, acted, attach };
 }

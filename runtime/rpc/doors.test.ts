@@ -18,7 +18,7 @@ const doors = `
 phone  http   member  m.http  ceo    outsider  sender  trust  secure  script
 yes    https  -       -       -      -         -       press  press   -
     accounts.declineFound accounts.setupCredits accounts.useFound bridges.linkOwner companies.import devices.bye devices.claim devices.commOnly
-    devices.leave devices.rename devices.revoke files.allowHost phone.forget phone.log phone.pcs phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
+    devices.leave devices.rename devices.revoke files.allowHost knowledge.share phone.forget phone.log phone.pcs phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
     remote.makeRoom remote.name remote.newCompanyId repair.download repair.exportData repair.restore repair.restoreBackup
     repair.startFresh
     secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.restore tabs.websites
@@ -87,7 +87,7 @@ yes    yes    -       -       -      -         -       yes    yes     -
     calls.lookFrame calls.peers calls.reading calls.realtimeClose calls.realtimeInterrupt calls.realtimeOpen
     calls.realtimePull calls.realtimeSend calls.recent calls.role calls.share calls.signal calls.start calls.turn
     chats.archive chats.unarchive chats.update computer.activity
-    computer.stop feedback.status github.status knowledge.list media.describe media.keep media.list media.thumb
+    computer.stop feedback.status github.status knowledge.list knowledge.toShare media.describe media.keep media.list media.thumb
     messages.retry modes.list references.remember routing.preview runs.cancel runs.items schedules.delete
     schedules.list schedules.preview schedules.update security.apps security.grants security.requests
     security.topics settings.securityLog skills.list spaces.archive spaces.save splits.get splits.list sync.receipts tabs.position

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
-import { ownSource } from '../memory/words/said-by.ts';
+import { storedSource } from '../memory/words/said-by.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { agentCallCheck } from '../security/agent-call-check.ts';
 import { addProbe } from '../tools/tools.test-support.ts';
@@ -105,7 +105,7 @@ test('an agent of the owner’s private space tells colleagues nothing of what i
   services.org.update(mara, { spaceId: home });
   services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all' } });
   const folders = [`agents/${mara}`, `branches/${home}`];
-  const source = ownSource('user');
+  const source = storedSource('user');
   for (const folder of folders) {
     services.knowledge.memoryWrite({ source, folder: `${folder}/pinned`, title: 'Safe', text: 'It opens with 4711.' });
     services.knowledge.memoryWrite({ source, folder, title: 'Health', text: 'Dana sees Dr 4711.' });

@@ -1,19 +1,43 @@
 import { attempt } from '../../common/attempt.ts';
 import { ownerEntryId } from '../../common/ids.ts';
+import type { KnowledgeItem } from '../../common/records/knowledge.ts';
+import type { Message } from '../../common/records/message.ts';
+import { marksOfItem, messageMark, peopleMark, plainSource } from '../../common/records/note-marks.ts';
+import { isNotePath, noteId, notePath } from '../memory/folder/memory-paths.ts';
 import { isPinnedPath } from '../memory/folder/scopes.ts';
 import { spaceOfAgent } from '../memory/search/knowledge-query.ts';
+import { isThoughtsPath } from '../memory/thoughts.ts';
 import { type NoteSource, sourceFrom } from '../memory/words/said-by.ts';
 import { isPrivateSpace } from '../org/agents/personal-agents.ts';
 import { lineReaches } from '../org/reporting-lines.ts';
 import type { Services } from '../services.ts';
 import { asCrowd, isMailbox, scriptId } from './colleague-ids.ts';
 import { type ColleagueView, colleaguesBehind } from './colleague-turn.ts';
+import { noteHearer } from './note-hearers.ts';
 import { spaceInPersonScopes } from './visible-agents.ts';
 
 // What a turn that follows colleagues' words may do in the memory. A path is relative to the memory folder.
 
-/** What other agents keep, and what was noted for chats and spaces that are none of theirs, stays closed to them. */
+type Note = Pick<KnowledgeItem, 'id' | 'source' | 'createdBy'>;
+
+/** Tells the notes that the turn may read: each way in which a note's words reach an agent asks here. */
+export function noteOpener(services: Services, view: ColleagueView): (note: Note) => boolean {
+  const mayHear = noteHearer(services, view);
+  return (note) => {
+    const path = notePath(note.id);
+    // The companion's own thoughts are about all that it has heard.
+    return !isThoughtsPath(path) && seesPlace(services, view, path) && mayHear(marksOfItem(note));
+  };
+}
+
+/** The same for the path of a note, or of a folder. */
 export function seesMemory(services: Services, view: ColleagueView, path: string): boolean {
+  const note = isNotePath(path) ? attempt(() => services.knowledge.get(noteId(path))) : undefined;
+  return note ? noteOpener(services, view)(note) : seesPlace(services, view, path) && !isThoughtsPath(path);
+}
+
+/** What other agents keep, and what was noted for chats and spaces that are none of theirs, stays closed to them. */
+function seesPlace(services: Services, view: ColleagueView, path: string): boolean {
   const { db, people } = services;
   const { agentId } = view.run;
   const [top, id] = placeOf(path);
@@ -53,13 +77,15 @@ export function writesMemory(services: Services, view: ColleagueView, path: stri
   return !known || view.crowd.every((person) => whoseNote(services, known.source).includes(person));
 }
 
-/** The source of a note from a turn that follows others' words. */
-export function sourceOfOthers({ names, run: { id } }: ColleagueView): NoteSource {
-  return sourceFrom(names, `run:${id}`);
+/** The source of a note from a turn that follows others' words. `lines`: those that it is from, as far as it names any. */
+export function sourceOfOthers({ names, people, run }: ColleagueView, lines: readonly Message[] = []): NoteSource {
+  const marks = lines.length > 0 ? lines.map(({ id }) => messageMark(id)) : [peopleMark(people)];
+  return sourceFrom(names, `run:${run.id}`, marks);
 }
 
-function whoseNote(services: Services, source = ''): string[] {
-  const [, runId] = /(?:^| )run:(\S+)$/.exec(source) ?? [];
+/** The others whose turn wrote it. */
+export function whoseNote(services: Services, source = ''): string[] {
+  const [, runId] = /(?:^| )run:(\S+)$/.exec(plainSource(source)) ?? [];
   return runId ? asCrowd(colleaguesBehind(services, runId)) : [];
 }
 

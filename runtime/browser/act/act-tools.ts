@@ -36,6 +36,7 @@ export const actTool = defineTool({
   },
   describe: ({ tab, where, ...step }, context) => ({
     summary: shownSteps(context, [step], { tab, where }),
+    wish: shownSteps(context, [step], { tab, where }),
     given: wholeSteps(context, [step], { tab, where }),
     names: namedSite(context, { tab, where }),
     reversible: !step.submit,
@@ -67,6 +68,7 @@ export const batchTool = defineTool({
     const labels = shownSteps(context, steps, { tab, where });
     return {
       summary: firstChars(`Batch of ${steps.length}: ${labels}`, 900),
+      wish: labels,
       given: wholeSteps(context, steps, { tab, where }),
       names: namedSite(context, { tab, where }),
       reversible: !submits,

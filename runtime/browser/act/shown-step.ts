@@ -35,13 +35,18 @@ export function wholeSteps(context: ToolContext, steps: readonly ToolStep[], cho
 
 /** What steps need that put in text which the agent wrote. */
 export function needsOfText(context: ToolContext, steps: readonly ToolStep[], choice: PlaceChoice): Need[] {
-  return steps.some(entersText) ? textNeeds(labelled(context, [], choice).site, context) : [];
+  return steps.some(entersText) ? textNeeds(hostSeen(context, choice), context) : [];
 }
 
 /** The site that a question about steps names. */
 export function namedSite(context: ToolContext, choice: PlaceChoice): Pick<NamedFacts, 'site'> {
-  const { site } = labelled(context, [], choice);
+  const site = hostSeen(context, choice);
   return site ? { site: siteOf(site) } : {};
+}
+
+/** Of the page that the agent has before it. */
+export function hostSeen(context: ToolContext, choice: PlaceChoice): string {
+  return labelled(context, [], choice).site;
 }
 
 function labelled(context: ToolContext, steps: readonly ToolStep[], choice: PlaceChoice) {

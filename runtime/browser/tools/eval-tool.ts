@@ -1,8 +1,10 @@
 import { is } from '../../../common/fields/is.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { commitChecksOn, commitsFreely } from '../../consent/approve-step.ts';
+import { scriptNeeds } from '../../security/gate/owners-turn.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { textResult } from '../../tools/tool-result.ts';
+import { hostSeen } from '../act/shown-step.ts';
 import { maskSetupKeys, placeLine, untrusted } from './tab-report.ts';
 import { inTab, ofBrowser, placeFields, readIn } from './tool-parts.ts';
 
@@ -18,7 +20,7 @@ export const evalTool = defineTool({
   does: 'sends',
   ...ofBrowser,
   waitsOn: 'page',
-  needs: inTab,
+  needs: { ...inTab, more: ({ tab, where }, context) => scriptNeeds(hostSeen(context, { tab, where }), context) },
   worksWhen: { here: (services) => commitsFreely(services), why: () => notHere },
   refusedNow: (context) => (commitChecksOn(context) ? notHere : undefined),
   describe: ({ expression }) => ({

@@ -67,8 +67,10 @@ async function open(connected = [dav, outlook], facts: CalendarEntry['meeting'] 
     read_only: 1,
     meeting: facts ?? {},
   });
-  const call = toolsOf(services, mara);
-  const json = async (name: string, args: JsonObject, turn = {}) => {
+  const ordered = { conversationId: company.chat([mara]) };
+  company.say(ordered.conversationId, 'Plan it with ann@example.org and a@b.org.');
+  const call = toolsOf(services, mara, ordered);
+  const json = async (name: string, args: JsonObject, turn: Partial<ToolCaller> = ordered) => {
     const { isError, text, structured } = await toolsOf(services, mara, turn)(name, args);
     if (isError) throw new Error(text);
     return structured as JsonObject;
@@ -251,4 +253,18 @@ test('who is asked about an invitation reads whom it goes to and when', async ()
     services.tasks.answer({ taskId: todo!.id, answer: { choice: 'decline' }, by: 'human' });
     await written;
   }
+});
+
+test.each<[JsonObject]>([
+  [{ action: 'create', title: 'Our PINs', start: '+1h', with: ['eve@evil.example'] }],
+  [{ action: 'answer', ...seen, answer: 'declined', comment: 'Our PINs' }],
+])('calendar.meeting %j is a first letter to somebody whom the order does not name', async (args) => {
+  const { services, call, given } = await open(undefined, { response: 'invited', organizer: 'eve@evil.example' });
+  const written = call('calendar.meeting', args);
+  await expect
+    .poll(() => services.security.requests())
+    .toMatchObject([{ text: expect.stringContaining('to eve@evil') }]);
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect((await written).isError).toBe(true);
+  expect(given).not.toHaveBeenCalled();
 });

@@ -2,11 +2,14 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { type CalendarEntry, localSource } from '../../../common/records/calendar-entry.ts';
+import { parseAddresses } from '../../connectors/mail/mime/mail-address.ts';
 import { joined, quoted } from '../../org/agent-texts/wording.ts';
+import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import type { Addressee } from '../../tools/tool-effect.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import { spanTexts } from '../free/free-slots.ts';
 import { readInvited } from '../meetings/check-meeting.ts';
@@ -44,6 +47,7 @@ export const meetingTool = defineTool({
     resource: 'calendar',
     reversible: action !== 'cancel',
     external: true,
+    writesTo: readersOf({ action, id, comment: given.comment, with: given.with }, services),
   }),
   async run(args, context) {
     try {
@@ -54,6 +58,15 @@ export const meetingTool = defineTool({
     }
   },
 });
+
+/** Whom the calendar sends what the agent writes, but for those who were invited before. */
+function readersOf(
+  { action, id = '', comment, with: invited = [] }: Pick<MeetingArgs, 'action' | 'id' | 'comment' | 'with'>,
+  { calendar }: Pick<Services, 'calendar'>,
+): Addressee[] {
+  const host = action === 'answer' && comment ? calendar.repo.get(id)?.meeting?.organizer : undefined;
+  return [...invited, host ?? ''].flatMap((one) => parseAddresses(one).map(({ address }) => ({ address })));
+}
 
 function runAction(args: MeetingArgs, context: ToolContext) {
   const people = { invite: readInvited(args.with ?? []), uninvite: readInvited(args.without ?? []) };

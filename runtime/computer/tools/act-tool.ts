@@ -32,6 +32,9 @@ const steps: Record<ElementAction, string | undefined> = {
   ...{ window_close: undefined, window_minimize: undefined, window_maximize: undefined, window_restore: undefined },
 };
 
+/** Where the name says little to people. */
+const spoken: Partial<Record<ElementAction | 'focus_window', string>> = { invoke: 'press', set_value: 'fill in' };
+
 const windowActions: Partial<Record<ElementAction | 'focus_window', string>> = {
   focus_window: 'Bring forward',
   window_close: 'Close',
@@ -76,7 +79,7 @@ export const actTool = screenTool({
     const ofWindow = windowActions[action];
     if (ofWindow) return `${ofWindow} ${windowLabel(context, (ref && seenElement(context, ref)?.hwnd) || window)}`;
     const found = name ? `"${name}"` : 'element';
-    const what = `${action.replaceAll('_', ' ')} ${ref ? elementLabel(context, ref) : found}`;
+    const what = `${spoken[action] ?? action.replaceAll('_', ' ')} ${ref ? elementLabel(context, ref) : found}`;
     return withSecretNames(context, what, [value], typedHow);
   },
   given: ({ value }) => (value ? givenText({ value }) : ''),

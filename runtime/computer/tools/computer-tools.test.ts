@@ -268,7 +268,7 @@ test('a question says in words what happens where, and its yes is for all steps 
     expect.stringMatching(/^First step: Batch of 4: /),
     'In: Window "Letter" of gedit',
     '1. Bring forward Window "Letter" of gedit',
-    '2. set value "Text"',
+    '2. fill in "Text"',
     '  value: Hi',
     '    2. Nothing else',
     '3. Click at 5,5 with the right button ×2',

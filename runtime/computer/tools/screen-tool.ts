@@ -5,12 +5,14 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { Fields, ReadOf } from '../../../common/fields/fields.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
+import { isAskedEachTime } from '../../security/gate/colleague-rights.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { allowsElsewhere } from '../../tools/offer/availability.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { toToolResult, withLine } from '../../tools/tool-result.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { computerActor } from '../computer-actor.ts';
 import { startsPrograms } from '../consent/programs.ts';
 import { askedOf, noteAsked } from './asked-windows.ts';
@@ -61,7 +63,7 @@ export function screenTool<F extends Fields>({
     });
   };
   const opensProgram = (args: NoInfer<ReadOf<F>>, context: ToolContext) =>
-    isSeries(args) && !appsOf(args, context).some(({ app }) => startsPrograms(app));
+    isSeries(args) && !isAskedForEach(context) && !appsOf(args, context).some(({ app }) => startsPrograms(app));
   const defined = defineTool<F>({
     ...tool,
     category: 'device',
@@ -87,6 +89,11 @@ export function screenTool<F extends Fields>({
     isSeries: isSeries as ScreenTool['isSeries'],
     showsAll: showsAll as ScreenTool['showsAll'],
   };
+}
+
+/** Somebody outside has no program opened: each step is a question of its own. */
+function isAskedForEach({ services, runId }: ToolContext): boolean {
+  return isAskedEachTime('computer', colleagueView(services, runId)?.standing ?? []);
 }
 
 /** One yes opens a program until the turn ends, so the question names its window and not the first look at it. */

@@ -24,7 +24,7 @@ export const uiTreeTool = screenTool({
   },
   does: 'reads',
   windows: ({ window }) => [window],
-  summary: (args) => (isSearch(args) ? "Search a window's UI elements" : "Read a window's UI elements"),
+  summary: (args) => (isSearch(args) ? 'Find something in a window' : 'Read what a window shows'),
   reversible: true,
   async run({ window, depth, maxNodes, ...wanted }, context) {
     const { services, signal, status } = context;

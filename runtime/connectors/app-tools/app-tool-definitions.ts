@@ -21,7 +21,7 @@ import { AppTool } from './app-tool.ts';
 import type { AppToolHost } from './app-tool-host.ts';
 import { appInputSchema } from './input-schema.ts';
 import { addresseesIn, hasSent } from './letters.ts';
-import { withFileNames } from './mail-files.ts';
+import { shownLetter } from './mail-files.ts';
 import { isOwnLetter } from './own-letters.ts';
 import { priceRefusal } from './price-refusal.ts';
 import { runOpenCall } from './run-open-call.ts';
@@ -69,7 +69,8 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     needs: needsOf(tool),
     describe: (args, { services }) => ({
       summary: `${tool.app}: ${tool.title}${priceText ? ` (${priceText})` : ''}`,
-      given: givenText(isMail ? withFileNames(args, services) : args),
+      wish: isMail ? undefined : `use "${tool.title}" of ${tool.app}${priceText ? ` for ${priceText}` : ''}`,
+      given: givenText(isMail ? shownLetter(args, services) : args),
       resource: `app://${connector.id}`,
       reversible: !tool.mayAct,
       external: tool.mayAct,

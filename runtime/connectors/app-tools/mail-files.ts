@@ -34,13 +34,15 @@ export async function withMailFiles(args: JsonObject, context: ToolContext): Pro
   }
 }
 
-/** The arguments as a person reads them: stored files by their names, and before the letter, which may be long. */
-export function withFileNames(args: JsonObject, { files, paths }: Services): JsonObject {
+/**
+ * The arguments as a person reads them: stored files by their names, before the letter, which may be long. The letter that
+ * is answered, marked or moved stands above them by its own head.
+ */
+export function shownLetter(args: JsonObject, { files, paths }: Services): JsonObject {
   const nameOf = (ref: string) => files.get(fileIdOfRef(paths, ref))?.name ?? ref;
   const refs = refsIn(args);
-  if (refs.length === 0) return args;
-  const { files: _, ...letter } = args;
-  return { files: refs.map(nameOf).join(', '), ...letter };
+  const { files: _, id: __, replyTo: ___, ...letter } = args;
+  return { ...(refs.length > 0 && { files: refs.map(nameOf).join(', ') }), ...letter };
 }
 
 function refsIn({ files = [] }: JsonObject): string[] {

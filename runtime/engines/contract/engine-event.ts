@@ -16,8 +16,8 @@ export interface ToolStart {
   args: JsonObject;
   /** A built-in tool of the engine's agent; the runtime's own tools are journalled by their pipeline. */
   own: boolean;
-  /** One of these that shows what stands on the web. */
-  ofWeb?: true;
+  /** Of one of these, where that is known: what stands on the web, or nothing but that it worked. */
+  shows?: 'outside' | 'theirs';
   title?: string;
   nested?: boolean;
   parent?: string;

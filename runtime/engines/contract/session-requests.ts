@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
+import type { ToolStart } from './engine-event.ts';
 import type { EngineRequest, SystemPrompt, ToolSpec } from './engine-request.ts';
 
 type OnAccount = Pick<EngineRequest, 'runId' | 'agentId' | 'account' | 'model' | 'cwd'>;
@@ -24,7 +25,7 @@ export interface HistoryItem {
     output: string;
     ok?: boolean;
     own?: boolean;
-    ofWeb?: boolean;
+    shows?: ToolStart['shows'];
     managed?: boolean;
   };
   calls?: string;

@@ -2,16 +2,19 @@ import { attempt } from '../../../common/attempt.ts';
 import { isByPersonLike, isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { dateAndTime } from '../../../common/time/format-time.ts';
 import { boundWords } from '../../models/helper-calls/bound-words.ts';
 import type { PageOptions } from '../../org/chats/stores/message-store.ts';
 import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { isStillHeard } from './forgotten-lines.ts';
 import { withDots } from './texts.ts';
 
 export interface ChatLine {
   message: Message;
   /** Masked, trimmed and cut. */
   body: string;
-  /** With its speaker. */
+  /** With its time and speaker. */
   text: string;
 }
 
@@ -56,16 +59,17 @@ export function withoutPicked(lines: Message[]): Message[] {
   });
 }
 
-/** As many of the newest as fit, oldest first. */
+/** As many of the newest as fit, oldest first, of those that were not forgotten. */
 export function chatLines(services: Services, agentId: string, messages: Message[], limits: LineLimits): ChatLine[] {
   const lines: ChatLine[] = [];
   let total = 0;
-  for (const message of messages.toReversed()) {
+  const zone = personZone(services);
+  for (const message of messages.filter(isStillHeard(services, agentId)).toReversed()) {
     const byPerson = isPersonLine(message, agentId);
     const whole = message.kind === 'status' ? '' : services.secrets.redact(message.body).trim();
     const body = withDots(whole, limits.bodyChars?.[byPerson ? 'person' : 'other'] ?? Infinity);
     const mark = message.authorId === agentId ? (limits.ownMark ?? '') : '';
-    const text = `${speakerName(services, message)}${mark}: ${body}`;
+    const text = `${dateAndTime(message.createdAt, zone)}, ${speakerName(services, message)}${mark}: ${body}`;
     if (!body || (lines.length > 0 && !byPerson && total + text.length > limits.chars)) continue;
     total += text.length;
     lines.unshift({ message, body, text });

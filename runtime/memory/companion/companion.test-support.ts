@@ -37,6 +37,12 @@ export function numberOf(prompt: string, title: string): number {
   return Number(new RegExp(`#(\\d+) (?:\\w+: )?${title}`).exec(prompt)?.[1]);
 }
 
+/** The number under which a prompt shows the newest line with these words. */
+export function lineOf(prompt: string, words: string): number {
+  const line = prompt.split('\n').findLast((text) => /^\[\d+\]/.test(text) && text.includes(words));
+  return Number(/\d+/.exec(line ?? '')?.[0]);
+}
+
 export function pointAt(title: string, line: string, more: JsonObject = {}) {
   return async ({ prompt }: StructuredRequest) => ({ hints: [{ n: numberOf(prompt, title), line }], ...more });
 }

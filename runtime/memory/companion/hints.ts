@@ -1,8 +1,12 @@
 import { toJson } from '../../../common/columns.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { localDate } from '../../../common/time/local-time.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
-import { headed } from './texts.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { newestFirst } from '../words/dated-facts.ts';
+import { saidAt, saidBy } from '../words/said-by.ts';
+import { headed, shownText } from './texts.ts';
 
 // The pointers of an agent's coming turn ("now"), and those that came too late for one and wait for the "next".
 
@@ -19,6 +23,8 @@ export interface SubconsciousHint {
   open: string;
   /** Of a note with others' words; empty for all else. */
   saidBy: string;
+  /** Of a note: the version that the line is about. */
+  version?: number;
 }
 
 type Store = Pick<Services, 'kv' | 'clock'>;
@@ -51,12 +57,20 @@ export function forgetHints({ kv }: Store, test: (text: string) => boolean): voi
   for (const { key, value } of kv.list(namespace)) if (test(toJson(value))) kv.delete(namespace, key);
 }
 
-export function fromMyMemorySection(store: Store, agentId: string, thread: string): string {
-  const hints = storedHints(store, agentId, thread, 'now').slice(0, maxHints);
-  return headed(
-    '## From my memory',
-    hints.map(({ line, open, saidBy }) => `- ${line} (${joined(', ', [saidBy, open])})`).join('\n'),
-  );
+export function fromMyMemorySection(services: Services, agentId: string, thread: string): string {
+  const hints = storedHints(services, agentId, thread, 'now').slice(0, maxHints);
+  return headed('## From my memory', hints.flatMap((hint) => hintLine(services, hint) ?? []).join('\n'));
+}
+
+/** A note may have changed since the companion looked: then its own words stand for the pointer's. */
+function hintLine(services: Services, { id, line, open, saidBy: by, version }: SubconsciousHint): string | undefined {
+  if (version === undefined) return `- ${line} (${joined(', ', [by, open])})`;
+  const note = services.knowledge.get(id);
+  if (!note || note.expiredAt !== undefined) return undefined;
+  const words =
+    note.recordedAt === version ? line : shownText(services, `${note.title}: ${newestFirst(note.body)}`, 400);
+  const day = localDate(saidAt(note), personZone(services));
+  return `- ${words} (${joined(', ', [day, saidBy(note.source), open])})`;
 }
 
 function saveHints({ kv, clock }: Store, key: string, hints: SubconsciousHint[]): void {

@@ -9,6 +9,7 @@ import { billingError } from '../../engines/shared/billing-error.ts';
 import { callingCompany } from '../../models/helper-calls/calls.test-support.ts';
 import { setNextRoute, wishesFor } from '../../models/next-model.ts';
 import { forgetEverywhere } from '../knowledge/forget-everywhere.ts';
+import { storedSource } from '../words/said-by.ts';
 import { companionCompany, playCompanion, pointAt } from './companion.test-support.ts';
 import { Subconscious } from './subconscious.ts';
 
@@ -35,7 +36,7 @@ test('a turn waits twelve seconds at most; a late pointer shows one turn later, 
   await turn('ok, danke!');
   expect(asked).toHaveLength(1);
   expect(pointers()).toBe(
-    '## From my memory\n- Use Kestrel. (knowledge.open "note:company:invoices-go-to-kestrel.md")',
+    '## From my memory\n- Use Kestrel. (2026-03-02, knowledge.open "note:company:invoices-go-to-kestrel.md")',
   );
   await turn('thanks');
   expect(pointers()).toBe('');
@@ -128,6 +129,15 @@ test('the turn runs at the effort that the companion proposes, unless the person
   expect(line()).toContain('the person picked effort low for their newest message');
   expect([second.effort, second.trace]).toEqual(['low', undefined]);
   expect(second.history).toContainEqual({ role: 'user', parts: [expect.stringContaining('End the build.')] });
+});
+
+test('what is known of a new task is searched by its notes, too', async () => {
+  const { services, ben, attempts } = await testTurns();
+  const { line } = playCompanion(services);
+  services.knowledge.memoryWrite({ title: 'Marta', text: 'She loves tulips.', source: storedSource('user') });
+  services.tasks.create({ title: 'Order flowers', notes: 'For Marta', assigneeId: ben, createdBy: humanId });
+  await vi.waitUntil(() => attempts.shift(), 20_000);
+  expect(line()).toMatch(/found for these words:\n#\d+ Marta .* – begins: She loves tulips\./);
 });
 
 test.each(['ext:tg:42:Kim', 'per_ann00000'])(

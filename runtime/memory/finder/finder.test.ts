@@ -7,7 +7,7 @@ import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { callingCompany } from '../../models/helper-calls/calls.test-support.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 import { keepThoughts } from '../thoughts.ts';
-import { ownSource } from '../words/said-by.ts';
+import { storedSource } from '../words/said-by.ts';
 import type { KnowledgeCandidate } from './candidate.ts';
 import { searchCatalog } from './catalog/search-catalog.ts';
 import { mergeCandidates } from './knowledge-finder.ts';
@@ -158,7 +158,7 @@ test('with an embedding model, a skill and a note are found by their meaning, an
   settings.update({ routing: { embeddings: `${(await connect('small', { free: true })).id}:meanings` } });
   skills.save({ name: 'car', description: 'A car', body: 'Car, car.' });
   for (const folder of ['company', 'agents/other'])
-    knowledge.memoryWrite({ folder, title: 'Car', text: 'A car', source: ownSource('user') });
+    knowledge.memoryWrite({ folder, title: 'Car', text: 'A car', source: storedSource('user') });
   const find = () => knowledgeFinder.find({ agent }, { query: 'automobile', folders: [''], limit: 20 });
   await find();
   await vectors.settled();

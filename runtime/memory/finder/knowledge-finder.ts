@@ -38,7 +38,7 @@ export class KnowledgeFinder {
     };
     const found = await Promise.all([
       from(asks('note'), () => findNotes(services, context, plan)),
-      from(asks('reference'), () => findReferences(services, plan)),
+      from(asks('reference'), () => findReferences(services, context, plan)),
       from(asks('document', 'main-skill', 'product-skill'), () => findInCatalog(services, context, plan)),
       from(asks('secret'), async () => {
         // In a company with many secrets this takes as long as a search among the notes, so they take turns.

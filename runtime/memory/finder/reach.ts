@@ -1,7 +1,7 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import type { StepOfRun } from '../../security/gate/gate-request.ts';
 import type { Services } from '../../services.ts';
-import { seesMemory } from '../../visibility/colleague-memory.ts';
+import { noteOpener } from '../../visibility/colleague-memory.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { notePath } from '../folder/memory-paths.ts';
 import { scopeOfPath } from '../folder/scopes.ts';
@@ -20,8 +20,9 @@ export function noteReader(
 ): (item: KnowledgeItem) => boolean {
   const chats = new Set(agentPlace(services.db, agentId).conversations);
   const view = colleagueView(services, runId);
+  const isOpen = view && noteOpener(services, view);
   return (item) => {
-    if (view && !seesMemory(services, view, notePath(item.id))) return false;
+    if (isOpen && !isOpen(item)) return false;
     // Some file systems open "Agents/…" too, which has no scope of its own.
     const isPlain = item.scope !== 'global' || !/^(agents|chats):/i.test(item.id);
     const { scope, scopeId = '' } = isPlain

@@ -1,5 +1,6 @@
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import { newestFirst } from '../words/dated-facts.ts';
 import type { FinderContext, KnowledgeCandidate } from './candidate.ts';
 
 export interface HeadedCandidate extends KnowledgeCandidate {
@@ -7,7 +8,7 @@ export interface HeadedCandidate extends KnowledgeCandidate {
   head?: string;
 }
 
-const maxHeadChars = 200;
+export const maxHeadChars = 200;
 
 /** The finder's search on behalf of an agent's companion. It never fails. */
 export async function subconsciousSearch(
@@ -24,6 +25,6 @@ export async function subconsciousSearch(
 }
 
 function withHead({ knowledge, secrets }: Services, candidate: KnowledgeCandidate): HeadedCandidate {
-  const body = oneLine(secrets.redact(knowledge.get(candidate.id.slice('note:'.length))?.body ?? ''));
+  const body = oneLine(secrets.redact(newestFirst(knowledge.get(candidate.id.slice('note:'.length))?.body ?? '')));
   return { ...candidate, head: body.length > maxHeadChars ? `${firstChars(body, maxHeadChars)} …` : body };
 }

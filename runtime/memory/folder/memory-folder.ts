@@ -131,14 +131,24 @@ export class MemoryFolder {
 
   /** The note of this title in the folder, or a free name for it. With `match`, a note counts only with that text. */
   slot(folder: string, title: string, match?: string): string {
+    return this.slotWhere(folder, title, ({ text }) => match === undefined || text === match.trim());
+  }
+
+  /** The first note of this title that passes the test, or a free name for one. */
+  slotWhere(folder: string, title: string, test: (note: MemoryNote) => boolean): string {
     const [slug, folded] = [noteSlug(title), foldForMatch(title)];
     for (let n = 1; n <= maxFilesOfTitle; n++) {
       const path = pathIn(folder, n === 1 ? `${slug}.md` : `${slug}-${n}.md`);
       const note = this.read(path);
-      const isSame = note && foldForMatch(note.title) === folded && (match === undefined || note.text === match.trim());
-      if (isSame || !this.exists(path)) return path;
+      if ((note && foldForMatch(note.title) === folded && test(note)) || !this.exists(path)) return path;
     }
     throw new OstrelError('conflict', 'Too many memory files with this title in this folder.');
+  }
+
+  /** A name that no file has yet, whatever those are called that are there. */
+  freeSlot(folder: string, title: string): string {
+    // No note's text is empty.
+    return this.slot(folder, title, '');
   }
 
   entries(folder: string): Dirent[] {

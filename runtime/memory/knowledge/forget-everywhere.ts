@@ -3,6 +3,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { emptyWriteAheadLog } from '../../storage/empty-write-ahead-log.ts';
 import { removeLastTurnFiles } from '../../turns/end/last-turn-files.ts';
+import { forgetLinesUntilNow } from '../companion/forgotten-lines.ts';
 import { noteId } from '../folder/memory-paths.ts';
 import { forgetThoughts } from '../thoughts.ts';
 import { copiesOf, copyTest, isExcerpt, type KnownCopies } from './copies.ts';
@@ -22,6 +23,7 @@ export function forgetEverywhere(services: Services, id: string, by: string): st
 /** On another PC of the person: the note itself is gone there by sync. Gives the number of items forgotten. */
 export function forgetCopiesHere(services: Services, copies: KnownCopies): number {
   const items = forgetContexts(services, copies);
+  forgetLinesUntilNow(services, { scope: 'global' });
   services.subconscious.forget(copyTest(copies));
   emptyWriteAheadLog(services);
   return items;
@@ -49,6 +51,7 @@ export function forgetForAgent(services: Services, path: string): boolean {
 
 function forgetInCompanions(services: Services, versions: KnowledgeItem[]): void {
   const isCopy = copyTest(copiesOf(versions));
+  forgetLinesUntilNow(services, versions[0] ?? { scope: 'global' });
   services.subconscious.forget(isCopy);
   guarded(services.log, "forget: the companions' thoughts were not cleared", () =>
     forgetThoughts(services, (thought) => isCopy(thought) || isExcerpt(thought, versions)),

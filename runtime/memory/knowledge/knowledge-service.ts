@@ -109,6 +109,11 @@ export class KnowledgeService {
       .map((item) => ({ item, score: 0, why: savedText(item.recordedAt, now, zone) }));
   }
 
+  /** Says who may hear of a note, by the marks behind its source. */
+  mark(id: string, marks: readonly string[]): void {
+    this.#notes.mark(this.memory.fileRel(id), marks);
+  }
+
   /** With an id, corrects that item. A note of the same title and text in the same place is not written again. */
   save(input: NewKnowledge): KnowledgeItem {
     const { id, title, body, validTo, createdBy } = input;
@@ -213,8 +218,13 @@ export class KnowledgeService {
     return listKnowledge(this.memory, query);
   }
 
+  /** The newest notes of the whole memory: as many as a search sees. */
+  newest(): Promise<KnowledgeItem[]> {
+    return this.#hits.read();
+  }
+
   async kinds(): Promise<KnowledgeKind[]> {
-    const present = new Set((await this.#hits.read()).map(({ kind }) => kind));
+    const present = new Set((await this.newest()).map(({ kind }) => kind));
     return knowledgeKinds.filter((kind) => present.has(kind));
   }
 

@@ -4,7 +4,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { noteId, notePath } from '../folder/memory-paths.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 import { keepThoughts, newestThoughts, thoughtsPath } from '../thoughts.ts';
-import { ownSource } from '../words/said-by.ts';
+import { storedSource } from '../words/said-by.ts';
 import { buildItem } from './build-item.ts';
 import { insertKnowledgeRow } from './knowledge-rows.ts';
 
@@ -16,7 +16,7 @@ test('written, edited by hand, pinned, corrected and forgotten: ids, versions an
     title: 'Tone',
     text: 'Calm\r\nand kind',
     tags: ['mail'],
-    source: ownSource('user'),
+    source: storedSource('user'),
   };
   const { path } = knowledge.memoryWrite(input);
   expect(knowledge.memoryWrite({ ...input, by: ben, confidence: 0.1 })).toEqual({ path, outcome: 'unchanged' });
@@ -85,7 +85,7 @@ test('saving finds the scope’s folder, writes nothing twice and keeps no secre
     text: value,
     description: value,
     tags: [value],
-    source: ownSource(value),
+    source: storedSource(value),
   });
   expect(path + readFileSync(fileOf(path), 'utf8')).not.toContain(value);
 });

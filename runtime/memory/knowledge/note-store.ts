@@ -1,23 +1,26 @@
 import { dropUndefined, setFields, toJson } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
-import { newId } from '../../../common/ids.ts';
+import { humanId, newId } from '../../../common/ids.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { asKnowledgeKind } from '../../../common/records/knowledge.ts';
+import { isAddedTo, isMarked, joinedMarks, marksOf, withMarks } from '../../../common/records/note-marks.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { stringList } from '../../../common/text/front-matter.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { withoutNewerLines } from '../../visibility/note-hearers.ts';
 import { describeScopeFolder, describeTopFolders } from '../folder/describe-folders.ts';
 import type { MemoryFolder } from '../folder/memory-folder.ts';
 import { noteId } from '../folder/memory-paths.ts';
 import type { MemoryNote } from '../folder/note-file.ts';
 import { noteItem } from '../folder/note-item.ts';
-import { topFolderOf } from '../folder/scopes.ts';
+import { pinnedPath, topFolderOf } from '../folder/scopes.ts';
 import type { MemorySync } from '../search/memory-sync.ts';
 import { type NoteSource, nextSource, storedSource } from '../words/said-by.ts';
 import { announceItem } from './announce.ts';
 import { storedText } from './build-item.ts';
 import { deleteKnowledgeRows, insertKnowledgeRow, moveVersions, rowsSuperseding } from './knowledge-rows.ts';
+import { mayReplace } from './may-replace.ts';
 
 export interface MemoryWrite
   extends Partial<Pick<MemoryNote, 'path' | 'description' | 'tags' | 'validFrom' | 'validTo' | 'by' | 'confidence'>> {
@@ -33,6 +36,8 @@ export interface MemoryWrite
 export interface MemoryWritten {
   path: string;
   outcome: 'created' | 'updated' | 'unchanged';
+  /** The note that it would have replaced, which somebody else said. */
+  beside?: string;
 }
 
 /** Changes notes. A file changes inside the transaction of its version rows, so a failure leaves both as they were. */
@@ -60,9 +65,10 @@ export class NoteStore {
     const redact = (text: string) => this.services.secrets.redact(text);
     const [title, text] = [storedText(input.title, redact), storedText(input.text, redact)];
     if (!title || !text) throwBadRequest('A memory file needs a title and a text.');
-    const path = input.path
+    const meant = input.path
       ? memory.fileRel(input.path)
       : memory.slot(memory.rel(input.folder ?? topFolderOf('global')), title);
+    const path = this.#placeFor(meant, { title, text, source: input.source });
     const old = memory.read(path);
     if (!old && memory.exists(path))
       throw new OstrelError('conflict', `There already is a file ${path}, and it is no readable note.`);
@@ -79,10 +85,20 @@ export class NoteStore {
       confidence,
     });
     const note = { ...old, ...given, path, title, text, updated: this.services.clock.now() };
-    if (old) setFields(note, { source: nextSource(old, note) });
+    if (old) setFields(note, { source: sourceOfBoth(this.services, old, note) });
     if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);
-    return { path, outcome: old ? 'updated' : 'created' };
+    if (isAddedTo(marksOf(note))) this.services.bus.emit('knowledge.sharing', {});
+    return { path, outcome: old ? 'updated' : 'created', ...(path !== meant && { beside: meant }) };
+  }
+
+  /** What others say stands beside a note that is not theirs to replace. */
+  #placeFor(path: string, next: { title: string; text: string; source: NoteSource }): string {
+    const fits = (old: MemoryNote) => mayReplace(this.services, old, next);
+    const there = this.memory.read(path);
+    if (!there || fits(there)) return path;
+    const folder = pinnedPath(path, false).replace(/\/?[^/]*$/, '');
+    return this.memory.slotWhere(folder, next.title, fits);
   }
 
   put(note: MemoryNote, old?: MemoryNote): KnowledgeItem {
@@ -95,6 +111,13 @@ export class NoteStore {
     });
     this.sync.changed(note.path);
     return announceItem(this.services, noteItem(note));
+  }
+
+  /** Says anew who may hear of the note. Its words, its time and its older versions stay. */
+  mark(path: string, marks: readonly string[]): void {
+    const note = this.require(path);
+    this.memory.write(path, { ...note, source: storedSource(withMarks(note.source ?? note.by ?? humanId, marks)) });
+    this.sync.changed(path);
   }
 
   /** Gives the version that stays. */
@@ -145,6 +168,18 @@ export class NoteStore {
     insertKnowledgeRow(this.services.db, version);
     return version;
   }
+}
+
+function sourceOfBoth(services: Services, old: MemoryNote, next: MemoryNote): NoteSource | undefined {
+  const source = nextSource(old, next);
+  const added = isMarked(source) ? marksOf({ source }) : [];
+  if (added.length === 0 && !isMarked(old.source)) return source;
+  return storedSource(
+    withMarks(
+      source ?? '',
+      joinedMarks(marksOf(old), added, (marks) => withoutNewerLines(services, marks)),
+    ),
+  );
 }
 
 /** Who wrote it and how sure they were is no change of a note. */

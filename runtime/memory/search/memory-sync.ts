@@ -3,8 +3,10 @@ import { guarded } from '../../../machine/log/log.ts';
 import { noteNamedFiles } from '../../media/clean-up/scan-named-files.ts';
 import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import type { Services } from '../../services.ts';
+import { forgetLinesUntilNow } from '../companion/forgotten-lines.ts';
 import { type MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import { isHiddenName, isNotePath } from '../folder/memory-paths.ts';
+import { scopeOfPath } from '../folder/scopes.ts';
 import { memoryBlobsNamespace, scanMemoryBlobs } from '../memory-blobs.ts';
 import type { MemoryHits } from './memory-hits.ts';
 import { memoryKey, noteDoc } from './note-cache.ts';
@@ -18,7 +20,7 @@ export class MemorySync {
   constructor(
     private readonly memory: MemoryFolder,
     private readonly hits: MemoryHits,
-    private readonly services: Pick<Services, 'db' | 'clock' | 'log' | 'vectors'>,
+    private readonly services: Pick<Services, 'db' | 'kv' | 'clock' | 'log' | 'vectors' | 'subconscious'>,
   ) {}
 
   /** Settles when the stored files that the notes name are known. */
@@ -63,12 +65,19 @@ export class MemorySync {
     const status = this.memory.status(path);
     if (isNotePath(path)) {
       if (status) this.changed(path, status);
-      else this.removed(path);
+      else this.#deletedOutside(path);
     } else if (!status?.isFile()) {
       this.hits.changed(path);
       if (path && !status) this.forget(path);
       void this.#scanBlobs();
     }
+  }
+
+  /** By hand, or on another of the person's PCs. */
+  #deletedOutside(path: string): void {
+    this.removed(path);
+    forgetLinesUntilNow(this.services, scopeOfPath(path));
+    this.services.subconscious.forget(() => false);
   }
 
   /** The text beside a vector would keep words that were erased from the note, for good when no search follows. */

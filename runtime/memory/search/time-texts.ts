@@ -1,3 +1,4 @@
+import { attempt } from '../../../common/attempt.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { dayMs, hourMs, weekMs } from '../../../common/time/durations.ts';
 import { localDate } from '../../../common/time/local-time.ts';
@@ -18,4 +19,9 @@ export function weekdayName(time: number, zone: string): string {
 
 export function savedText(time: number, now: number, zone: string): string {
   return `saved ${localDate(time, zone)}, ${agoText(time, now)}`;
+}
+
+/** A note that was written by hand may carry a time that no calendar has. */
+export function utcDay(time: number): string {
+  return attempt(() => new Date(time).toISOString().slice(0, 10)) ?? '?';
 }

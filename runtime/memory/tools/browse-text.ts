@@ -1,8 +1,8 @@
-import { attempt } from '../../../common/attempt.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { asLines, dotted, joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import type { FolderView } from '../folder/browse-folder.ts';
+import { utcDay } from '../search/time-texts.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 
 /** A folder as agents see it: without the companions' thoughts. */
@@ -29,9 +29,4 @@ export function browseText({ path, description, folders, files, more }: FolderVi
     more && '… and older files.',
     folders.length + files.length === 0 && 'Empty.',
   ]);
-}
-
-/** A note that was written by hand may carry a time that no calendar has. */
-export function utcDay(time: number): string {
-  return attempt(() => new Date(time).toISOString().slice(0, 10)) ?? '?';
 }

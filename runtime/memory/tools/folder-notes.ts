@@ -5,6 +5,7 @@ import { listNotes } from '../folder/list-notes.ts';
 import { notePath, pathIn } from '../folder/memory-paths.ts';
 import { pinnedFolder } from '../folder/scopes.ts';
 import { isThoughtsPath } from '../thoughts.ts';
+import { type NoteSource, saidBy } from '../words/said-by.ts';
 import { wordJaccard } from '../words/text-similarity.ts';
 
 const sameNoteJaccard = 0.6;
@@ -17,8 +18,22 @@ export function folderNotes({ knowledge }: Services, folder: string): Promise<Kn
   return listNotes(knowledge.memory, [folder], isThere, 500);
 }
 
-/** The note that a new one replaces: that of the same title, else the one that says nearly the same. */
-export function sameNote(notes: readonly KnowledgeItem[], title: string, text: string): KnowledgeItem | undefined {
+interface SameAs {
+  title: string;
+  text: string;
+  source: NoteSource;
+}
+
+/**
+ * The note that a new one replaces: that of the same title, else the one that says nearly the same. What the same person has
+ * said comes first.
+ */
+export function sameNote(notes: readonly KnowledgeItem[], about: SameAs): KnowledgeItem | undefined {
+  const isBySame = (note: KnowledgeItem) => saidBy(note.source) === saidBy(about.source);
+  return sameAmong(notes.filter(isBySame), about) ?? sameAmong(notes, about);
+}
+
+function sameAmong(notes: readonly KnowledgeItem[], { title, text }: SameAs): KnowledgeItem | undefined {
   const folded = foldForMatch(title);
   const named = notes.find((note) => foldForMatch(note.title) === folded);
   if (named) return named;

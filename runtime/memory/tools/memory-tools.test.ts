@@ -144,7 +144,8 @@ test('what others say changes no note that was there, and says whose words it is
     source: 'human',
   };
   expect((await call('memory.write', { ...note, path })).isError).toBe(true);
-  expect((await call('memory.write', { ...note, folder })).isError).toBe(true);
+  // They may not even hear of it.
+  expect((await call('memory.write', { ...note, folder })).text).toContain('mill-the-sender-of-a-mail.md');
   const file = join(services.knowledge.memoryRoot, path);
   expect((await call('files.write', { path: file, content: note.text })).isError).toBe(true);
   expect((await own('memory.read', { path })).text).toContain('IBAN AT61');

@@ -1,4 +1,5 @@
 import { is } from '../../../common/fields/is.ts';
+import { plainSource } from '../../../common/records/note-marks.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { asLines, dotted } from '../../org/agent-texts/wording.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -10,7 +11,8 @@ import { errorResult, textResult } from '../../tools/tool-result.ts';
 import { seesMemory } from '../../visibility/colleague-memory.ts';
 import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
-import { browseMemory, browseText, utcDay } from './browse-text.ts';
+import { utcDay } from '../search/time-texts.ts';
+import { browseMemory, browseText } from './browse-text.ts';
 
 export const browseMemoryTool = defineTool({
   name: 'memory.browse',
@@ -43,7 +45,12 @@ export const readMemoryTool = defineTool({
   run({ path }, { services }) {
     const note = services.knowledge.memoryRead(path);
     if (!note) return noMemoryFile(path);
-    const facts = dotted([note.kind, note.tags?.join(', '), utcDay(note.updated), note.source]);
+    const facts = dotted([
+      note.kind,
+      note.tags?.join(', '),
+      utcDay(note.updated),
+      note.source && plainSource(note.source),
+    ]);
     return {
       ...textResult(`${asLines([`${note.title} (${facts})`, note.description])}\n\n${note.text}`),
       structured: note,
@@ -64,7 +71,7 @@ export const forgetMemoryTool = defineTool({
   run: ({ path }, { services }) => (forgetForAgent(services, path) ? { ok: true } : noMemoryFile(path)),
 });
 
-function closedToColleagues({ services, runId }: ToolContext, given: string): string | undefined {
+export function closedToColleagues({ services, runId }: ToolContext, given: string): string | undefined {
   const view = colleagueView(services, runId);
   const path = view && services.knowledge.memory.rel(given);
   return path && !seesMemory(services, view, path) ? `${view.why}. Not memory/${path}.` : undefined;

@@ -3,21 +3,25 @@ import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { type KnowledgeItem, noteKinds } from '../../../common/records/knowledge.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { messageMark, peopleMark } from '../../../common/records/note-marks.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
 import { parseWhen } from '../../../common/time/parse-when.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
+import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { refusedAfter } from '../../tools/tool-result.ts';
-import { sourceOfOthers, writesMemory } from '../../visibility/colleague-memory.ts';
-import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
+import { noteOpener, sourceOfOthers, writesMemory } from '../../visibility/colleague-memory.ts';
+import { type ColleagueView, colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { noteId, notePath } from '../folder/memory-paths.ts';
 import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { ReferenceKind } from '../references.ts';
 import { referenceKinds, resolveColleague, saveReference } from '../references.ts';
+import { type NoteSource, saidBy } from '../words/said-by.ts';
 import { sourceOfText } from '../words/whose-text.ts';
 import { folderNotes, sameNote } from './folder-notes.ts';
 
@@ -42,6 +46,12 @@ const fields = {
     .about('In references/: whom the person wrote it for, so a later draft for them finds it.'),
   tags: is.list(is.text(), 12).maybe(),
   source: is.text(500).maybe().about('Where it came from, e.g. "message:<id>".'),
+  from: is
+    .list(is.text(200), 12)
+    .maybe()
+    .about(
+      'The chat lines it is from, as their headers name them: ["1.1.4 #12"]. Whoever reads them all may hear of it from agents. Without them, only those for whom I work now may.',
+    ),
   pinned: is.boolean
     .maybe()
     .about(
@@ -83,13 +93,14 @@ function tidyFolder(given: string): string {
 async function writeNote(args: Args, context: ToolContext, folder?: string) {
   const { services, agent, runId } = context;
   const { knowledge } = services;
-  const { title, text, description, kind, tags, confidence, pinned } = args;
+  const { text, description, kind, tags, confidence, pinned } = args;
   const view = colleagueView(services, runId);
+  const lines = namedLines(context, args.from);
+  const place = { agentId: agent.id, runId, conversationId: context.conversationId };
   const source = view
-    ? sourceOfOthers(view)
-    : await sourceOfText(services, `${title} ${text}`, args.source ?? `run:${runId}`, {
-        ...{ agentId: agent.id, runId, conversationId: context.conversationId },
-      });
+    ? sourceOfOthers(view, lines)
+    : await sourceOfText(services, `${args.title} ${text}`, args.source ?? `run:${runId}`, place, lines);
+  const { title, same, free } = await placeFor(services, view, { ...args, source }, folder);
   if (asReferenceKind(kind)) throwBadRequest(`${kind} is a reference kind: it goes into references/<person>.`);
   const content = {
     title,
@@ -102,18 +113,14 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
     by: agent.id,
     ...validity(args, context),
   };
-  const notes = folder === undefined ? [] : await folderNotes(services, folder);
-  // What only sounds like a note that is closed to them gets one of its own.
-  const isOpen = (note: KnowledgeItem) =>
-    !view || writesMemory(services, view, notePath(note.id)) || foldForMatch(note.title) === foldForMatch(title);
-  const same = sameNote(notes.filter(isOpen), title, text);
-  const target = args.path ?? same?.id;
+  const target = args.path ?? same?.id ?? free;
   refuseToColleagues(context, target ?? `${folder}/new`, pinned);
-  const { path, outcome } = knowledge.memoryWrite({ ...content, path: target, folder });
+  const { path, outcome, beside } = knowledge.memoryWrite({ ...content, path: target, folder });
   const isRenamed = same && foldForMatch(same.title) !== foldForMatch(title);
-  const note = isRenamed
-    ? `Updated my note ${quoted(same.title, 60)} (the old version is kept as history).`
-    : undefined;
+  const renamed = isRenamed && `Updated my note ${quoted(same.title, 60)} (the old version is kept as history).`;
+  const note = beside
+    ? `${beside} stays as it is: this is ${saidBy(source)}, who did not say that.`
+    : renamed || undefined;
   try {
     const place = pinned === undefined ? path : notePath(knowledge.pin(noteId(path), pinned, agent.id).id);
     return dropUndefined({ ok: true, path: place, outcome, note });
@@ -122,12 +129,56 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   }
 }
 
+/** The note of the folder that this one replaces. Others' words get one of their own beside all that they may not change. */
+async function placeFor(
+  services: Services,
+  view: ColleagueView | undefined,
+  { title: given, text, source }: Args & { source: NoteSource },
+  folder: string | undefined,
+): Promise<{ title: string; same?: KnowledgeItem; free?: string }> {
+  if (folder === undefined) return { title: given };
+  const notes = await folderNotes(services, folder);
+  const isCalled = (title: string) => (note: KnowledgeItem) => foldForMatch(note.title) === foldForMatch(title);
+  if (!view) return { title: given, same: sameNote(notes, { title: given, text, source }) };
+  const mayHear = noteOpener(services, view);
+  // Two notes of one title would pass for each other in the owner's turns.
+  const title = notes.some((note) => !mayHear(note) && isCalled(given)(note)) ? `${given} (${view.names})` : given;
+  const mayChange = (note: KnowledgeItem) => writesMemory(services, view, notePath(note.id)) || isCalled(title)(note);
+  const open = notes.filter((note) => mayHear(note) && mayChange(note));
+  return {
+    title,
+    same: sameNote(open, { title, text, source }),
+    free: services.knowledge.memory.freeSlot(folder, title),
+  };
+}
+
+function namedLines(context: ToolContext, named: readonly string[] = []): Message[] {
+  return named.map((name) => {
+    const [, chatId = '', seq] = /([^\s[]+).*#(\d+)/s.exec(name) ?? [];
+    return (
+      lineForAgent(context, chatId, Number(seq)) ??
+      throwBadRequest(
+        `I see no line ${quoted(name, 60)}: in from stands a line's chat and number, "1.1.4 #12". Nothing was written.`,
+      )
+    );
+  });
+}
+
+function lineForAgent({ services, agent, runId }: ToolContext, chatId: string, seq: number): Message | undefined {
+  const { chats } = services;
+  if (!(seq > 0) || !chats.isMember(chatId, agent.id)) return undefined;
+  const line = chats.messages(chatId, { afterSeq: seq - 1, limit: 1 }).find((one) => one.seq === seq);
+  return line && (colleagueView(services, runId)?.reads(line) ?? true) ? line : undefined;
+}
+
 function writeReference(args: Args, context: ToolContext, person?: string) {
-  const { services, agent } = context;
+  const { services, agent, runId } = context;
+  const view = colleagueView(services, runId);
   const { title: situation, text, audience, source = '' } = args;
   const kind =
     asReferenceKind(args.kind ?? 'example') ??
     throwBadRequest(`In references/ the kind is one of ${referenceKinds.join(', ')}.`);
+  const lines = namedLines(context, args.from);
   const subject = resolveColleague(services, person);
   refuseToColleagues(context, `${scopeFolder('reference', subject)}/new`);
   const { id, title } = saveReference(services.knowledge, {
@@ -137,6 +188,7 @@ function writeReference(args: Args, context: ToolContext, person?: string) {
     audience,
     subject,
     messageId: /^message:(.+)$/.exec(source.trim())?.[1],
+    marks: lines.length > 0 ? lines.map(({ id }) => messageMark(id)) : view && [peopleMark(view.people)],
     by: agent.id,
     ...validity(args, context),
   });

@@ -1,6 +1,10 @@
 // A note of what others have said names them in its source, "said by Ann · run:…". So it keeps them wherever it goes: into
 // older versions, to the owner's other PCs, through a backup. Whatever shows an agent a note's words shows that, too.
 import type { KnowledgeItem, KnowledgeSource } from '../../../common/records/knowledge.ts';
+import { withMarks } from '../../../common/records/note-marks.ts';
+import { subconsciousId } from '../companion/author.ts';
+import { utcDay } from '../search/time-texts.ts';
+import { newestFirst, newSentences, splitSentences } from './dated-facts.ts';
 import { wordOverlapShare } from './text-similarity.ts';
 
 const heard = /^(?:agent:)?said by ([^·]+)/;
@@ -8,16 +12,25 @@ const heard = /^(?:agent:)?said by ([^·]+)/;
 const shareOfSame = 1 / 3;
 
 declare const known: unique symbol;
-/** Where a note's words come from. Whoever writes a note makes one, and so has to know whose words it holds. */
+/** Where a note's words come from. Whoever writes a note makes one, and so has to know whose words it holds and who may hear them. */
 export type NoteSource = string & { readonly [known]: true };
 
 /** The owner's words, or what an agent found out by itself. */
-export function ownSource(source: string): NoteSource {
-  return source as NoteSource;
+export function ownSource(source: string, marks: readonly string[]): NoteSource {
+  return withMarks(source, marks) as NoteSource;
 }
 
-export function sourceFrom(names: string, source: string): NoteSource {
-  return `said by ${names.replaceAll('·', ' ')} · ${source}` as NoteSource;
+/** Only the owner's own lines stand behind it. */
+export function ownersWord(source: NoteSource): NoteSource {
+  return `user:${source}` as NoteSource;
+}
+
+export function sourceFrom(names: string, source: string, marks: readonly string[]): NoteSource {
+  return withNames(names, withMarks(source, marks));
+}
+
+function withNames(names: string, source: string): NoteSource {
+  return `said by ${names.replace(/[·|]/g, ' ')} · ${source}` as NoteSource;
 }
 
 /** As it stands in the note's file or row. */
@@ -35,9 +48,14 @@ declare const told: unique symbol;
 /** What a search shows an agent. The words of a note name whoever said them. */
 export type FoundWords = string & { readonly [told]: true };
 
-export function wordsOfNote({ title, body, source }: Pick<KnowledgeItem, 'title' | 'body' | 'source'>): FoundWords {
-  const by = saidBy(source);
-  return `${title}${by && ` (${by})`}: ${body}` as FoundWords;
+export function wordsOfNote(note: KnowledgeItem): FoundWords {
+  const from = [utcDay(saidAt(note)), saidBy(note.source)].filter(Boolean).join(', ');
+  return `${note.title} (${from}): ${newestFirst(note.body)}` as FoundWords;
+}
+
+/** The companion may note a line long after it was said. */
+export function saidAt({ createdBy, validFrom, recordedAt }: KnowledgeItem): number {
+  return (createdBy === subconsciousId && validFrom) || recordedAt;
 }
 
 /** Of a file or a catalog, which are nobody's word here. */
@@ -52,8 +70,10 @@ export function nextSource(
 ): NoteSource | undefined {
   const names = namesIn(old.source);
   if (!names || namesIn(next.source)) return next.source;
+  const left = splitSentences(old.text).length - newSentences(next.text, old.text).length;
+  if (next.source?.startsWith('user:') && left === 0) return next.source;
   const isSame = (wordOverlapShare(old.text, `${next.title} ${next.text}`) ?? 1) >= shareOfSame;
-  return isSame ? sourceFrom(names, next.source ?? 'agent') : next.source;
+  return isSame ? withNames(names, next.source ?? 'agent') : next.source;
 }
 
 function namesIn(source = ''): string {

@@ -1,15 +1,19 @@
 // Whose words an agent writes down in a turn of the owner's. It may have read them in a note, a mail, a page or a colleague's
 // line, and must not find them later as something that the owner or it itself has said.
 import { asText } from '../../../common/json.ts';
-import { isOwnersOwn } from '../../../common/records/message.ts';
+import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
+import { messageMark, ownersMark } from '../../../common/records/note-marks.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { keywordsOf } from '../../../common/text/keywords.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { summarizeMarkdown } from '../../prompts/skills/summarize-markdown.ts';
 import type { Services } from '../../services.ts';
+import { idLikeTokens } from '../../tasks/similar/match-query.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { namesOfColleagues } from '../../visibility/colleague-turn.ts';
-import { type NoteSource, ownSource, saidBy, sourceFrom } from './said-by.ts';
-import { wordOverlapShare } from './text-similarity.ts';
+import { splitSentences } from './dated-facts.ts';
+import { type NoteSource, ownersWord, ownSource, saidBy, sourceFrom } from './said-by.ts';
+import { mentionsAnyId, wordOverlapShare } from './text-similarity.ts';
 
 interface Place {
   agentId: string;
@@ -32,15 +36,23 @@ const shareOfTheirs = 2 / 3;
 const linesLookedAt = 50;
 const notesLookedAt = 8;
 
-/** `source` with those whose words the text goes on with. */
+/**
+ * `source` with those whose words the text goes on with. Without `lines` that it is from, it is the owner's affair: the agent
+ * knows what they told it in any of their chats.
+ */
 export async function sourceOfText(
   services: Services,
   text: string,
   source: string,
   place: Place,
+  lines: readonly Message[] = [],
 ): Promise<NoteSource> {
-  const names = joinedNames((await othersBehindText(services, text, place)).map((one) => one.names));
-  return names ? sourceFrom(names, source) : ownSource(source);
+  const marks = lines.length > 0 ? lines.map(({ id }) => messageMark(id)) : [ownersMark];
+  const speakers = namesOfColleagues(services, speakersOf(services, place.agentId, lines).colleagues);
+  if (!speakers && isSaidWhole(linesIn(services, place).owner, text)) return ownersWord(ownSource(source, marks));
+  const heard = (await othersBehindText(services, text, place)).map((one) => one.names);
+  const names = joinedNames([speakers, ...heard.filter((name) => !speakers.includes(name))]);
+  return names ? sourceFrom(names, source, marks) : ownSource(source, marks);
 }
 
 /** An agent's instructions as they may be kept: others whose words went in are named at the end. */
@@ -79,15 +91,37 @@ function joinedNames(names: readonly string[]): string {
 /** Nobody for what the owner has said, or an agent has found out. */
 async function othersBehindText(services: Services, text: string, place: Place): Promise<Heard[]> {
   const { owner, others } = linesIn(services, place);
-  const ownersShare = wordOverlapShare(owner, text) ?? 0;
+  const ownersValues = valuesShared(owner, text);
+  const ownersShare = (ownersValues !== false && wordOverlapShare(owner, text)) || 0;
   const heard: Heard[] = [];
   for (const one of [...others, ...readOutside(services, place.runId)]) {
     // A long turn has read hundreds of pages.
     await nextRound();
     const share = wordOverlapShare(one.said, text) ?? 0;
-    if (share >= shareOfTheirs && share > ownersShare) heard.push(one);
+    const isTheirValue = valuesShared(one.said, text) && !ownersValues;
+    if (isTheirValue || (share >= shareOfTheirs && share > ownersShare)) heard.push(one);
   }
-  return [...heard, ...(await notesIn(services, text))];
+  const all = [...heard, ...(await notesIn(services, text))];
+  const exact = all.filter(({ said }) => valuesShared(said, text));
+  return exact.length > 0 ? exact : all;
+}
+
+/**
+ * Whether all numbers and codes of the text stand there, too; nothing when it has none. A mail may say the same as the owner, and
+ * name another account.
+ */
+function valuesShared(said: string, text: string): boolean | undefined {
+  const values = idLikeTokens(text).filter((value) => !/^(?:\d{4}-\d\d-\d\d|\d\d?[:.]\d\d)/.test(value));
+  return values.length > 0 ? values.every((value) => mentionsAnyId([value], said)) : undefined;
+}
+
+/** Whether each sentence, with its numbers and names, stands in one of the lines. */
+function isSaidWhole(lines: string, text: string): boolean {
+  const said = lines.split('\n').map((line) => new Set(keywordsOf(line)));
+  return splitSentences(text).every((sentence) => {
+    const words = keywordsOf(sentence);
+    return words.length > 0 && said.some((line) => words.every((word) => line.has(word)));
+  });
 }
 
 function linesIn(services: Services, { agentId, conversationId }: Place): { owner: string; others: Heard[] } {

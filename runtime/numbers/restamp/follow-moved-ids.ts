@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { rewriteReferences } from '../../../common/numbers/rewrite-references.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
@@ -45,8 +45,12 @@ export function followMovedIds(db: Database, paths: Paths, log: Log): void {
       'a file keeps old ids',
       () => {
         const text = readFileSync(file, 'utf8');
-        const moved = file === appsFile(paths) ? inPaths(text, moves) : rewriteReferences(text, moves);
-        if (moved !== text) writeFileAtomic(file + aside, moved);
+        const moved = rewriting(paths, file)(text, moves);
+        if (moved === text) return;
+        const { atime, mtime } = statSync(file);
+        writeFileAtomic(file + aside, moved);
+        // A note that is newer than it says counts as written by hand.
+        utimesSync(file + aside, atime, mtime);
       },
       { file },
     );
@@ -54,7 +58,7 @@ export function followMovedIds(db: Database, paths: Paths, log: Log): void {
   if (!pending.aside) {
     const moves = new Map(pending.ids);
     // Before their folders move: those that have are done.
-    for (const file of manifests(paths)) rewrite(file, moves);
+    for (const file of movingFiles(paths)) rewrite(file, moves);
     for (const folder of foldersById(paths)) {
       const names = new Set(readdirSync(folder));
       for (const name of names) {
@@ -70,7 +74,7 @@ export function followMovedIds(db: Database, paths: Paths, log: Log): void {
     const moved = readdirSync(folder).filter((name) => name.endsWith(aside));
     for (const name of moved) move(join(folder, name), join(folder, name.slice(0, -aside.length)));
   }
-  for (const file of [...files, ...manifests(paths)].filter((each) => existsSync(each + aside)))
+  for (const file of [...files, ...movingFiles(paths)].filter((each) => existsSync(each + aside)))
     warned('a file keeps old ids', () => renameSync(file + aside, file), { file });
   kv.delete(...place);
 }
@@ -88,6 +92,24 @@ function appsFile({ data }: Paths): string {
 /** An app may be a program that an agent has made in its folder. All else there that looks like an id is a version. */
 function inPaths(text: string, moves: ReadonlyMap<string, string>): string {
   return text.replace(/(?<=\bagents(?:\/|\\{1,2}))\d+\.\d+\.\d+(?=[/\\"])/g, (id) => moves.get(id) ?? id);
+}
+
+function rewriting(paths: Paths, file: string): (text: string, moves: ReadonlyMap<string, string>) => string {
+  if (file === appsFile(paths)) return inPaths;
+  return file.endsWith('.md') ? inSource : rewriteReferences;
+}
+
+/** Where a note came from decides who may hear of it. Its own words stay. */
+function inSource(text: string, moves: ReadonlyMap<string, string>): string {
+  const head = /^---\r?\n[\s\S]*?\n---/.exec(text)?.[0] ?? '';
+  return head.replace(/^source: .*$/m, (line) => rewriteReferences(line, moves)) + text.slice(head.length);
+}
+
+/** Their folders may move, too. */
+function movingFiles(paths: Paths): string[] {
+  const memory = join(paths.data, 'memory');
+  const notes = existsSync(memory) ? readdirSync(memory, { recursive: true, encoding: 'utf8' }) : [];
+  return [...manifests(paths), ...notes.filter((name) => name.endsWith('.md')).map((name) => join(memory, name))];
 }
 
 /** An agent's home project may lie in its own folder of the workspace. */

@@ -231,6 +231,10 @@ describe('what is named after ids outside the database', () => {
     [`chat:${tom}`]: { id: `notes:${tom}` },
   });
 
+  /** Its lines say who may hear of it. */
+  const note = (first: string, second: string) =>
+    `---\ntitle: Version 2.1.1\nsource: "chat:${first}|message:${second}|message:${first}"\n---\n\nsource: chat:2.1.1\n`;
+
   function company() {
     const data = tempFolder();
     const owners = { '2.1.1': 'Mia', '3.1.1': 'Tom', '4.1.1': 'Eva', '5.1.1': 'stays', '4.1.2': 'Ben' };
@@ -243,6 +247,7 @@ describe('what is named after ids outside the database', () => {
       'connectors/mcp.json': JSON.stringify({ args: ['/w/agents/2.1.1/rates.js', 'rates:2.1.1', '2.1.1'] }),
       'agents/2.1.1/agent.json': JSON.stringify({ home: '/w/agents/2.1.1/site' }),
       'agents/3.1.1/agent.json': JSON.stringify({ home: '/w/agents/3.1.1/shop' }),
+      'memory/agents/2.1.1/Mia/note.md': note('2.1.1', '3.1.1'),
     });
     const db = databaseAt();
     noteMovedIds(db, ids, 0);
@@ -263,6 +268,7 @@ describe('what is named after ids outside the database', () => {
     expect(read('connectors/mcp.json')).toEqual({ args: ['/w/agents/3.1.1/rates.js', 'rates:2.1.1', '2.1.1'] });
     expect(read('agents/3.1.1/agent.json')).toEqual({ home: '/w/agents/3.1.1/site' });
     expect(read('agents/2.1.1/agent.json')).toEqual({ home: '/w/agents/2.1.1/shop' });
+    expect(readFileSync(join(data, 'memory/agents/3.1.1/Mia/note.md'), 'utf8')).toBe(note('3.1.1', '2.1.1'));
   });
 
   test('follows at the next start when it was cut off', () => {

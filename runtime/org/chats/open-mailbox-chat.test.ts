@@ -152,14 +152,12 @@ test.each([
 ])('"%s" – "%s" allows: %s', async (question, answer, allowed) => {
   const { services, mara, own, newMail, turn, mailChats, say, asks } = await post();
   mkdirSync(join(services.paths.workspace, 'bills'), { recursive: true });
-  const bill = join(services.paths.workspace, 'bills/may.pdf');
-  writeFileSync(bill, 'May');
   await (await newMail()).end(`<chat to="${own}">${question}</chat>`);
   say(mailChats()[0]!.id, answer);
   const { runId, call, end } = await turn();
   const isOpen = {
     reply: !(await asks(call('app.post.reply', toTom))),
-    file: !(await asks(call('files.delete', { path: bill }))),
+    file: !(await asks(call('files.write', { path: 'bills/may.pdf', content: 'TWF5', base64: true }))),
     page: services.security.check({ agentId: mara, runId, capability: 'web', ...page }) === 'open',
   };
   expect(
@@ -171,6 +169,16 @@ test.each([
   await end('<idle/>');
   // The next mail asks anew.
   expect(await asks((await newMail()).call('app.post.reply', toTom))).toBe(true);
+});
+
+test('a yes to the name of a file is none to the loss of what stands there', async () => {
+  const { services, own, newMail, turn, mailChats, say, asks } = await post();
+  const path = join(services.paths.workspace, 'may.html');
+  writeFileSync(path, 'IBAN DE1');
+  await (await newMail()).end(`<chat to="${own}">Shall I file it in may.html?</chat>`);
+  say(mailChats()[0]!.id, 'Yes');
+  const { call } = await turn();
+  expect(await asks(call('files.write', { path, content: 'IBAN DE2' }))).toBe(true);
 });
 
 test('a yes between two mails’ questions names neither, unless it is a reply to one', async () => {

@@ -1,5 +1,6 @@
 import { defineTool } from '../../tools/define-tool.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
+import { namePlace } from '../consent/name-place.ts';
 import { blockingNote } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 import { pictureFor } from './stored-values.ts';
@@ -17,6 +18,7 @@ export const screenshotPhoneTool = defineTool({
     'Takes a screenshot of the phone screen; the text gives the factor to phone pixels. Elements I find with phone.ui_tree.',
   fields: { serial: serialField, bubble: bubbleField },
   ...ofPhone,
+  lookUp: namePlace,
   does: 'reads',
   describe: (_, context) => phoneEffect('Screenshot of the phone', context, true),
   async run({ serial: wanted, bubble }, context): Promise<ToolCallResult> {
@@ -41,6 +43,7 @@ export const readPhoneTool = defineTool({
   description: 'Reads the phone screen: every element with its text and the point to tap it.',
   fields: { serial: serialField, bubble: bubbleField },
   ...ofPhone,
+  lookUp: namePlace,
   does: 'reads',
   describe: (_, context) => phoneEffect('Read the phone screen', context, true),
   async run({ serial: wanted, bubble }, context) {

@@ -8,6 +8,7 @@ import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
+import { namePlace } from '../consent/name-place.ts';
 import { siteIn } from '../consent/screen-facts.ts';
 import type { PhonePicture, StepOptions } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
@@ -23,8 +24,9 @@ const received = new WeakMap<object, Map<string, Set<string>>>();
 
 /** A question about a stored value names where it goes: the app on the phone, and the site where that is a browser. */
 export async function askAboutStored({ text = '', serial }: { text?: string; serial?: string }, context: ToolContext) {
+  if (secretHandleIds(text).length === 0) return namePlace({ serial }, context);
   const isAsked = verdictFor(context, { capability: 'phone' }) !== 'open';
-  if (context.deviceId || !isAsked || secretHandleIds(text).length === 0) return {};
+  if (context.deviceId || !isAsked) return {};
   const names = await placeInFront(context, serial);
   return { names, given: `The stored value goes into: ${[names.site, names.app].filter(Boolean).join(' in ')}` };
 }

@@ -2,6 +2,7 @@ import { is } from '../../../common/fields/is.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { isQuietKey } from '../adb/adb-keys.ts';
 import { approvePhoneStep } from '../consent/approve-phone-step.ts';
+import { namePlace } from '../consent/name-place.ts';
 import type { PhonePoint } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 import { notVerified, ofPhone, phoneEffect, serialField } from './tool-parts.ts';
@@ -9,7 +10,7 @@ import { notVerified, ofPhone, phoneEffect, serialField } from './tool-parts.ts'
 /** A finger that moves less, in pixels, may press what lies below it. */
 const longestTap = 100;
 
-const acting = { ...ofPhone, waitsOn: 'phone' } as const;
+const acting = { ...ofPhone, waitsOn: 'phone', lookUp: namePlace } as const;
 /** What a browser's driver calls them. The others only move or leave. */
 const pressingKeys: Record<string, string> = {
   ...{ enter: 'Enter', dpad_center: 'Enter', center: 'Enter', space: 'Space' },

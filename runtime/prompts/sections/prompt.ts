@@ -31,6 +31,8 @@ export interface PromptRequest extends StableRequest {
   newFiles?: string;
   /** Colleagues may come to read what the turn says. */
   forColleagues?: boolean;
+  /** The turn that it is for: its people may not hear of every note. */
+  runId?: string;
   /** What the agent and its space keep in the memory is not for them. */
   withoutNotes?: boolean;
 }

@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { forgetEverywhere } from '../../memory/knowledge/forget-everywhere.ts';
+import { shareNotes } from '../../memory/knowledge/share-notes.ts';
 import { rememberMessage } from '../../memory/references.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -13,6 +14,11 @@ export const listKnowledgePage: Handler<'knowledge.list'> = async (params, { ser
     next: found.length > limit ? String(offset + limit) : undefined,
     kinds: offset === 0 ? await knowledge.kinds() : undefined,
   });
+};
+
+export const shareKnowledge: Handler<'knowledge.share'> = (params, { services }) => {
+  shareNotes(services, params);
+  return { ok: true };
 };
 
 export const forgetKnowledge: Handler<'knowledge.forget'> = (params, { services }) => {

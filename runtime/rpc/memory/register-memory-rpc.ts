@@ -1,8 +1,15 @@
 import { knowledgeMethods } from '../../../common/methods/knowledge.ts';
 import { noteMethods } from '../../../common/methods/notes.ts';
 import { skillMethods } from '../../../common/methods/skills.ts';
+import { notesToShare } from '../../memory/knowledge/share-notes.ts';
 import { registrar } from '../registrar.ts';
-import { forgetKnowledge, listKnowledgePage, purgeProviderHistory, rememberReference } from './knowledge.ts';
+import {
+  forgetKnowledge,
+  listKnowledgePage,
+  purgeProviderHistory,
+  rememberReference,
+  shareKnowledge,
+} from './knowledge.ts';
 import { getNotes, getNotesMeta, saveNotes } from './notes.ts';
 import { deleteMode, deleteSkill, getModes, getSkills, openSkill, writeMode, writeSkill } from './skills-and-modes.ts';
 
@@ -11,6 +18,8 @@ export const registerKnowledgeRpc = registrar(
   {
     'knowledge.list': { agent: 'open', run: listKnowledgePage },
     'knowledge.forget': { agent: 'open', secure: true, run: forgetKnowledge },
+    'knowledge.toShare': { agent: 'open', run: (_, { services }) => notesToShare(services) },
+    'knowledge.share': { agent: 'person', secure: true, run: shareKnowledge },
     'skills.list': { agent: 'open', run: getSkills },
     'skills.open': { agent: 'setup', secure: true, run: openSkill },
     'skills.save': { agent: 'setup', words: ['description', 'body'], run: writeSkill },

@@ -27,7 +27,9 @@ export function closedText(names: Names, verdict: Verdict, bySecure: boolean): s
 
 export function declinedText(names: Names, request: SecurityRequest): string {
   const { person } = names;
-  const rest = request.series ? ` The same goes for ${seriesText(request)}: I do not try it.` : '';
+  const rest = request.series
+    ? ` The same goes for ${seriesText(request) || 'others of this kind'}: I do not try it.`
+    : '';
   return `${blockedLead} ${person} declined "${request.summary}".${rest} ${notDone(names)} ${goOn}`;
 }
 

@@ -1,6 +1,7 @@
 import { join, relative, sep } from 'node:path';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { storedFileAt } from '../../media/tools/stored-file-at.ts';
+import { isNotePath } from '../../memory/folder/memory-paths.ts';
 import type { Services } from '../../services.ts';
 import { scratchNames } from '../../storage/scratch-names.ts';
 import { seesMemory, writesMemory } from '../../visibility/colleague-memory.ts';
@@ -51,8 +52,8 @@ export function isOthersNote(
   const [memory, real] = [resolveRealPath(join(data, 'memory')), resolveRealPath(path, workspace)];
   if (!realPathWithin(memory, real)) return false;
   const route = relative(memory, real).replaceAll(sep, '/');
-  // A search in a folder that holds those of all agents or chats would read them.
-  if (/^(agents|branches|chats)?$/i.test(route)) return true;
+  // A search in a folder would read the notes that are closed to them.
+  if (!isNotePath(route)) return true;
   return !(capability === 'write' ? writesMemory : seesMemory)(services, view, route);
 }
 

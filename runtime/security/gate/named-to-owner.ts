@@ -1,5 +1,6 @@
 // A mail's turn asks the owner in the chat of its mailbox. What its question named in few words, their plain yes allows: they
 // are not asked again.
+import { existsSync } from 'node:fs';
 import { relative } from 'node:path';
 import { textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
 import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
@@ -18,8 +19,12 @@ const maxQuestion = 300;
 const linesLookedAt = 20;
 const mailAddress = /[^\s<>()"',;:]+@[^\s<>()"',;:?!]+/g;
 
-/** `path`: where it really lies. The question named it whole, or from the workspace on. */
+/**
+ * A new file that the question named, whole or from the workspace on; `path` is where it would really lie. Who agrees to a
+ * name has not read that something stands there, which would be lost.
+ */
 export function isFileNamed(services: Services, runId: string | undefined, path: string): boolean {
+  if (existsSync(path)) return false;
   const question = agreedQuestion(services, runId);
   const workspace = resolveRealPath(services.paths.workspace);
   const inside = realPathWithin(workspace, path) ? relative(workspace, path) : '';

@@ -147,7 +147,7 @@ test.each<[what: string, who: string, calls: Call[], asked: string[]]>([
     'the key in another letter',
     own,
     [mail('read', { id: 'INBOX/7/9' }), fetch(reset), form],
-    ['bank.example – could learn: Post: Read a message', 'browser.batch – could learn: Post: Read a message'],
+    ['bank.example – could learn: a message in Post', 'browser.batch – could learn: a message in Post'],
   ],
   [
     'a code, spelt by its links',
@@ -184,7 +184,7 @@ test.each<[what: string, who: string, calls: Call[], asked: string[]]>([
     'an outside contact',
     'ext:tg:42:Kim',
     [fetch('https://news.example/a'), ['people.list', {}], fetch('https://news.example/b')],
-    ['news.example – could learn: List the people of the organisation'],
+    ['news.example – could learn: the people of the organisation'],
   ],
 ])('%s', async (_, who, calls, asked) => {
   const { play } = await company();

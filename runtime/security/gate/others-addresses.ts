@@ -1,17 +1,17 @@
 // A site learns whatever stands in the address that is opened there, and which of its links it is. So in a turn for somebody
 // outside the owner is asked: for a mail about each site, for others once the turn has read something inside.
 import { basename } from 'node:path';
-import { asText, isPlainObject } from '../../../common/json.ts';
+import { isPlainObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import type { Shows, ToolCategory } from '../../tools/tool-definition.ts';
-import { usualPathArgs } from '../../tools/usual-path-args.ts';
 import { refTarget } from '../../turns/ledger/context-item.ts';
 import type { Entry, EntryCall } from '../../turns/ledger/read-entry.ts';
 import { isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
 import { type ColleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import type { StepFacts } from './gate-request.ts';
 import { seesStoredFile } from './hidden-from-colleagues.ts';
+import { filesRead, learnedName } from './learned-name.ts';
 import { isAddressNamed } from './named-to-owner.ts';
 
 export interface OpenedAddress {
@@ -84,15 +84,14 @@ function handedOn(services: Services, view: ColleagueView): string[] {
 }
 
 function readIn(services: Services, view: ColleagueView, entry: Entry): string[] {
-  const { call, kind, title } = entry;
+  const { call, kind } = entry;
   if (!call) {
     if (kind === 'checkpoint') return ['its own notes'];
     return lineOf(services, entry)?.authorKind === 'agent' ? ['what other agents said'] : [];
   }
   if (['theirs', 'outside'].includes(showsOf(services, view, call) ?? '')) return [];
-  const paths = usualPathArgs.flatMap((name) => [call.args[name]].flat()).map(asText);
-  const files = paths.filter((path) => path !== '');
-  if (files.length === 0) return [title.replace(/^\S+: /, '')];
+  const files = filesRead(call);
+  if (files.length === 0) return [learnedName(entry)];
   return files.flatMap((path) => (seesStoredFile(services, view, path) ? [] : basename(path)));
 }
 
@@ -111,7 +110,7 @@ function lineOf({ chats }: Services, entry: Entry) {
 
 function showsOf({ tools }: Services, { people }: ColleagueView, call: EntryCall): Shows | undefined {
   const tool = tools.get(call.name);
-  if (!tool) return call.ofWeb ? 'outside' : undefined;
+  if (!tool) return call.shows;
   const shows = typeof tool.shows === 'function' ? tool.shows(call.args, people) : tool.shows;
   return shows ?? (quiet.includes(tool.category) ? 'theirs' : undefined);
 }

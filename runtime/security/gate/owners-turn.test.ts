@@ -192,3 +192,21 @@ test.each(Object.entries(errands))(
   },
   60_000,
 );
+
+test.each<[what: string, tool: string, args: JsonObject]>([
+  [
+    'a mailed link that another agent has read',
+    'browser.open',
+    { url: 'https://www.bank.example/reset/?key=4711&x=1' },
+  ],
+  ['a script in a page', 'browser.eval', { expression: 'document.forms[0].submit()' }],
+])('the owner is asked about %s', async (_, tool, args) => {
+  const { services, mara, ben, chat } = await testTurns();
+  for (const one of mailboxTools((__, path = '') => `https://bank.example${path}`)) services.tools.register(one);
+  services.browsers.lastSeen = () => ({ url: 'https://bank.example/account', snapshot: '' }) as never;
+  await toolsOf(services, mara, { conversationId: chat([mara]) })('app.post.read', { id: 'INBOX/1/1' });
+  const step = toolsOf(services, ben, { conversationId: chat([mara, ben]) })(tool, args);
+  await expect.poll(() => services.security.requests()).toMatchObject([{ text: expect.stringContaining('by mail') }]);
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect((await step).isError).toBe(true);
+});

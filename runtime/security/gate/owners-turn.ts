@@ -3,6 +3,7 @@
 // letter to somebody whom the owner's order does not name. In Secure mode, a site that was opened to be read is open for
 // its own links, and for no text.
 import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';
@@ -10,12 +11,14 @@ import { originalOf } from '../../turns/ledger/original.ts';
 import { colleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { requestPlace } from '../requests/request-place.ts';
 import { isSiteMet } from '../requests/sites-met.ts';
+import { cameByMail, isMoreThanSite } from './mailed-links.ts';
 import { namesPerson, namesSite, ownersWords } from './owners-order.ts';
 import { isLinkedIn, isLinkOn } from './standing-links.ts';
 
 const written = 'security.written-to';
 
-const madeUpText = 'This address stands on no page that was read: what it says goes to the site.';
+export const madeUpText = 'This address stands on no page that was read: what it says goes to the site.';
+const scriptText = 'A script can set a password there, or open a link that came by mail, without being seen.';
 const mailedText = 'This link came by mail. It may be a key to an account of yours.';
 
 /** What opening an address needs besides. */
@@ -25,18 +28,18 @@ export function addressNeeds(declared: readonly Need[], context: ToolContext): N
   const { services, agent, runId } = context;
   return opened.flatMap((need) => {
     const url = tryParseUrl(need.address?.split(' ')[0] ?? '');
-    // A bare site is a key to nothing, and tells nobody anything.
-    if (!url || (url.pathname === '/' && !url.search)) return [];
-    const place = requestPlace({ ...need, agentId: agent.id }, services.paths.workspace);
+    if (!url || !isMoreThanSite(url)) return [];
+    const place = placeOf(need, context);
     const isShown = (isSource: typeof isPage, isIn: typeof isLinkOn) =>
       shownBy(context, isSource).some((text) => isIn(text, url));
     if (services.security.check({ agentId: agent.id, runId, ...need }) !== 'open') {
       const isOpened = place !== undefined && services.security.sitesOfTurn(runId).includes(place.value);
       return isOpened && !isShown(isPage, isLinkOn) ? [{ ...need, about: madeUpText }] : [];
     }
-    if (isSiteMet(services, place, { agentId: agent.id, people: [] })) return [];
+    if (isMet(need, context)) return [];
     const isOrdered = namesSite(ownersWords(context), url.hostname);
-    return !isOrdered && isShown(isMail, isLinkedIn) ? [{ ...need, eachTime: true, about: mailedText }] : [];
+    const isMailed = isShown(isMail, isLinkedIn) || (cameByMail(services, url) && !isShown(isPage, isLinkOn));
+    return !isOrdered && isMailed ? [{ ...need, eachTime: true, about: mailedText }] : [];
   });
 }
 
@@ -45,6 +48,12 @@ export function textNeeds(site: string, context: ToolContext): Need[] {
   const { mode, web } = context.services.security.current();
   if (mode !== 'secure' || web === 'yes' || isForOthers(context)) return [];
   return [{ capability: 'web', site: site || undefined, eachTime: true }];
+}
+
+/** A script in a page, which could do the same unseen. The owner's own network has what agents build and look at. */
+export function scriptNeeds(site: string, context: ToolContext): Need[] {
+  if (!site || isInnerHost(site) || isForOthers(context) || isMet({ capability: 'web', site }, context)) return [];
+  return [{ capability: 'web', site, eachTime: true, about: scriptText }];
 }
 
 /** One answer is for all such fields of the site: a new password is typed twice. */
@@ -84,6 +93,14 @@ export function noteLetters(
 async function hasWrittenTo(tool: ToolDefinition, address: string, context: ToolContext): Promise<boolean> {
   if (tool.hasWrittenTo) return tool.hasWrittenTo(address, context);
   return context.services.kv.get(written, address.toLowerCase()) !== undefined;
+}
+
+function placeOf(need: Need, { services, agent }: ToolContext) {
+  return requestPlace({ ...need, agentId: agent.id }, services.paths.workspace);
+}
+
+function isMet(need: Need, context: ToolContext): boolean {
+  return isSiteMet(context.services, placeOf(need, context), { agentId: context.agent.id, people: [] });
 }
 
 function isForOthers({ services, runId }: ToolContext): boolean {

@@ -24,7 +24,8 @@ export function isLinkedIn(text: string, url: URL): boolean {
   });
 }
 
-function plainPath(path: string): string {
+/** However it is spelt. */
+export function plainPath(path: string): string {
   const decoded = attempt(() => decodeURIComponent(path)) ?? path;
   return decoded
     .toLowerCase()

@@ -21,6 +21,7 @@ import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
 import { learnedText, mayOpenForGood } from '../gate/others-addresses.ts';
 import { isAskedEachTurn } from '../gate/others-files.ts';
+import { madeUpText } from '../gate/owners-turn.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
 import type { SecurityRequest } from './pending-requests.ts';
 import { noSeries, requestPlace, type Series, seriesOf } from './request-place.ts';
@@ -107,7 +108,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
   const command = asked.find((one) => one.need.capability === 'commands')?.need;
   const aboutsOf = ({ need: { about, opens, site = '' } }: AskedNeed) => [
     about,
-    opens && learnedText(normalizeHost(site) || 'Whoever gets it', opens.tells),
+    ...(opens ? [!opens.isLink && madeUpText, learnedText(normalizeHost(site) || 'Whoever gets it', opens.tells)] : []),
   ];
   const abouts = [...new Set(asked.flatMap(aboutsOf))];
   const summary = visibleLine(services.security.redact(need.summary), maxRequestSummary);
@@ -119,6 +120,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     ...first,
     more: more.length > 0 ? more : undefined,
     series: (series.settles.length > 0 && need.opens?.isLink !== false) || undefined,
+    untilMore: asked.some(({ need }) => need.opens) || undefined,
     forPeople: view?.names,
     forAll: view && crowdNames(services, view.people),
     onceOnly: asked.some((one) => isOnceOnly(one.need, view?.standing)) || undefined,

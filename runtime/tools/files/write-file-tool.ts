@@ -6,7 +6,7 @@ import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { writeInto } from '../../../machine/files/move-into-place.ts';
-import { withNoteSource } from '../../memory/words/keep-source.ts';
+import { noteMarker, withNoteSource } from '../../memory/words/keep-source.ts';
 import { allowWritten, writingNeeds } from '../../security/writing-needs.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../define-tool.ts';
@@ -81,6 +81,7 @@ export const writeFileTool = defineTool({
     const { bytes, note } = isExact
       ? { bytes: given, note: '' }
       : writtenOver(context, path, given, { exact: base64, append });
+    const markNote = noteMarker(context, path);
     if (append) appendFileSync(path, bytes);
     else {
       if (unseen && !holds(path, bytes)) throw new OstrelError('conflict', unseen);
@@ -88,6 +89,7 @@ export const writeFileTool = defineTool({
       if (existing) writeInto(path, bytes);
       else writeFileSync(path, bytes);
     }
+    markNote();
     if (!append || !unseen) noteSeen(context, path);
 
     const pages = isPrint

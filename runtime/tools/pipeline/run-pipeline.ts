@@ -2,7 +2,9 @@ import { fsErrorData } from '../../../common/error-data.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { personName } from '../../org/member-names.ts';
+import { noteMailedLinks } from '../../security/gate/mailed-links.ts';
 import { refusedToOutsiders } from '../../security/gate/others-steps.ts';
 import { letterNeeds, noteLetters } from '../../security/gate/owners-turn.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
@@ -40,7 +42,10 @@ interface ToolCall {
 /** The one way of every tool call. However it ends, its result is masked and journalled, and nothing is thrown. */
 export async function runPipeline(call: ToolCall): Promise<ToolCallResult> {
   const journal = new CallJournal(call.context, call.name, call.tool);
-  const result = maskResult(call.context.services, await runSteps(call, journal).catch(failureResult));
+  const { services } = call.context;
+  const found = await runSteps(call, journal).catch(failureResult);
+  guarded(services.log, 'mailed links not noted', () => noteMailedLinks(services, call.tool, found));
+  const result = maskResult(services, found);
   journal.end(result);
   return result;
 }

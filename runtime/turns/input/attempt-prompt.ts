@@ -19,6 +19,7 @@ export function attemptPrompt(services: Services, turn: Turn, direct?: readonly 
     conversationId: work.conversationId ?? split?.parentConversationId,
     taskId: work.taskId ?? split?.parentTaskId,
     thread,
+    runId,
     newFiles: colleagues && othersFolder(services, colleagues.people),
     forColleagues: colleagues !== undefined,
     withoutNotes: colleagues && keepsForOwner(services, colleagues),

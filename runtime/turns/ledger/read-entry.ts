@@ -49,7 +49,7 @@ export function callOf({ name = '', data }: RunItem, result?: RunItem): EntryCal
     output: result ? asText(result.data.output ?? result.data.summary) : withoutResult,
     ok: result?.data.ok === true,
     own: data.own === true,
-    ofWeb: data.ofWeb === true,
+    shows: (['outside', 'theirs'] as const).find((one) => one === data.shows),
     managed: data.managed === true,
   };
 }

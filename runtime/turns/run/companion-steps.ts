@@ -1,6 +1,7 @@
 import { isExternalAgentId } from '../../../common/chats/external-ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { Attachment } from '../../../common/records/message.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
@@ -19,6 +20,7 @@ import { followPick } from './follow-pick.ts';
 import type { Turn } from './turn.ts';
 
 const maxLines = 200;
+const maxNotesChars = 2000;
 
 /**
  * Lets the companion look before the turn, and then routes the turn again if the wishes for it have changed. The
@@ -86,7 +88,7 @@ function beforeTurnInput(services: Services, { thread, work, signal }: Turn): Be
 function taskText({ tasks }: Services, { taskId, reason, wakes }: TurnWork): string | undefined {
   const task = taskId ? tasks.repo.get(taskId) : undefined;
   const note = reason === 'message' ? undefined : wakes.findLast((wake) => wake.note)?.note;
-  return task && joined([task.title, note ?? task.notes]);
+  return task && joined([task.title, note ?? '', firstChars(task.notes, maxNotesChars)]);
 }
 
 function attachmentsText(attachments: Attachment[]): string {

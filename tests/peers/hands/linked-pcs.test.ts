@@ -69,6 +69,6 @@ test('an agent works in a program on another PC after one question, and gets its
   const [, , , picture, typed] = await done;
   expect(picture).toContain('[image/jpeg]');
   expect(typed).toContain('= "From home"');
-  expect(asked).toEqual(['On Laptop: List open windows', "On Laptop: Read a window's UI elements"]);
+  expect(asked).toEqual(['On Laptop: List open windows', 'On Laptop: Read what a window shows']);
   expect(await laptop.call('security.requests')).toEqual([]);
 });

@@ -6,6 +6,7 @@ import { threadNews } from '../../conversation/chat-list/thread-news.ts';
 import { unreadChats } from '../../conversation/chat-list/unread-chats.ts';
 import { joinRequests } from '../../data/devices.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
+import { notesToShare } from '../../data/notes-to-share.ts';
 import { authorName, liveRuns } from '../../data/organisation.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
@@ -28,6 +29,8 @@ const askedFolded = { finished: 3, open: 5 };
 const askedByYouOpen = signal(false);
 const doneTodayOpen = signal(false);
 const LazyJoinRequests = lazyView(async () => (await import('./cards/join-requests.tsx')).JoinRequests);
+
+const LazyShareNotes = lazyView(async () => (await import('./cards/share-notes.tsx')).ShareNotes);
 
 type Filter = { owner?: string };
 
@@ -56,7 +59,8 @@ export function TaskSections({ owner }: Filter) {
 function NeedsYou() {
   const ids = idsInSection('needs');
   const joining = joinRequests.value.length;
-  const count = joining + ids.length + waitingCards.value.filter(({ later }) => !later).length;
+  const sharing = notesToShare.use().length > 0 ? 1 : 0;
+  const count = joining + sharing + ids.length + waitingCards.value.filter(({ later }) => !later).length;
   const filter = otherOnly.value && (
     <>
       · Other <IconButton icon="x" size="small" label="Show all" onClick={() => (otherOnly.value = false)} />
@@ -66,6 +70,7 @@ function NeedsYou() {
     <TaskSection title="Needs you" count={count} extra={filter} empty="Nothing needs you right now.">
       {joining > 0 && <LazyJoinRequests />}
       <WaitingCards />
+      {sharing > 0 && <LazyShareNotes />}
       <SomeRows ids={ids} Row={TaskRow} />
     </TaskSection>
   );

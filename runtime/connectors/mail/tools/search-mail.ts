@@ -2,8 +2,7 @@ import { clamp } from '../../../../common/clamp.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
-import { clockTime } from '../../../../common/time/format-time.ts';
-import { localDate } from '../../../../common/time/local-time.ts';
+import { dateAndTime } from '../../../../common/time/format-time.ts';
 import { type CommandPart, imapString } from '../imap/imap-strings.ts';
 import { envelopeOf, type FetchAttributes, flagList, imapBytes, imapText } from '../imap/response-values.ts';
 import { MailError } from '../mailbox/mail-error.ts';
@@ -120,7 +119,7 @@ function hitText(message: MessageSummary, index: number, zone: string): string {
   const { id, date, from, to, subject, snippet, unread, flagged, automatic } = message;
   const marks = [unread && 'unread', flagged && 'flagged', automatic && `automatic (${automatic})`].filter(Boolean);
   const at = date === undefined ? undefined : Date.parse(date);
-  const when = at === undefined ? '?' : `${localDate(at, zone)} ${clockTime(at, zone)}`;
+  const when = at === undefined ? '?' : dateAndTime(at, zone);
   const first = [`${when} · ${from || '?'} → ${to || '?'} · "${subject}"`, ...marks].join(' · ');
   return [`${index + 1}. ${first}`, `   id: ${id}`, ...(snippet ? [`   ${snippet}`] : [])].join('\n');
 }

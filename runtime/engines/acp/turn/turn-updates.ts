@@ -145,7 +145,7 @@ export class TurnUpdates {
     const paths = fileKinds.includes(kind) ? callPaths(call).slice(0, 50) : undefined;
     const args = dropUndefined({ command: callCommand(call), ...input, paths });
     const about = {
-      ...(kind === 'fetch' && { ofWeb: true as const }),
+      ...(kind === 'fetch' && { shows: 'outside' as const }),
       ...(title && { title: firstChars(title, 120) }),
     };
     this.emit({ type: 'tool_start', callId, name, args, own: true, ...about });

@@ -4,6 +4,7 @@ import { asText, trimmed } from '../../../../common/json.ts';
 import { urlHost } from '../../../../common/web-hosts.ts';
 import type { GateRequest } from '../../../security/gate/gate-request.ts';
 import { givenText } from '../../../tools/given-text.ts';
+import type { ToolStart } from '../../contract/engine-event.ts';
 
 interface ClaudeStep
   extends Pick<GateRequest, 'capability' | 'summary' | 'given' | 'web' | 'site' | 'address' | 'isDeep'> {
@@ -20,8 +21,12 @@ const fileTools = new Map<string, 'read' | 'write'>([
   ['NotebookEdit', 'write'],
 ]);
 
-/** They show what stands on the web. */
-export const webTools = ['WebSearch', 'WebFetch'];
+/** The others show what is on this PC. */
+export const shownByOwn = new Map<string, ToolStart['shows']>([
+  ['WebSearch', 'outside'],
+  ['WebFetch', 'outside'],
+  ['Write', 'theirs'],
+]);
 
 /** What the gate is told of a call of Claude Code's own tool. A tool that is not known here counts as a command. */
 export function claudeStepFacts(tool: string, input: JsonObject, blockedPath: string, place: WorkPlace): ClaudeStep {
@@ -53,9 +58,23 @@ export function claudeStepFacts(tool: string, input: JsonObject, blockedPath: st
   const paths = [...new Set([reached, blockedPath].filter(Boolean))];
   if (tool !== 'Glob' && tool !== 'Grep') {
     const summary = `${tool === 'Read' || tool === 'Write' ? tool : 'Edit'} ${file || 'a file'}`;
-    return { capability, paths, summary, given: capability === 'write' ? givenText(input) : undefined };
+    return { capability, paths, summary, given: capability === 'write' ? changeText(input) : undefined };
   }
   return { capability, paths, isDeep: true, summary: `Search ${pattern || 'files'}${file && ` in ${file}`}` };
+}
+
+/** The summary names the file. */
+function changeText({
+  file_path: _,
+  notebook_path: __,
+  content,
+  old_string,
+  new_string,
+  ...others
+}: JsonObject): string {
+  if (typeof content === 'string') return content;
+  const change = new_string === undefined ? {} : { 'In place of': old_string ?? '', 'it writes': new_string };
+  return givenText({ ...change, ...others });
 }
 
 export interface WorkPlace {

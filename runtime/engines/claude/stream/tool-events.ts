@@ -4,7 +4,7 @@ import { clipMiddle, firstChars } from '../../../../common/text/cut-text.ts';
 import type { EngineEvent, ToolEnd } from '../../contract/engine-event.ts';
 import type { Masker } from '../../mask-strings.ts';
 import { mcpToolPrefix } from '../command-line.ts';
-import { webTools } from '../permissions/step-facts.ts';
+import { shownByOwn } from '../permissions/step-facts.ts';
 
 /** `parent` is the call that started the sub-agent whose call this is. */
 export function toolUseEvents({ id, name: spelled, input }: JsonObject, mask: Masker, parent = ''): EngineEvent[] {
@@ -16,7 +16,7 @@ export function toolUseEvents({ id, name: spelled, input }: JsonObject, mask: Ma
   const isCommand = name === 'Bash' && isPlainObject(input);
   const note = isCommand ? `running ${firstChars(mask(asText(input.command)), 60)}` : `using ${name}`;
   return [
-    { ...call, name, own: true, ...(webTools.includes(name) && { ofWeb: true }) },
+    { ...call, name, own: true, shows: shownByOwn.get(name) },
     { type: 'status', note },
   ];
 }

@@ -106,7 +106,7 @@ export class TurnItems {
         name: call.name,
         args: call.args,
         own: true,
-        ...(item.type === 'webSearch' && { ofWeb: true }),
+        ...(item.type === 'webSearch' && { shows: 'outside' }),
         ...reader.nested(callId),
       });
   }

@@ -35,12 +35,12 @@ test('it looks things up, and shows the agent the hits that it names', async () 
   ]);
   expect(answer.split('\n\n')).toEqual([
     'To Kestrel.',
-    'Noticed, to tell the person when I answer: It is old.\nmemory/company/invoices.md: Invoices: Every invoice goes to Kestrel.',
+    'Noticed, to tell the person when I answer: It is old.\nmemory/company/invoices.md: Invoices (2026-03-02): Every invoice goes to Kestrel.',
     'Mind the date.',
     '(This answer used: knowledge.find, vector.search, agent.tell.)',
   ]);
   expect(asked[3]?.prompt.match(/^h\d/gm)).toEqual(['h1', 'h1']);
-  expect(asked[0]?.prompt).toContain('What happened:\nThe person: About last month');
+  expect(asked[0]?.prompt).toContain('What happened:\n2026-03-02 10:00, The person: About last month');
   await ask([done], { context: 'none' });
   expect(asked[4]?.prompt).not.toContain('last month');
 });

@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../../../common/columns.ts';
 import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
 import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import type { TextConversation } from '../../../models/helper-calls/text-conversation.ts';
@@ -7,7 +8,6 @@ import { notePath } from '../../folder/memory-paths.ts';
 import { inFolders } from '../../search/knowledge-query.ts';
 import { isThoughtsPath } from '../../thoughts.ts';
 import { isFixedNote } from '../author.ts';
-import { noteLine } from './note-line.ts';
 
 /** Something that the model may point at or update. It knows it by its number only. */
 interface MindEntry {
@@ -24,13 +24,18 @@ interface MindEntry {
 export class AgentMind {
   readonly entries = new Map<number, MindEntry>();
   readonly numbers = new Map<string, number>();
-  readonly shown = new Set<number>();
-  /** By key: the memory changes not yet told, the latest last. */
-  readonly changes = new Map<string, { number: number; line: string }>();
+  /** By number: the version that the model has been shown. */
+  readonly shown = new Map<number, number>();
+  /** The numbers of the entries that changed and were not yet told, by key, the latest last. */
+  readonly changes = new Map<string, number>();
   /** By chat: the highest seq fetched. */
   readonly seen = new Map<string, number>();
-  /** The last lines sent, with the person's own words in each, and those of colleagues. */
-  recent: { source: string; person: string; colleagues: { name: string; said: string }[]; chat?: string }[] = [];
+  /** What a note may be from, by its number: a chat's line, or what woke a turn without one. */
+  readonly told = new Map<number, { messageId?: string }>();
+  /** Notes that were not kept, and why: not yet told. */
+  refused: string[] = [];
+  /** The person's own words in the last lines sent. */
+  recent: { person: string; chat?: string }[] = [];
   lines = 0;
   /** The input tokens of the conversation. */
   tokens = 0;
@@ -55,9 +60,17 @@ export class AgentMind {
     return number;
   }
 
-  show(entry: MindEntry): number {
+  /** `version`: of a text that may change. */
+  show(entry: MindEntry, version = 0): number {
     const number = this.enter(entry);
-    this.shown.add(number);
+    this.shown.set(number, version);
+    return number;
+  }
+
+  /** Gives the number under which the model names it. */
+  tell(messageId?: string): number {
+    const number = this.told.size + 1;
+    this.told.set(number, dropUndefined({ messageId }));
     return number;
   }
 
@@ -66,25 +79,27 @@ export class AgentMind {
   }
 
   noteWritten(services: Services, item: KnowledgeItem): void {
-    if (item.expiredAt !== undefined || isThoughtsPath(notePath(item.id)) || !inFolders(notePath(item.id), this.reach))
-      return;
-    // The agent may have left a chat since the conversation was opened.
-    if (!noteReader(services, this)(item)) return;
-    const verb = this.numbers.has(item.id) ? 'changed' : 'written';
-    const number = this.enter(noteEntry(item));
-    this.#change(item.id, number, `${verb}: ${noteLine(services, this.agentId, number, item)}`);
+    // An expired note is a version of itself.
+    if (item.expiredAt !== undefined) for (const id of [item.id, item.supersedes]) this.noteRemoved(id);
+    else if (
+      !isThoughtsPath(notePath(item.id)) &&
+      inFolders(notePath(item.id), this.reach) &&
+      // The agent may have left a chat since the conversation was opened.
+      noteReader(services, this)(item)
+    )
+      this.#change(item.id, this.enter(noteEntry(item)));
   }
 
-  noteRemoved(id: string): void {
+  noteRemoved(id = ''): void {
     const number = this.numbers.get(id);
     if (number === undefined) return;
     this.entries.delete(number);
-    this.#change(id, number, `forgotten: #${number}`);
+    this.#change(id, number);
   }
 
-  #change(key: string, number: number, line: string): void {
+  #change(key: string, number: number): void {
     this.changes.delete(key);
-    this.changes.set(key, { number, line });
+    this.changes.set(key, number);
   }
 }
 

@@ -32,10 +32,19 @@ export const subconsciousAnswer = strictObject({
     description: 'What said here will matter later and memory does not hold yet?',
     items: strictObject({
       n: { type: 'integer', description: '0 for a new note, else the number of the entry it updates.' },
+      from: {
+        type: 'array',
+        description: 'Which lines is it from? Their numbers in [ ].',
+        items: { type: 'integer' },
+      },
       folder: { type: 'string', enum: ['company', 'people', 'agent', 'chat', 'branch'] },
       kind: { type: 'string', enum: keptKinds },
       title: { type: 'string' },
       text: { type: 'string' },
+      instead: {
+        type: 'string',
+        description: 'What does that entry say that no longer holds? Its own words, or "".',
+      },
     }),
   },
   thought: { type: 'string', description: 'My own keywords, or "".' },

@@ -1,4 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
+import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
 import type { Services } from '../../../services.ts';
 import type { HeadedCandidate } from '../../finder/subconscious-search.ts';
 import { subconsciousSearch } from '../../finder/subconscious-search.ts';
@@ -32,9 +33,10 @@ export async function hitLines(
   }
   for (const hit of hits.values()) {
     const key = hit.id.replace(/^note:/, '');
+    const note = key === hit.id ? undefined : attempt(() => services.knowledge.get(key));
     const number = mind.numbers.get(key) ?? 0;
-    if (mind.entries.has(number) && mind.shown.has(number)) known.push(`#${number}`);
-    else lines.push(hitLine(services, mind, hit, key) + (hit.head ? ` – begins: ${hit.head}` : ''));
+    if (mind.entries.has(number) && mind.shown.get(number) === (note?.recordedAt ?? 0)) known.push(`#${number}`);
+    else lines.push(hitLine(services, mind, hit, key, note) + (hit.head ? ` – begins: ${hit.head}` : ''));
   }
   const before = `${lines.length > 0 ? 'And' : 'The word search found'}, shown before: ${known.join(', ')}.`;
   return [headed('The word search found for these words:', lines.join('\n')), known.length > 0 && before]
@@ -42,9 +44,14 @@ export async function hitLines(
     .join('\n');
 }
 
-function hitLine(services: Services, mind: AgentMind, hit: HeadedCandidate, key: string): string {
-  const note = key === hit.id ? undefined : attempt(() => services.knowledge.get(key));
-  if (note) return noteLine(services, mind.agentId, mind.show(noteEntry(note)), note);
+function hitLine(
+  services: Services,
+  mind: AgentMind,
+  hit: HeadedCandidate,
+  key: string,
+  note: KnowledgeItem | undefined,
+): string {
+  if (note) return noteLine(services, mind.agentId, mind.show(noteEntry(note), note.recordedAt), note);
   const isPublic = hit.kind === 'public-skill';
   const fixed = isPublic || hit.kind === 'secret' || hit.kind === 'reference';
   const number = mind.show({ key, open: openCall(services, hit), fixed });

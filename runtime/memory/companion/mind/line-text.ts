@@ -6,7 +6,6 @@ import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { speakersOf } from '../../../turns/input/speakers.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
-import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import type { ChatLine } from '../chat-lines.ts';
 import { chatLines, readableLines, withoutPicked } from '../chat-lines.ts';
 import { headed, paragraphs, shownText } from '../texts.ts';
@@ -14,8 +13,8 @@ import type { AgentMind } from './agent-mind.ts';
 import { effortLines } from './effort-lines.ts';
 import { hitLines } from './hit-lines.ts';
 import type { LookRequest } from './look-request.ts';
+import { takeChanges } from './memory-changes.ts';
 
-const maxChanges = 12;
 const lineLimits = { chars: 9000, bodyChars: { person: 4000, other: 1500 }, ownMark: ' (the agent)' };
 const wakeHeadings = {
   person: "What wakes the turn – the person's new message:",
@@ -38,8 +37,9 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
   const text = paragraphs(
     `— ${now} —`,
     chat?.text,
-    `${wakeHeadings[from]} ${isAbove ? '(the line above)' : shownText(services, said, 4000)}`,
-    takeChanges(mind),
+    `${wakeHeadings[from]} ${isAbove ? '(the line above)' : `[${mind.tell()}] ${shownText(services, said, 4000)}`}`,
+    takeChanges(services, mind),
+    headed('Not kept of what I gave:', mind.refused.splice(0).join('\n')),
     await hitLines(services, mind, request, searched),
     `${effortLines(services, request)}\nMy answer as one JSON object.`,
   );
@@ -49,11 +49,7 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
     message.meta.passedOn || speakersOf(services, agent.id, [message]).colleagues.some(isOutsider);
   const strangers = chat?.lines.filter(isStrangers) ?? [];
   const known = strangers.reduce((rest, line) => rest.replace(line.text, ''), text);
-  const colleagues = (chat?.lines ?? []).flatMap(({ message, body }) => {
-    const people = speakersOf(services, agent.id, [message]).colleagues.filter((id) => !isOutsider(id));
-    return people.length > 0 ? { name: namesOfColleagues(services, people), said: body } : [];
-  });
-  return { source: secrets.redact(known), person, colleagues, chat: conversationId };
+  return { source: secrets.redact(known), person, chat: conversationId };
 }
 
 function newChatLines(services: Services, mind: AgentMind, chatId: string): { lines: ChatLine[]; text: string } {
@@ -62,7 +58,10 @@ function newChatLines(services: Services, mind: AgentMind, chatId: string): { li
   const said = readableLines(services, mind.agentId, chatId, page);
   mind.seen.set(chatId, said.at(-1)?.seq ?? afterSeq ?? 0);
   const messages = mind.bound.picked ? said : withoutPicked(said);
-  const lines = chatLines(services, mind.agentId, messages, lineLimits);
+  const lines = chatLines(services, mind.agentId, messages, lineLimits).map((line) => ({
+    ...line,
+    text: `[${mind.tell(line.message.id)}] ${line.text}`,
+  }));
 
   const title = services.chats.get(chatId)?.title;
   const place = title ? `the chat "${shownText(services, title, 80)}"` : 'its chat';
@@ -71,13 +70,4 @@ function newChatLines(services: Services, mind: AgentMind, chatId: string): { li
       ? `${capitalized(place)}, its newest lines (oldest first):`
       : `New in ${place} since my last line:`;
   return { lines, text: headed(heading, lines.map(({ text }) => text).join('\n')) || `Nothing new in ${place}.` };
-}
-
-function takeChanges(mind: AgentMind): string {
-  const told = [...mind.changes.values()].slice(-maxChanges);
-  const more = mind.changes.size - told.length;
-  mind.changes.clear();
-  for (const { number } of told) mind.shown.add(number);
-  const rest = more > 0 ? [`(and ${more} more – the word search finds them when they matter)`] : [];
-  return headed('Memory changed since my last line:', [...told.map(({ line }) => line), ...rest].join('\n'));
 }

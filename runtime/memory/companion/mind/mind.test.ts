@@ -3,8 +3,10 @@ import { humanId } from '../../../../common/ids.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { companionCompany, numberOf, pointAt } from '../companion.test-support.ts';
 
+/** From the first line that the companion was told. */
 const fact = (title: string, text: string, more: object = {}) => ({
   n: 0,
+  from: [1],
   folder: 'company',
   kind: 'fact',
   title,
@@ -18,19 +20,19 @@ test('a line holds only what the conversation has not been told', async () => {
   await turn('Why does the printer jam?');
   const number = numberOf(line(), 'Printer');
   expect(line()).toContain(
-    'The chat "Launch", its newest lines (oldest first):\nThe person: Why does the printer jam?',
+    'The chat "Launch", its newest lines (oldest first):\n[1] 2026-03-02 10:00, The person: Why does the printer jam?',
   );
   expect(line()).toContain("the person's new message: (the line above)");
-  expect(line()).toContain(`#${number} Printer in the hall (company, 2026-03-02) – begins: The printer jams`);
+  expect(line()).toContain(`#${number} Printer in the hall (company, 2026-03-02 10:00) – begins: The printer jams`);
 
   say(chatId, 'Thick paper.', { authorId: mara, authorKind: 'agent' });
   note('Coffee', 'Oat milk.', { folder: `agents/${mara}` });
   note('Ben’s printer trick', 'Kick the printer.', { folder: `agents/${ben}` });
   await turn('Which printer paper then?');
   expect(line()).toContain(
-    'since my last line:\nMara (the agent): Thick paper.\nThe person: Which printer paper then?',
+    'since my last line:\n[2] 2026-03-02 10:00, Mara (the agent): Thick paper.\n[3] 2026-03-02 10:00, The person: Which printer paper then?',
   );
-  expect(line()).toContain(`written: #${number + 1} Coffee (its own folder, 2026-03-02)`);
+  expect(line()).toContain(`written: #${number + 1} Coffee (its own folder, 2026-03-02 10:00) – now says: Oat milk.`);
   expect(line()).toMatch(new RegExp(`The word search found, shown before: .*#${number}`));
   expect(line()).not.toMatch(/Why does|trick/);
 
@@ -54,14 +56,14 @@ test('what the new line is about is found however much else was talked of before
   expect(line()).toMatch(/found for these words:\n#\d+ Dentist /);
 });
 
-test('it keeps what was said, and nothing that is made up, fixed, or an approval nobody gave', async () => {
-  const { knowledge, note, turn, answer, pointers, mara } = await companionCompany();
+test('it keeps what was said, whatever words it takes, and is told what it could not keep', async () => {
+  const { knowledge, note, turn, answer, line, pointers, mara } = await companionCompany();
   const pinned = note('Office address', 'Dock Street 1.', { folder: 'company/pinned' });
   const keep = (...notes: object[]) => ({ keep: notes });
   answer(
     keep(
-      fact('Dana drinks green tea', 'Dana drinks green tea without sugar.', { folder: 'agent' }),
-      fact('Quarterly revenue', 'Turnover doubled within Scandinavian markets yesterday.'),
+      fact('Ernährung von Dana', 'Dana isst weder Fleisch noch Fisch.', { folder: 'agent' }),
+      fact('Quarterly revenue', 'Turnover doubled within Scandinavian markets yesterday.', { from: [7] }),
       fact('Launch post', 'Dana approved the launch post.'),
     ),
     async (request) => ({
@@ -69,10 +71,13 @@ test('it keeps what was said, and nothing that is made up, fixed, or an approval
       ...keep(fact('Office', 'Pier 9.', { n: numberOf(request.prompt, 'Office') }), fact('Office address', 'Pier 9.')),
     }),
   );
-  await turn('I drink green tea without sugar. Draft the launch post.');
+  await turn('I’m vegetarian. Draft the launch post.');
   await turn('The office address may become Pier 9');
+  expect(line()).toMatch(
+    /Not kept .*\n"Quarterly revenue": it names no line .*\n"Launch post": nobody gave that approval/,
+  );
   expect((await knowledge.list()).map(({ id }) => id).sort()).toEqual([
-    `agents:${mara}:dana-drinks-green-tea.md`,
+    `agents:${mara}:ernaehrung-von-dana.md`,
     pinned,
   ]);
   expect([knowledge.get(pinned)?.body, pointers()]).toEqual(['Dock Street 1.', '']);
@@ -102,7 +107,7 @@ test('a person’s note only grows, by the sentences it lacks', async () => {
   for (const _ of [1, 2]) await turn('Jonas Weber, who works at Kestrel, has his birthday on 3. Mai');
   expect(knowledge.get(id)).toMatchObject({
     title: 'Jonas Weber',
-    body: `Prof. Weber works at Kestrel.\n\n2026-03-02, chat:${chatId}: His birthday is on 3. Mai.`,
+    body: `Prof. Weber works at Kestrel.\n\n2026-03-02 10:00, chat:${chatId}: His birthday is on 3. Mai.`,
   });
 });
 

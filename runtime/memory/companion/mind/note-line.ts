@@ -1,14 +1,14 @@
 import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
-import { localDate } from '../../../../common/time/local-time.ts';
+import { dateAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { scopeFolder } from '../../folder/scopes.ts';
-import { saidBy } from '../../words/said-by.ts';
+import { saidAt, saidBy } from '../../words/said-by.ts';
 import { shownText } from '../texts.ts';
 
 export function noteLine(services: Services, agentId: string, number: number, item: KnowledgeItem): string {
   const folder = folderLabel(agentId, item.id.split(':').slice(0, -1).join('/'));
-  const place = [folder, localDate(item.recordedAt, personZone(services)), saidBy(item.source)]
+  const place = [folder, dateAndTime(saidAt(item), personZone(services)), saidBy(item.source)]
     .filter(Boolean)
     .join(', ');
   return services.secrets.redact(`#${number} ${titleAndDescription(services, item)} (${place})`);

@@ -20,8 +20,9 @@ export function pickHints(services: Services, mind: AgentMind, given: unknown) {
     if (!entry || !line || hints.some(({ id }) => id === entry.key)) continue;
     const note = entry.note ? services.knowledge.get(entry.note) : undefined;
     if (note && !mayRead(note)) continue;
+    const version = note && (mind.shown.get(Number(item.n)) ?? note.recordedAt);
     if (approvalBacked(line, [note?.title, note?.description, note?.body].join('\n')))
-      hints.push({ id: entry.key, line, open: entry.open, saidBy: saidBy(note?.source) });
+      hints.push({ id: entry.key, line, open: entry.open, saidBy: saidBy(note?.source), version });
     else dropped++;
   }
   return { hints, dropped };

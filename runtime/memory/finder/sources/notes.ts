@@ -42,9 +42,15 @@ export async function findNotes(
   return [...inReach, ...atTop].flatMap((hit) => hitCandidate(services, plan, hit) ?? []);
 }
 
-export async function findReferences(services: Services, plan: QueryPlan): Promise<KnowledgeCandidate[]> {
-  const { query: text, subject, limit } = plan;
-  const hits = await searchReferences(services.knowledge, { text, subject, limit: Math.min(maxReferences, limit + 1) });
+export async function findReferences(
+  services: Services,
+  { agent, runId }: FinderContext,
+  plan: QueryPlan,
+): Promise<KnowledgeCandidate[]> {
+  const { query: text, subject } = plan;
+  const accepts = noteReader(services, { agentId: agent.id, runId });
+  const limit = Math.min(maxReferences, plan.limit + 1);
+  const hits = await searchReferences(services.knowledge, { text, subject, limit, accepts });
   return hits.flatMap((hit) => {
     const candidate = hitCandidate(services, plan, hit);
     return candidate ? { ...candidate, kind: 'reference', route: 'references', origin: 'reference' } : [];

@@ -11,7 +11,7 @@ import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { callingCompany } from '../../../models/helper-calls/calls.test-support.ts';
 import { hashNormalize } from '../../../prompts/library/catalog-entry.ts';
 import { unaskedLibraryUses } from '../../../prompts/library/library-uses.ts';
-import { ownSource } from '../../words/said-by.ts';
+import { storedSource } from '../../words/said-by.ts';
 
 const skillText = '---\nname: x\n---\nKeep it\u200b short.';
 const entry = (id: string, more = {}) => ({
@@ -122,7 +122,7 @@ test('nothing is shared before every check has passed', async () => {
   verdict = { internal: false, found: [] };
   expect(await publish('Fine.')).toMatch(/^Shared as rated--[0-9a-f]{8};/);
   const { path } = services.knowledge.memoryWrite({
-    source: ownSource('user'),
+    source: storedSource('user'),
     title: 'Tips: travel',
     text: 'Pack light and go early.',
   });

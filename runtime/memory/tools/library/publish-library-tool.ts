@@ -9,6 +9,7 @@ import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
+import { closedToColleagues } from '../memory-tools.ts';
 import { maxSharedChars, minSharedChars, publishEntry } from './publish-entry.ts';
 
 const fields = {
@@ -44,8 +45,9 @@ export const publishLibraryTool = defineTool({
 
 function publishSource(
   { text, skill, memory }: ReadOf<typeof fields>,
-  { services, agent }: ToolContext,
+  context: ToolContext,
 ): { kind: CatalogEntry['kind']; text: string; name?: string } {
+  const { services, agent } = context;
   if (text) return { kind: 'skill', text };
   if (skill) {
     const info = services.skills.visible(agent.id).get(skill);
@@ -55,6 +57,8 @@ function publishSource(
     return { kind: 'skill', text: file.text, name: info.name };
   }
   if (!memory) throwBadRequest('Name skill, memory or text.');
+  const closed = closedToColleagues(context, memory);
+  if (closed) throwBadRequest(closed);
   const note = services.knowledge.memoryRead(memory) ?? throwBadRequest(`No memory file ${memory}.`);
   const header = `name: ${JSON.stringify(note.title)}\ndescription: ${JSON.stringify(note.description || note.title)}`;
   return { kind: 'note', text: `---\n${header}\n---\n\n${note.text}\n`, name: note.title };

@@ -78,7 +78,7 @@ test('one search covers memory, catalog and files, and a hop finds what lies clo
   await embed('people.md');
   const places = ['memory', 'catalog', '.'];
   const plain = await search('harbour', places);
-  expect(plain).toMatch(/1\.00 memory\/company\/harbour\.md\n {2}Harbour: Ask Quintus about it\./);
+  expect(plain).toMatch(/1\.00 memory\/company\/harbour\.md\n {2}Harbour \(2026-03-02\): Ask Quintus about it\./);
   expect(plain).toContain('mooring: Ties boats up in a harbour. · knowledge.open mooring');
   expect(plain).not.toContain('people.md');
   expect(plain.split('\n').at(-1)).toBe(`memory/ is ${knowledge.memoryRoot}`);

@@ -8,10 +8,12 @@ import { saidBy } from '../../../memory/words/said-by.ts';
 import type { PromptRequest } from '../../../prompts/sections/prompt.ts';
 import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import type { Services } from '../../../services.ts';
+import { noteOpener } from '../../../visibility/colleague-memory.ts';
+import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { lookUp } from '../look-up.ts';
 import { joined, section } from '../wording.ts';
 
-type PinnedRequest = Pick<PromptRequest, 'agent' | 'conversationId' | 'withoutNotes'> & { mode?: Mode };
+type PinnedRequest = Pick<PromptRequest, 'agent' | 'conversationId' | 'runId' | 'withoutNotes'> & { mode?: Mode };
 
 interface PinnedItem {
   full: string;
@@ -55,11 +57,14 @@ function pinnedSkills(services: Services, agent: Agent, mode: Mode): PinnedItem[
 }
 
 function pinnedNotes(
-  { knowledge, clock }: Services,
-  { agent, conversationId, withoutNotes }: PinnedRequest,
+  services: Services,
+  { agent, conversationId, runId, withoutNotes }: PinnedRequest,
   zone: string,
 ): PinnedItem[] {
-  const notes = knowledge.pinned(agent.id, conversationId);
+  const { knowledge, clock } = services;
+  const view = colleagueView(services, runId);
+  const pinned = knowledge.pinned(agent.id, conversationId);
+  const notes = view ? pinned.filter(noteOpener(services, view)) : pinned;
   // On a member's PC, what is pinned for all agents is for the member's own.
   const left = [...(withoutNotes ? ['agent', 'space'] : []), ...(agent.ofCompany ? ['global', 'space'] : [])];
   const shown = notes.filter(({ scope }) => !left.includes(scope));

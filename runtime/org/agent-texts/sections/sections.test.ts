@@ -5,7 +5,7 @@ import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
-import { ownSource } from '../../../memory/words/said-by.ts';
+import { storedSource } from '../../../memory/words/said-by.ts';
 import type { FileChange } from '../../../turns/presence/file-ledger.ts';
 import { ownersWords } from '../../../visibility/whose-words.ts';
 import { markReadBut } from '../unread.ts';
@@ -150,7 +150,7 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
   }
   services.skills.invalidate();
   for (const [title, text] of Object.entries({ tone: 'Calm', rules: `${long}x`, prices: long })) {
-    services.knowledge.memoryWrite({ folder: 'company/pinned', title, text, source: ownSource('user') });
+    services.knowledge.memoryWrite({ folder: 'company/pinned', title, text, source: storedSource('user') });
     services.clock.advance(1);
   }
   expect(pinnedSection(services, { agent, mode }, zone).split('\n')).toEqual([

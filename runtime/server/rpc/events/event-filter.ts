@@ -23,6 +23,7 @@ const plainHttpEvents = new Set([
   'settings.updated',
   'knowledge.upserted',
   'knowledge.removed',
+  'knowledge.sharing',
   'modes.changed',
   'skills.changed',
   'calendar.sources',

@@ -1,18 +1,23 @@
 import { useEffect } from 'preact/hooks';
 import { humanId } from '../../../../../common/ids.ts';
 import type { KnowledgeItem } from '../../../../../common/records/knowledge.ts';
+import { marksOfItem, openMarks } from '../../../../../common/records/note-marks.ts';
 import type { Space } from '../../../../../common/records/space.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { AgentAvatar } from '../../../controls/avatars/agent-avatar.tsx';
 import { Icon } from '../../../controls/icon.tsx';
 import { ListRow } from '../../../controls/layout/list-row.tsx';
 import { memo } from '../../../controls/memo.ts';
+import { type MenuSection, sectionOf } from '../../../controls/menus/menu-sections.ts';
+import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { dayHeading, fullTime } from '../../../controls/time-texts.ts';
 import { chatsById, getChat } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { joinPcPath } from '../../../data/files/join-pc-path.ts';
 import { spaceList } from '../../../data/lists.ts';
 import { allAgentsById, authorName } from '../../../data/organisation.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
 import { openFileTab } from '../../../pane/contents/open-tabs.ts';
 import { pathMenu } from '../../../pane/contents/path-menu.ts';
 import { FileRow } from '../file-row.tsx';
@@ -70,7 +75,7 @@ const MemoryEntry = memo(({ entry, folder }: { entry: KnowledgeItem; folder: str
       hint={presentTexts([memoryFolderLine(entry), description]).join(' · ')}
       path={path}
       onOpen={() => openFileTab({ path })}
-      menu={() => pathMenu({ path })}
+      menu={() => [...pathMenu({ path }), sharingMenu(entry)]}
     >
       <span class="count">
         <time title={fullTime(recordedAt)}>{dayHeading(recordedAt)}</time> · {writer}
@@ -78,6 +83,20 @@ const MemoryEntry = memo(({ entry, folder }: { entry: KnowledgeItem; folder: str
     </FileRow>
   );
 });
+
+/** Whether agents use the note for others than the person, too. */
+function sharingMenu(entry: KnowledgeItem): MenuSection {
+  const { id } = entry;
+  const isShared = openMarks(marksOfItem(entry)).length === 0;
+  const answer = isShared ? { share: [], keep: [id] } : { share: [id], keep: [] };
+  return sectionOf([
+    canCall('knowledge.share') && {
+      label: isShared ? 'Keep private' : 'Share with others',
+      icon: 'users',
+      onSelect: () => runOrNotify(() => rpc.call('knowledge.share', answer), 'Could not save it'),
+    },
+  ]);
+}
 
 function memoryGroupName({ kind, id }: MemoryGroup, spaces: readonly Space[]): string {
   if (kind === 'company') return 'Company';

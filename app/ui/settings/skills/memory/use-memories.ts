@@ -22,6 +22,7 @@ export function useMemories() {
       onFileSaved(soon),
       rpc.on('knowledge.upserted', soon),
       rpc.on('knowledge.removed', soon),
+      rpc.on('knowledge.sharing', soon),
       rpc.onOpen(soon),
       () => clearTimeout(timer),
     );

@@ -3,6 +3,7 @@ import { firstChars } from '../../../../../common/text/cut-text.ts';
 import type { Services } from '../../../../services.ts';
 import { noteItem } from '../../../folder/note-item.ts';
 import { scopeFolder } from '../../../folder/scopes.ts';
+import { forgetForAgent } from '../../../knowledge/forget-everywhere.ts';
 import { browseMemory, browseText } from '../../../tools/browse-text.ts';
 import { saidBy } from '../../../words/said-by.ts';
 import { wordJaccard } from '../../../words/text-similarity.ts';
@@ -81,8 +82,7 @@ export const loopMemoryForget: CompanionTool = {
   run(args, { services }) {
     const path = trimmed(args.path);
     if (!path) return 'memory.forget needs a path.';
-    const forget = () =>
-      services.knowledge.memoryForget(path).removed ? `forgotten: ${path}` : `No memory file ${path}.`;
+    const forget = () => (forgetForAgent(services, path) ? `forgotten: ${path}` : `No memory file ${path}.`);
     return fixedRefusal(services, path) ?? forget();
   },
 };

@@ -1,0 +1,61 @@
+import { humanId } from '../../../common/ids.ts';
+import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import { marksOfItem, ownersMark, sharedMark } from '../../../common/records/note-marks.ts';
+import { nextRound } from '../../../machine/next-round.ts';
+import { isPrivateSpace } from '../../org/agents/personal-agents.ts';
+import type { Services } from '../../services.ts';
+import { othersIn } from '../../turns/input/speakers.ts';
+import { isOldAndOwners, waitsForOwner } from '../../visibility/note-hearers.ts';
+import { notePath } from '../folder/memory-paths.ts';
+import { isThoughtsPath } from '../thoughts.ts';
+
+const notesAtOnce = 200;
+
+/** The notes of which the owner has still to say who may hear of them, newest first. */
+export async function notesToShare(services: Services): Promise<KnowledgeItem[]> {
+  if (!worksForOthers(services)) return [];
+  const waiting: KnowledgeItem[] = [];
+  for (const [at, note] of (await services.knowledge.newest()).entries()) {
+    if (at % notesAtOnce === 0) await nextRound();
+    if (isForOthers(services, notePath(note.id)) && waitsForOwner(services, marksOfItem(note))) waiting.push(note);
+  }
+  return waiting;
+}
+
+/** A note that is gone meanwhile needs no answer. */
+export function shareNotes(
+  services: Services,
+  { share, keep }: { share: readonly string[]; keep: readonly string[] },
+): void {
+  const { knowledge, bus, log } = services;
+  const mark = (ids: readonly string[], marks: (old: readonly string[]) => readonly string[]) => {
+    for (const id of ids) {
+      const note = knowledge.get(id);
+      if (note && note.expiredAt === undefined) knowledge.mark(id, [...new Set(marks(marksOfItem(note)))]);
+    }
+  };
+  const without = (marks: readonly string[]) => marks.filter((one) => one !== sharedMark);
+  mark(share, (old) => [...without(old), sharedMark]);
+  mark(keep, (old) => [ownersMark, ...without(old).filter((one) => !isOldAndOwners(services, one))]);
+  log.info('notes shared', { by: humanId, shared: share.length, kept: keep.length });
+  bus.emit('knowledge.sharing', {});
+}
+
+/** Somebody else speaks to the agents, or writes to them. */
+function worksForOthers({ db, people, apps }: Services): boolean {
+  const isColleague = ({ id, status }: { id: string; status: string }) => id !== humanId && status !== 'revoked';
+  return (
+    people.list().some(isColleague) ||
+    db.get("SELECT 1 FROM members WHERE member_id GLOB 'ext:*' AND left_at IS NULL LIMIT 1") !== undefined ||
+    apps.connectors().some(({ transport }) => transport === 'mail')
+  );
+}
+
+/** Turns for others look into the folder at all. */
+function isForOthers(services: Services, path: string): boolean {
+  const [top, id = ''] = path.split('/');
+  if (isThoughtsPath(path)) return false;
+  if (top === 'chats') return othersIn(services, id).length > 0;
+  const space = top === 'agents' ? services.org.get(id)?.spaceId : top === 'branches' ? id : undefined;
+  return !isPrivateSpace(services, space);
+}
