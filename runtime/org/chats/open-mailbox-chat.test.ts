@@ -195,6 +195,26 @@ test('a yes between two mails’ questions names neither, unless it is a reply t
   }
 });
 
+const filed = 'The bill for May is filed.';
+const choice = 'Say when.\n\n```ui\n{"type":"choice","options":["Now","Later"]}\n```';
+
+test.each([
+  ['below a report', [filed, reply], false],
+  ['above a report', [reply, filed], false],
+  ['below a choice', [choice, reply], true],
+])('a yes to a mail’s question %s of another mail', async (_, lines, isAskedAgain) => {
+  const { services, mara, own, turn, mailChats, say, asks } = await post();
+  for (const text of lines) {
+    const wokenBy = wordsFor([`app:post#7-${lines.indexOf(text)}`]);
+    services.wakes.wake({ agentId: mara, reason: 'event', note: 'New mail', wokenBy });
+    await (await turn()).end(`<chat to="${own}">${text}</chat>`);
+  }
+  say(mailChats()[0]!.id, 'Yes');
+  const { runId, call } = await turn();
+  expect(colleaguesBehind(services, runId)).toEqual([`app:post#7-${lines.indexOf(reply)}`]);
+  expect(await asks(call('app.post.reply', toTom))).toBe(isAskedAgain);
+});
+
 test('the chat is the owner’s and the agent’s alone', async () => {
   const { services, own, newMail, mailChats, ben } = await post();
   await (await newMail()).end(`<chat to="${own}">Hello</chat>`);

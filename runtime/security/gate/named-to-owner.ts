@@ -9,6 +9,7 @@ import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { isPlainYes } from '../../../common/text/plain-yes.ts';
 import type { Services } from '../../services.ts';
 import { answeredBy, answeredIn } from '../../turns/input/answered-line.ts';
+import { asksSomething } from '../../turns/input/answered-question.ts';
 import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
 import { realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { NamedFacts } from './yes.ts';
@@ -61,10 +62,11 @@ function agreedQuestion(services: Services, runId = ''): string {
   return text.length > maxQuestion ? '' : shownText(text);
 }
 
-/** Another turn may have asked something just before the owner pressed Enter. */
+/** Another turn may have asked something just before the owner pressed Enter. What others only told leaves no doubt. */
 function isAskedAlone(lines: readonly Message[], asked: Message, answer: Message): boolean {
   const before = lines.filter(({ seq }) => seq < answer.seq);
-  return before.slice(before.findLastIndex(isOwnersOwn) + 1).every(({ runId }) => runId === asked.runId);
+  const since = before.slice(before.findLastIndex(isOwnersOwn) + 1);
+  return since.every(({ runId, body }) => runId === asked.runId || !asksSomething(body));
 }
 
 /** Where a link leads is hidden, but a mail address in angle brackets shows. */

@@ -5,6 +5,8 @@ import { keywordsOf } from '../../../common/text/keywords.ts';
 import type { Services } from '../../services.ts';
 import { wasTold } from '../../sync/members/told-lines.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
+import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
+import { answeredQuestion, isQuestion } from './answered-question.ts';
 import { speakersOf } from './speakers.ts';
 
 const answers = 'Answers';
@@ -21,7 +23,9 @@ export function answeredBy(services: Services, line: Message): string[] {
   if (!isOwnersOwn(line)) return [];
   const { chats } = services;
   const before = chats.messages(line.conversationId, { beforeSeq: line.seq, limit: linesLookedAt });
-  const told = line.replyTo ? chats.message(line.replyTo) : lastTold(before);
+  const isOfMail = mailboxesOfChat(services, line.conversationId).length > 0;
+  const asked = isOfMail ? answeredQuestion(before, line) : undefined;
+  const told = line.replyTo ? chats.message(line.replyTo) : (asked ?? lastTold(before));
   if (told && line.mentions.length > 0 && !line.mentions.includes(told.authorId)) return [];
   return askedBy(services, told);
 }
@@ -100,10 +104,6 @@ function wasAskedBack({ chats }: Services, { conversationId, seq }: Message, tol
   const since = chats.messages(conversationId, { afterSeq: seq, limit: linesLookedAt });
   const owners = since.filter((line) => isBefore(line, told) && isOwnersOwn(line) && isSaid(line));
   return owners.length > 0 && owners.every(({ body }) => /[?？؟]\W*$/.test(body));
-}
-
-function isQuestion(text: string): boolean {
-  return /[?？؟]/.test(text);
 }
 
 function saysTheSame(one: string, other: string): boolean {

@@ -16,6 +16,7 @@ import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
 import type { WokenBy } from '../../visibility/whose-words.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
+import { answeredQuestion } from './answered-question.ts';
 
 const linesLookedAt = 20;
 
@@ -43,13 +44,16 @@ export function speakersOf(services: Services, agentId: string, lines: readonly 
   return { person: authors.some(isHumanId), colleagues: [...new Set(colleagues)].sort() };
 }
 
-/** Where mail is spoken of, people go on with what they reply to, or with what the agent said last. */
-function mailBehind(services: Services, { conversationId: chatId, seq, runId, replyTo }: Message): string[] {
+/** Where mail is spoken of, people go on with what they reply to or say yes to, or with what the agent said last. */
+function mailBehind(services: Services, line: Message): string[] {
+  const { conversationId: chatId, seq, runId, replyTo } = line;
   const mailboxes = runId ? [] : mailboxesOfChat(services, chatId);
   if (mailboxes.length === 0) return [];
   const { chats } = services;
   const before = chats.messages(chatId, { beforeSeq: seq, limit: linesLookedAt });
-  const told = replyTo ? chats.message(replyTo) : before.findLast((line) => line.runId && line.kind !== 'status');
+  const told = replyTo
+    ? chats.message(replyTo)
+    : (answeredQuestion(before, line) ?? before.findLast((one) => one.runId && one.kind !== 'status'));
   const mail = told?.runId ? colleaguesBehind(services, told.runId).filter(isMailbox) : [];
   return mail.length > 0 ? mail : mailboxes;
 }
