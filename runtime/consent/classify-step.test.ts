@@ -42,6 +42,7 @@ const cases: [StepFacts, string | undefined, reason?: string][] = [
   [button('Send'), 'message'],
   [button('Jetzt kaufen (2 Artikel)!'), 'money', '"jetzt kaufen" pays or orders'],
   [button('Zur Kasse'), 'money'],
+  [button('Termin buchen'), undefined],
   [button('Upgrade'), undefined],
   [button('Upgrade', { nearbyText: 'Pro · 9 €/Monat' }), 'money'],
   [button('Abbrechen', { formHasPayment: true }), undefined],

@@ -47,7 +47,7 @@ const lastSteps = `kauf abschließen, bestellung aufgeben, bestellung abschicken
 /** As links they pay too, where a price stands beside them; "Buy" mostly leads to a page about it. */
 export const lastStepWords = wholeWords(lastSteps);
 export const payWords = wholeWords(
-  `bezahlen, zahlen, pay, kaufen, buy, purchase, bestellen, order now, spenden, donate, buchen, book now, ${lastSteps},
+  `bezahlen, zahlen, pay, kaufen, buy, purchase, bestellen, order now, spenden, donate, (?<!termin )buchen, book now, ${lastSteps},
   ${paysAbroad}`,
   paysInSigns,
 );
