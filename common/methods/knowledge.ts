@@ -2,6 +2,7 @@ import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import {
   asKnowledgeKind,
+  type FoundNote,
   type KnowledgeItem,
   type KnowledgePage,
   knowledgeKinds,
@@ -30,6 +31,10 @@ export const knowledgeMethods = {
     cursor: cursor.maybe(),
     limit: is.integer(1, 200).maybe(),
     before: is.integer(0).maybe(),
+  }),
+  'knowledge.search': method<FoundNote[]>().takes('Finds the memory notes that hold all words, newest first.', {
+    text: is.text(200).bounded(),
+    limit: is.integer(1, 100).bounded().maybe(),
   }),
   'knowledge.toShare': method<KnowledgeItem[]>().takes(
     'Gives the notes from private chats that the owner may share with those for whom agents work, until they have answered.',

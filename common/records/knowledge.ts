@@ -50,6 +50,12 @@ export interface KnowledgeItem {
   lastUsedAt?: number;
 }
 
+/** A note that holds the words of a search. */
+export interface FoundNote extends Pick<KnowledgeItem, 'id' | 'scope' | 'scopeId' | 'title'> {
+  /** Its text around the words. */
+  snippet: string;
+}
+
 export interface KnowledgePage {
   /** Newest first. */
   items: KnowledgeItem[];
@@ -57,6 +63,11 @@ export interface KnowledgePage {
   next?: string;
   /** The kinds that are stored at all; only on the first page. */
   kinds?: KnowledgeKind[];
+}
+
+/** All that a person's search reads of a note. */
+export function noteWords({ title, description = '', body, tags }: KnowledgeItem): string {
+  return [title, description, body, ...tags].join('\n');
 }
 
 export function asKnowledgeKind(value: unknown): KnowledgeKind | undefined {

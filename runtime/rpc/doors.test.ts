@@ -25,7 +25,7 @@ yes    https  -       -       -      -         -       press  press   -
 yes    https  -       -       yes    -         -       press  press   -
     people.remove people.removeDevice people.revoke people.save
 yes    yes    -       -       -      -         -       press  press   -
-    calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume models.letOther security.answer
+    calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume knowledge.search models.letOther security.answer
     security.takeBack ui.saveDraft work.resume
 yes    yes    yes     yes     yes    -         -       press  press   -
     todos.typed

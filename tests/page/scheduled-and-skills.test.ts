@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { seriousProblems } from './accessibility.ts';
 import { openAgentPages } from './agent-pages.ts';
+import { pressKeys } from './browser.ts';
 import { finger, keys } from './hands.ts';
 
 test.each([keys, finger])('by $by, a message is scheduled, edited, copied, paused and deleted', async (hand) => {
@@ -62,7 +63,7 @@ test("an agent's reminder is edited on its page, and its memory is found and cha
   expect(await seriousProblems(page)).toEqual([]);
 
   await open('/settings/skills');
-  const filter = page.getByRole('searchbox', { name: 'Filter memories' });
+  const filter = page.getByRole('searchbox', { name: 'Search memories' });
   await filter.fill('nowhere');
   await page.getByText('Nothing matches.').waitFor();
   await filter.fill('booking');
@@ -73,6 +74,39 @@ test("an agent's reminder is edited on its page, and its memory is found and cha
   await text.fill((await text.inputValue()).replaceAll('The venue', 'The hall'));
   await text.press('Control+s');
   await button(/^The hall/).waitFor();
+});
+
+test('what an agent remembers is found by its words from everywhere, corrected and forgotten there', async () => {
+  const { runtime, page, model, say, open, button, runsAre } = await openAgentPages();
+  model.reply(
+    [{ tool: 'memory.write', args: { title: 'Diet', description: 'For meals', text: 'Dana is vegetarian.' } }],
+    'Noted.',
+  );
+  await say('By the way, I am vegetarian.');
+  await runsAre('done');
+  await open('/tasks');
+  const find = async (words: string) => {
+    await pressKeys(page, 'Control+k');
+    await page.keyboard.type(words);
+  };
+  await find('vegetar dana');
+  await page.getByRole('option', { name: /^Dana is vegetarian. ?Diet · Manager$/ }).click();
+  await button('Edit').click();
+  const text = page.getByRole('textbox', { name: 'File text' });
+  await text.fill((await text.inputValue()).replace('vegetarian', 'vegan'));
+  await text.press('Control+s');
+  await page.getByRole('img', { name: 'Saved', exact: true }).waitFor();
+
+  await find('vegan');
+  await page.getByRole('option', { name: /^Dana is vegan/ }).click();
+  await text.fill('Typed over it, and not saved');
+  await button('Forget').click();
+  expect(await seriousProblems(page)).toEqual([]);
+  await page.getByRole('dialog').getByRole('button', { name: 'Forget' }).click();
+  await text.waitFor({ state: 'detached' });
+  expect((await runtime.call('knowledge.list', {})).items).toEqual([]);
+  await find('vegan');
+  await page.getByText('No results').waitFor();
 });
 
 test('a skill is made, refused a second time, edited and deleted; so is a mode', async () => {

@@ -4,6 +4,7 @@ import { humanId } from '../../../common/ids.ts';
 import { forgetEverywhere } from '../../memory/knowledge/forget-everywhere.ts';
 import { shareNotes } from '../../memory/knowledge/share-notes.ts';
 import { rememberMessage } from '../../memory/references.ts';
+import { findNotesByWords } from '../../memory/search/find-by-words.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listKnowledgePage: Handler<'knowledge.list'> = async (params, { services: { knowledge } }) => {
@@ -15,6 +16,9 @@ export const listKnowledgePage: Handler<'knowledge.list'> = async (params, { ser
     kinds: offset === 0 ? await knowledge.kinds() : undefined,
   });
 };
+
+export const searchKnowledge: Handler<'knowledge.search'> = ({ text, limit = 20 }, { services }) =>
+  findNotesByWords(services, text, limit);
 
 export const shareKnowledge: Handler<'knowledge.share'> = (params, { services }) => {
   shareNotes(services, params);

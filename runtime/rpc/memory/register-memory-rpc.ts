@@ -8,6 +8,7 @@ import {
   listKnowledgePage,
   purgeProviderHistory,
   rememberReference,
+  searchKnowledge,
   shareKnowledge,
 } from './knowledge.ts';
 import { getNotes, getNotesMeta, saveNotes } from './notes.ts';
@@ -17,6 +18,7 @@ export const registerKnowledgeRpc = registrar(
   { ...knowledgeMethods, ...skillMethods },
   {
     'knowledge.list': { agent: 'open', run: listKnowledgePage },
+    'knowledge.search': { agent: 'person', run: searchKnowledge },
     'knowledge.forget': { agent: 'open', secure: true, run: forgetKnowledge },
     'knowledge.toShare': { agent: 'open', run: (_, { services }) => notesToShare(services) },
     'knowledge.share': { agent: 'person', secure: true, run: shareKnowledge },

@@ -2,7 +2,7 @@ import type { IconName } from '../../controls/icon-names.ts';
 
 export interface PaletteEntry {
   id: string;
-  group: 'Actions' | 'Calls' | 'Chats' | 'Agents' | 'Settings' | 'Tasks' | 'Messages';
+  group: 'Actions' | 'Calls' | 'Chats' | 'Agents' | 'Settings' | 'Tasks' | 'Memory' | 'Messages';
   label: string;
   hint?: string;
   icon: IconName;

@@ -6,14 +6,16 @@ import { canCall } from '../../foundation/link/session.ts';
 import { openTask } from '../../tasks/open-task.ts';
 import { useFoundTasks } from '../../tasks/page/find-tasks.ts';
 import type { PaletteEntry } from './rank-entries.ts';
+import { useFoundNotes } from './use-found-notes.ts';
 
 const maxTasks = 10;
 
-/** What the searches of Tasks and Chats find in the words of tasks and messages. */
+/** What is found in the words of tasks, notes of the memory and messages. */
 export function useFoundContent(query: string): { entries: PaletteEntry[]; waiting: boolean } {
   const searched = query.length >= shortestMessageQuery ? query : undefined;
   const found = useFoundTasks(canCall('tasks.get') ? searched : undefined);
   const { data: hits = [], waiting } = useMessageSearch(canCall('chats.search') ? searched : undefined);
+  const notes = useFoundNotes(searched);
   const tasks = found.tasks.slice(0, maxTasks).map(
     (task): PaletteEntry => ({
       id: `t:${task.id}`,
@@ -34,5 +36,5 @@ export function useFoundContent(query: string): { entries: PaletteEntry[]; waiti
       run: () => showMessage(hit.message.conversationId, hit.message.id),
     }),
   );
-  return { entries: [...tasks, ...messages], waiting: waiting || found.waiting };
+  return { entries: [...tasks, ...notes.entries, ...messages], waiting: waiting || found.waiting || notes.waiting };
 }

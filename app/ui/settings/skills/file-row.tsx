@@ -7,7 +7,7 @@ import { openDataEntry } from '../open-data-entry.ts';
 
 interface FileRowProps {
   label: ComponentChildren;
-  hint: string;
+  hint: ComponentChildren;
   path?: string;
   /** Without it the row is plain. */
   onOpen?: false | (() => void);

@@ -1,7 +1,6 @@
 import { Loading } from '../../controls/empty-state.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Group } from '../../controls/layout/group.tsx';
-import { joinPcPath } from '../../data/files/join-pc-path.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { OpenFolderButton } from './file-row.tsx';
@@ -23,7 +22,7 @@ export function SkillsPage() {
           hint="What the company, its branches and each agent know, one Markdown file per entry"
           actions={<OpenFolderButton entry="memory" />}
         >
-          {root ? <MemoryOverview folder={joinPcPath(root, 'memory')} /> : loading && <Loading />}
+          {root ? <MemoryOverview root={root} /> : loading && <Loading />}
         </Group>
       )}
       <SkillsSection readable={readable} />

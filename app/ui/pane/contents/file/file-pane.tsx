@@ -3,6 +3,7 @@ import { byteSizeText } from '../../../../../common/sizes.ts';
 import { Button } from '../../../controls/button.tsx';
 import { listen, together } from '../../../controls/listen.ts';
 import { usePaneSpace } from '../../pane-space.ts';
+import { closeTab } from '../../tabs/tab-actions.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { isMediaPath, openFolderTab, openMediaPathTab } from '../open-tabs.ts';
 import { PaneNote, PaneScroller, PaneWaiting } from '../pane-content.tsx';
@@ -16,6 +17,7 @@ import { layoutLimits, textExtent } from '../reading/text-extent.ts';
 import { FileFooter } from './file-footer.tsx';
 import { holdTextFileModel } from './file-models.ts';
 import { FileReading, readingOf } from './file-reading.tsx';
+import { ForgetNoteButton } from './forget-note-button.tsx';
 import { SaveCopyButton } from './save-copy-button.tsx';
 
 /** The tabs that the person has switched to Edit. */
@@ -67,6 +69,12 @@ export function FilePane({ tab }: { tab: PanelTab<'file'> }) {
     model.create();
   }
 
+  /** What was typed over the note would outlast it in the browser's storage. */
+  async function leaveForgotten(): Promise<void> {
+    await model.load();
+    closeTab(tab.id, space);
+  }
+
   function body() {
     if (phase === 'missing') return <PathNotFound tab={tab} near={near} onCreate={create} />;
     if (phase === 'binary') return <NotTextView tab={tab} text={`This file is not text (${byteSizeText(size)}).`} />;
@@ -98,6 +106,7 @@ export function FilePane({ tab }: { tab: PanelTab<'file'> }) {
     <div class="pane-content" ref={root} tabIndex={-1}>
       {body()}
       <FileFooter place={tab} model={model}>
+        <ForgetNoteButton place={tab} disabled={phase !== 'text'} onForgotten={leaveForgotten} />
         {readAs && (
           <Button disabled={phase !== 'text'} onClick={() => edit(!editing)}>
             {editing ? 'Read' : 'Edit'}

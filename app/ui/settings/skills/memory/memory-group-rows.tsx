@@ -2,20 +2,21 @@ import { useEffect } from 'preact/hooks';
 import { humanId } from '../../../../../common/ids.ts';
 import type { KnowledgeItem } from '../../../../../common/records/knowledge.ts';
 import { marksOfItem, openMarks } from '../../../../../common/records/note-marks.ts';
-import type { Space } from '../../../../../common/records/space.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
+import { matchesQuery, searchSnippet } from '../../../../../common/text/search-text.ts';
 import { AgentAvatar } from '../../../controls/avatars/agent-avatar.tsx';
 import { Icon } from '../../../controls/icon.tsx';
 import { ListRow } from '../../../controls/layout/list-row.tsx';
 import { memo } from '../../../controls/memo.ts';
 import { type MenuSection, sectionOf } from '../../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
+import { SearchMarks } from '../../../controls/search-marks.tsx';
 import { dayHeading, fullTime } from '../../../controls/time-texts.ts';
 import { chatsById, getChat } from '../../../data/chats/chat-store.ts';
-import { chatTitle } from '../../../data/chats/chat-title.ts';
-import { joinPcPath } from '../../../data/files/join-pc-path.ts';
 import { spaceList } from '../../../data/lists.ts';
-import { allAgentsById, authorName } from '../../../data/organisation.ts';
+import { forgetNote } from '../../../data/memory/forget-note.ts';
+import { notePathIn } from '../../../data/memory/note-files.ts';
+import { allAgentsById } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { openFileTab } from '../../../pane/contents/open-tabs.ts';
@@ -23,15 +24,19 @@ import { pathMenu } from '../../../pane/contents/path-menu.ts';
 import { FileRow } from '../file-row.tsx';
 import type { MemoryGroup } from './memory-groups.ts';
 import { memoryFolderLine } from './memory-groups.ts';
+import { memoryGroupName, nameOrId } from './memory-place.ts';
 
 interface MemoryGroupProps {
   group: MemoryGroup;
-  folder: string;
+  /** The PC's data folder. */
+  root: string;
+  /** What the notes were searched for. */
+  query: string;
   open: boolean;
   onToggle(): void;
 }
 
-export function MemoryGroupRows({ group, folder, open, onToggle }: MemoryGroupProps) {
+export function MemoryGroupRows({ group, root, query, open, onToggle }: MemoryGroupProps) {
   const { kind, id, items } = group;
   const agent = kind === 'agent' ? allAgentsById.value.get(id) : undefined;
   const spaces = spaceList.use(kind === 'space');
@@ -55,27 +60,35 @@ export function MemoryGroupRows({ group, folder, open, onToggle }: MemoryGroupPr
         }
         onClick={onToggle}
       />
-      {open && items.map((entry) => <MemoryEntry key={entry.id} entry={entry} folder={folder} />)}
+      {open && items.map((entry) => <MemoryEntry key={entry.id} entry={entry} root={root} query={query} />)}
     </div>
   );
 }
 
-const MemoryEntry = memo(({ entry, folder }: { entry: KnowledgeItem; folder: string }) => {
-  const { id, title, description, pinned, recordedAt, createdBy } = entry;
-  const path = joinPcPath(folder, id.replaceAll(':', '/'));
+const MemoryEntry = memo(({ entry, root, query }: { entry: KnowledgeItem; root: string; query: string }) => {
+  const { id, title, description, body, pinned, recordedAt, createdBy } = entry;
+  const path = notePathIn(root, id);
+  const isInText = query !== '' && !matchesQuery(`${title} ${description}`, query);
   const writer = createdBy === 'subconscious' ? 'Subconscious' : createdBy === humanId ? 'You' : nameOrId(createdBy);
   return (
     <FileRow
       label={
         <>
-          {title}
+          <SearchMarks text={title} query={query} />
           {pinned && <Icon name="push-pin" size={13} title="Pinned" />}
         </>
       }
-      hint={presentTexts([memoryFolderLine(entry), description]).join(' · ')}
+      hint={
+        <SearchMarks
+          text={presentTexts([memoryFolderLine(entry), isInText ? searchSnippet(body, query) : description]).join(
+            ' · ',
+          )}
+          query={query}
+        />
+      }
       path={path}
       onOpen={() => openFileTab({ path })}
-      menu={() => [...pathMenu({ path }), sharingMenu(entry)]}
+      menu={() => [...pathMenu({ path }), noteMenu(entry)]}
     >
       <span class="count">
         <time title={fullTime(recordedAt)}>{dayHeading(recordedAt)}</time> · {writer}
@@ -84,9 +97,9 @@ const MemoryEntry = memo(({ entry, folder }: { entry: KnowledgeItem; folder: str
   );
 });
 
-/** Whether agents use the note for others than the person, too. */
-function sharingMenu(entry: KnowledgeItem): MenuSection {
+function noteMenu(entry: KnowledgeItem): MenuSection {
   const { id } = entry;
+  // Whether agents use the note for others than the person, too.
   const isShared = openMarks(marksOfItem(entry)).length === 0;
   const answer = isShared ? { share: [], keep: [id] } : { share: [id], keep: [] };
   return sectionOf([
@@ -95,18 +108,6 @@ function sharingMenu(entry: KnowledgeItem): MenuSection {
       icon: 'users',
       onSelect: () => runOrNotify(() => rpc.call('knowledge.share', answer), 'Could not save it'),
     },
+    canCall('knowledge.forget') && { label: 'Forget', icon: 'trash', danger: true, onSelect: () => forgetNote(id) },
   ]);
-}
-
-function memoryGroupName({ kind, id }: MemoryGroup, spaces: readonly Space[]): string {
-  if (kind === 'company') return 'Company';
-  if (kind === 'space') return spaces.find((space) => space.id === id)?.name ?? id;
-  if (kind !== 'conversation') return kind === 'agent' ? nameOrId(id) : `References of ${nameOrId(id)}`;
-  const chat = chatsById.get(id);
-  return chat ? chatTitle(chat) : `Chat ${id}`;
-}
-
-function nameOrId(id: string): string {
-  const name = authorName(id);
-  return name === 'Former member' ? id : name;
 }

@@ -29,7 +29,10 @@ export function memoryFolderLine(entry: KnowledgeItem): string {
   return folders.filter((folder) => folder !== 'pinned').join(' / ');
 }
 
-function groupOf({ scope, scopeId }: KnowledgeItem): Pick<MemoryGroup, 'kind' | 'id'> {
+export function groupOf({
+  scope,
+  scopeId,
+}: Pick<KnowledgeItem, 'scope' | 'scopeId'>): Pick<MemoryGroup, 'kind' | 'id'> {
   const kind = groupKinds.find((one) => one === scope);
   return kind && scopeId ? { kind, id: scopeId } : { kind: 'company', id: '' };
 }

@@ -1,5 +1,7 @@
 import { useState } from 'preact/hooks';
+import { noteWords } from '../../../../../common/records/knowledge.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
+import { matchesQuery } from '../../../../../common/text/search-text.ts';
 import { EmptyState } from '../../../controls/empty-state.tsx';
 import { SearchField } from '../../../controls/fields/search-field.tsx';
 import { Rows } from '../../../controls/layout/rows.tsx';
@@ -10,7 +12,7 @@ import { useMemories } from './use-memories.ts';
 
 const openCompanyUpTo = 12;
 
-export function MemoryOverview({ folder }: { folder: string }) {
+export function MemoryOverview({ root }: { root: string }) {
   const { entries, error } = useMemories();
   const [typed, setTyped] = useState('');
   const [toggles, setToggles] = useState<Record<string, boolean>>({});
@@ -23,14 +25,12 @@ export function MemoryOverview({ folder }: { folder: string }) {
       </Rows>
     );
   const query = typed.trim().toLowerCase();
-  const groups = groupMemories(
-    entries.filter(({ title, description = '' }) => `${title}\n${description}`.toLowerCase().includes(query)),
-  );
+  const groups = groupMemories(query ? entries.filter((entry) => matchesQuery(noteWords(entry), query)) : entries);
   return (
     <>
       <SearchField
-        label="Filter memories"
-        placeholder={`Filter ${countOf(entries.length, 'memory', 'memories')}`}
+        label="Search memories"
+        placeholder={`Search ${countOf(entries.length, 'memory', 'memories')}`}
         query={typed}
         onQuery={setTyped}
       />
@@ -43,7 +43,8 @@ export function MemoryOverview({ folder }: { folder: string }) {
             <MemoryGroupRows
               key={key}
               group={group}
-              folder={folder}
+              root={root}
+              query={query}
               open={open}
               onToggle={() => setToggles({ ...toggles, [key]: !open })}
             />
