@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import { clamp } from '../../../common/clamp.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import type { KnowledgeItem, KnowledgeKind } from '../../../common/records/knowledge.ts';
@@ -107,6 +108,14 @@ export class KnowledgeService {
     return items
       .sort((a, b) => Number(b.pinned) - Number(a.pinned) || newestItemFirst(a, b))
       .map((item) => ({ item, score: 0, why: savedText(item.recordedAt, now, zone) }));
+  }
+
+  /** Runs what writes a file of this PC, which may be a note. */
+  async whileWriting<Written>(file: string, write: () => Promise<Written>): Promise<Written> {
+    const note = isNotePath(file) ? attempt(() => this.memory.read(this.memory.fileRel(file))) : undefined;
+    const written = await write();
+    if (note && !note.path.split('/').some(isHiddenName)) this.#notes.rewritten(note);
+    return written;
   }
 
   /** Says who may hear of a note, by the marks behind its source. */

@@ -134,6 +134,31 @@ test('the list pages by its cursor', async () => {
   await expect(list({ kinds: ['x'] })).rejects.toThrow('values from fact');
 });
 
+test('the person finds a note by all its words and corrects its file; what it said stays as a version', async () => {
+  const { services, note, heard, fileOf } = await rememberingCompany();
+  const upserted = heard('knowledge.upserted');
+  note('Diet', 'Dana is vegetarian.', { folder: 'company' });
+  note('Trip', 'Dana goes to Graz.', { folder: 'company' });
+  const find = (text: string) => callMethod(services, 'knowledge.search', { text });
+  expect(await find('vegetar DANA')).toEqual([
+    { id: 'company:diet.md', scope: 'global', title: 'Diet', snippet: 'Dana is vegetarian.' },
+  ]);
+  expect(await find('dana')).toHaveLength(2);
+  expect(await find('?!')).toEqual([]);
+
+  const path = fileOf('company/diet.md');
+  await callMethod(services, 'files.writePath', {
+    path,
+    text: readFileSync(path, 'utf8').replace('vegetarian', 'vegan'),
+  });
+  expect(await find('vegetarian')).toEqual([]);
+  expect(upserted.at(-1)).toMatchObject({ body: 'Dana is vegan.' });
+  expect(services.knowledge.history('company:diet.md').map(({ body }) => body)).toEqual([
+    'Dana is vegetarian.',
+    'Dana is vegan.',
+  ]);
+});
+
 test('thoughts are kept once, five at a time and 200 in all', async () => {
   const { services, ben, byHand } = await rememberingCompany();
   const keep = (text: string) => keepThoughts(services, { id: ben, name: 'Ben' }, text);

@@ -113,6 +113,15 @@ export class NoteStore {
     return announceItem(this.services, noteItem(note));
   }
 
+  /** After somebody wrote over the note's file: as with any change, what it said stays as a version. */
+  rewritten(old: MemoryNote): void {
+    const note = this.memory.read(old.path);
+    if (!note || contentOf(note) === contentOf(old)) return;
+    this.services.db.tx(() => this.#keepVersion(old));
+    this.sync.changed(old.path);
+    announceItem(this.services, noteItem(note));
+  }
+
   /** Says anew who may hear of the note. Its words, its time and its older versions stay. */
   mark(path: string, marks: readonly string[]): void {
     const note = this.require(path);

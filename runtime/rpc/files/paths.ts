@@ -13,9 +13,11 @@ export const writePath: Handler<'files.writePath'> = (params, context) => {
   // An agent was asked for it before its call came here.
   if (isOwnWindowOrDevice(scope) && services.pcs.isThisPc(params.device))
     allowWritten(services, pathHere(services, params.path), params.text);
-  const isAgentsHere = callingAgentId(scope) && services.pcs.isThisPc(params.device);
+  const isHere = services.pcs.isThisPc(params.device);
+  const isAgentsHere = callingAgentId(scope) && isHere;
   const text = isAgentsHere ? agentsText(services, pathHere(services, params.path), params.text) : params.text;
-  return pathHereOrThere('write', { ...params, text }, context);
+  const write = async () => pathHereOrThere('write', { ...params, text }, context);
+  return isHere ? services.knowledge.whileWriting(params.path, write) : write();
 };
 
 export const listPath: Handler<'files.listPath'> = (params, context) => pathHereOrThere('list', params, context);
