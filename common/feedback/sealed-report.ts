@@ -1,5 +1,5 @@
 import { OstrelError, throwBadRequest } from '../errors.ts';
-import { keyText } from './receiver.ts';
+import { keyText } from './page-receiver.ts';
 
 // A sealed report: the magic, the sender's key for this one report, the nonce, and the ciphertext with its tag.
 const magic = new TextEncoder().encode('OTB1');

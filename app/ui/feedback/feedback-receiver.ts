@@ -1,11 +1,11 @@
-import { checkReceiver, type Receiver } from '../../../common/feedback/receiver.ts';
+import { checkPageReceiver, type PageReceiver } from '../../../common/feedback/page-receiver.ts';
 import { limitedApp } from '../foundation/platform.ts';
 
 /** Where this build's reports go. The build writes it into the page. */
-export function feedbackReceiver(): Receiver | undefined {
+export function feedbackReceiver(): PageReceiver | undefined {
   const content = document.querySelector<HTMLMetaElement>('meta[name="ot-feedback"]')?.content ?? '';
   const [publicKey, project, apiKey] = content.split(' ');
-  return checkReceiver({ publicKey, project, apiKey });
+  return checkPageReceiver({ publicKey, project, apiKey });
 }
 
 /** Without it, nothing that leads to a report is offered, nor the film about one. */

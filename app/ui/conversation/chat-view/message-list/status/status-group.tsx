@@ -4,13 +4,14 @@ import { memo } from '../../../../controls/memo.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 import { authorName } from '../../../../data/organisation.ts';
 import { openTask } from '../../../../tasks/open-task.ts';
-import { asksForOtherModel, OtherModelOffer } from './other-model-offer.tsx';
+import { asksForOtherModel } from './asks-for-other-model.ts';
 import { cutOffText, statusTaskId } from './status-texts.ts';
 import { StatusWords } from './status-words.tsx';
 import './status-group.css';
 import { Fragment } from 'preact';
 import { useState } from 'preact/hooks';
 
+const OtherModelOffer = lazyView(async () => (await import('./other-model-offer.tsx')).OtherModelOffer);
 const TaskOutcome = lazyView(async () => (await import('./task-outcome.tsx')).TaskOutcome);
 const ScheduledRow = lazyView(async () => (await import('./scheduled-row.tsx')).ScheduledRow, PlainRow);
 
