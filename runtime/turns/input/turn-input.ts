@@ -36,7 +36,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   const texts = [
     ...wakeNotes(services, wakes),
     ...notes.map(({ text, at }) => said(text, at)),
-    unknownEffectsText(services, [...turn.earlier.map(({ id }) => id), turn.runId]),
+    unknownEffectsText(services, turn),
     effectsApartText(services, turn),
     ...turn.repairNotes.map((note) => said(note)),
     splitResults(services, turn),
