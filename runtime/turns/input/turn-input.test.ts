@@ -85,3 +85,19 @@ test('a call that has had its effect is known with its result, whenever its turn
   expect(results).toEqual(['ran']);
   expect(JSON.stringify((await next()).history)).toContain('[its output]\\nran');
 });
+
+test.each(['here', 'elsewhere'])(
+  'a turn that goes on after a crash is told again that a person had stopped the one before, %s',
+  async (place) => {
+    const { services, chat, say, next, crash, ben } = await testTurns();
+    const trip = chat([ben]);
+    say(trip, 'Book a train');
+    await services.turns.cancelRun((await next()).runId);
+    await settled();
+    say(place === 'here' ? trip : chat([ben]), 'Order a cake');
+    const told = /person stopped my .*Order a cake/s;
+    expect((await next()).text).toMatch(told);
+    await crash();
+    expect((await next()).text).toMatch(told);
+  },
+);
