@@ -28,7 +28,7 @@ test('what is said in one chat is put before the agent in another, by one conver
   const newLine = second?.input.split('I answered:').at(-1);
   expect(newLine).toMatch(/Order drinks.*written: #\d+ Green tea/s);
   expect(newLine).not.toContain('By the way');
-  expect(others().at(-1)?.news).toContain(teaPointer);
+  expect(others().at(-1)?.news).toMatch(teaPointer);
   expect((await runs()).at(-1)?.effort).toBe('high');
   const booked = (await page.call('spend.list')).filter(({ ref }) => ref === 'subconscious');
   expect(booked).toMatchObject([{ agentId }, { agentId }]);
@@ -51,7 +51,7 @@ test('a companion that is wrong, dead or slow fails no turn, and its late pointe
     .toHaveLength(2);
   await say('Is the order out?');
   await runsAre('done', 'done', 'done');
-  expect(others().at(-1)?.news).toContain(teaPointer);
+  expect(others().at(-1)?.news).toMatch(teaPointer);
   await expect.poll(looks).toHaveLength(3);
   await say('And the biscuits?');
   await runsAre('done', 'done', 'done', 'done');

@@ -35,11 +35,12 @@ function wholeAnswer(json: string): JsonObject {
   return { ...weighed, hints: [], keep: [], thought: '', ...asObject(tryParseJson(json)) };
 }
 
-export const keepTea = JSON.stringify({
-  keep: [
-    { n: 0, folder: 'company', kind: 'preference', title: 'Green tea', text: 'The person drinks green tea only.' },
-  ],
-});
+/** It names the line that the note is from, as it must. */
+export function keepTea({ input }: ModelRequest): string {
+  const from = [Number(/\[(\d+)\][^\n]*green tea/.exec(input)?.[1])];
+  const note = { folder: 'company', kind: 'preference', title: 'Green tea', text: 'The person drinks green tea only.' };
+  return JSON.stringify({ keep: [{ n: 0, from, ...note }] });
+}
 
 export function pointAtTea({ input }: ModelRequest): string {
   return JSON.stringify({
@@ -48,4 +49,5 @@ export function pointAtTea({ input }: ModelRequest): string {
   });
 }
 
-export const teaPointer = '## From my memory\n- Order sencha. (knowledge.open "note:company:green-tea.md")';
+export const teaPointer =
+  /## From my memory\n- Order sencha. \([\d-]{10}, knowledge\.open "note:company:green-tea\.md"\)/;
