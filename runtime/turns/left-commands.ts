@@ -32,8 +32,10 @@ export class LeftCommands {
   /** Where the turn was shown, once it is over. */
   show(runId: string): void {
     const { runs, bus } = this.services;
-    const [run, left] = [runs.get(runId), this.#left.get(runId)];
-    if (!run || !left) return;
+    const left = this.#left.get(runId);
+    // A turn may end with the app, when nothing can be read any more.
+    const run = left && runs.get(runId);
+    if (!run) return;
     const { agentId, conversationId, taskId, startedAt = 0 } = run;
     const note = `Runs in the background: ${left.names.join(', ')}`;
     agentActivityOf(bus).set({ agentId, runId, conversationId, taskId, startedAt, note, background: true });

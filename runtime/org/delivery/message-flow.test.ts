@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import type { ChatSettings } from '../../../common/records/conversation.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
@@ -51,6 +52,18 @@ test('after a restart only the lines that nobody took up are routed again, witho
   expect(notices).toEqual([]);
   expect(restarted.recover()).toBe(0);
 });
+
+test.each(['the owner', 'a colleague'])(
+  'after a restart, a line of %s does not go along with what waits for somebody else',
+  async (author) => {
+    const { services, chat, say, ben, ann } = await testCompany();
+    const [waiting, lost] = author === 'the owner' ? [ann, humanId] : [humanId, ann];
+    const { conversationId } = say(chat([ben], { people: [ann] }), 'Order tea', { authorId: waiting });
+    say(conversationId, 'Order paper', { authorId: lost, deliver: false });
+    new MessageFlow(services).recover();
+    expect(services.wakes.list(ben).map(({ wokenBy }) => wokenBy.map(({ id }) => id))).toEqual([[waiting], [lost]]);
+  },
+);
 
 test.each<[string, Partial<NewLine>, ChatSettings, string | undefined, string | undefined]>([
   ['a plain answer', {}, {}, 'reply', 'reply'],

@@ -2,7 +2,10 @@ import type { Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isCheckIn } from '../../turns/check-ins/check-in-wake.ts';
+import { peopleOfWake, speakersOf } from '../../turns/input/speakers.ts';
+import { isForSame } from '../../visibility/colleague-turn.ts';
 
 const maxAgeMs = 3 * dayMs;
 const runsLookedAt = 500;
@@ -25,9 +28,12 @@ export function unansweredLines(services: Services): Message[] {
 
 function tookUp(services: Services, { memberId, readSeq }: Member, line: Message): boolean {
   const inChat = (work: { conversationId?: string }) => work.conversationId === line.conversationId;
-  // A check-in waits in its chat for half an hour and more: the line must not wait with it.
-  if (readSeq >= line.seq || services.wakes.list(memberId).some((wake) => inChat(wake) && !isCheckIn(wake)))
-    return true;
+  const { colleagues } = speakersOf(services, memberId, [line]);
+  // A check-in waits in its chat for half an hour and more: the line must not wait with it. Nor is a wake for the line of
+  // others one for this: their turn would do it with their rights.
+  const isForLine = (wake: Wake) =>
+    inChat(wake) && !isCheckIn(wake) && isForSame(peopleOfWake(services, wake), colleagues);
+  if (readSeq >= line.seq || services.wakes.list(memberId).some(isForLine)) return true;
   const runs = services.runs.list(memberId, runsLookedAt);
   return (
     readElsewhere(services, memberId, line) || runs.some((run) => inChat(run) && (run.startedAt ?? 0) >= line.createdAt)

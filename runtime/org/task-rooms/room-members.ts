@@ -13,9 +13,11 @@ export function taskPeople(services: Services, task: Task): string[] {
   return [owner, task.createdBy, task.assignedBy].flatMap((id) => (id && isHumanMemberId(services, id) ? id : []));
 }
 
-/** The owner first. */
+/** The owner first. Archived, it still belongs there: what is written to it waits until it is restored, or another has the task. */
 export function taskAgents(services: Services, task: Task): string[] {
-  return [agentOwnerOf(task), task.assignedBy, task.createdBy].filter((id) => isLiveAgentId(services, id));
+  const owner = agentOwnerOf(task) ?? '';
+  const others = [task.assignedBy, task.createdBy].filter((id) => isLiveAgentId(services, id));
+  return services.org.get(owner) ? [owner, ...others] : others;
 }
 
 /** The lead first. A person's task in which no agent has a part gets their assistant. */

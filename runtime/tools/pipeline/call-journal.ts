@@ -3,6 +3,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { brief, cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
 import type { NewRunItem } from '../../turns/journal/run-service.ts';
@@ -67,13 +68,18 @@ export class CallJournal {
   end(result: ToolCallResult): void {
     const { context } = this;
     if (!this.#started) this.start();
-    const itemId = this.#pendingItemId;
-    const effectStatus = result.effect?.status ?? (result.isError ? 'failed' : 'confirmed');
-    if (itemId) attempt(() => context.services.runs.updateItem(itemId, { effectStatus }));
     const output = result.whole ? resultText(result) : cutText(resultText(result), maxOutputChars);
     const summary = brief(firstChars(output, 2 * maxSummaryChars), maxSummaryChars);
     const data = dropUndefined({ callId: context.callId, ok: !result.isError, summary, output, quotes: result.quotes });
-    const resultId = this.#write({ kind: 'tool_result', data, idemKey: `${callKey(context)}:result` });
+    const effectStatus = result.effect?.status ?? (result.isError ? 'failed' : 'confirmed');
+    const { db, log, runs } = context.services;
+    // Together: a call that is settled, and whose result nobody knows, would be made again.
+    const settle = () => {
+      const itemId = this.#pendingItemId;
+      if (itemId) attempt(() => runs.updateItem(itemId, { effectStatus }));
+      return this.#write({ kind: 'tool_result', data, idemKey: `${callKey(context)}:result` });
+    };
+    const resultId = guarded(log, 'call not settled', () => db.tx(settle), { runId: context.runId });
     if (resultId && output !== resultText(result)) void keepOutput(context.services, resultId, resultText(result));
   }
 

@@ -37,9 +37,10 @@ export function isAskedAgain({ wakes }: TurnWork): boolean {
   return wakes.some((wake) => wake.reason === 'manual' || isCheckIn(wake));
 }
 
-/** Names the calls of these runs that were cut off, so that none is simply made again. */
-export function unknownEffectsText(services: Services, runIds: readonly string[]): string {
-  const calls = runIds.flatMap((runId) => services.runs.unknownCalls(runId));
+/** Names the calls that were cut off before this turn could take the same lines up, so that none is simply made again. */
+export function unknownEffectsText(services: Services, turn: Turn): string {
+  const runIds = [...turn.earlier, ...passingReaders(services, turn)].map(({ id }) => id);
+  const calls = [...runIds, turn.runId].flatMap((runId) => services.runs.unknownCalls(runId));
   return callsText(services, 'Calls of my earlier attempt whose effect is unknown:', calls, 'started');
 }
 

@@ -2,9 +2,12 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { hourMs } from '../../../common/time/durations.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
+import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { FakeEngine } from '../../engines/fake/fake-engine.ts';
 import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
+import type { ToolDefinition } from '../../tools/tool-definition.ts';
+import { addProbe } from '../../tools/tools.test-support.ts';
 
 /** Mara has something to read in every section that needs no later service. */
 async function busyManager() {
@@ -48,3 +51,53 @@ test("a turn's request holds the chat's new lines and the sections in their orde
   ]);
   expect(services.log.entries.filter(({ level }) => level === 'warn' || level === 'error')).toEqual([]);
 });
+
+const order: Partial<ToolDefinition> = {
+  describe: () => ({ summary: 'Order', reversible: false, external: true }),
+};
+
+test('a turn is told of a call that was cut off in one elsewhere which had read the same lines', async () => {
+  const { services, chat, say, next, crash, ben } = await testTurns({ engine: { steer: async () => true } });
+  addProbe(services, { ...order, run: () => new Promise(() => {}) });
+  say(chat([ben]), 'Book a train');
+  const elsewhere = await next();
+  say(chat([ben]), 'Order a cake');
+  await settled();
+  void elsewhere.callTool('probe.run', {}, 'c1');
+  await settled();
+  await crash();
+  expect((await next()).text).toMatch(/effect is unknown:\n- \d\d:\d\d probe\.run: started.*Order a cake/s);
+});
+
+test('a call that has had its effect is known with its result, whenever its turn is cut off', async () => {
+  const { services, chat, say, next, crash, ben } = await testTurns({ engine: { caps: {} } });
+  addProbe(services, order);
+  say(chat([ben]), 'Order a cake');
+  const { runId, callTool } = await next();
+  const results: unknown[] = [];
+  services.bus.on('run.item', ({ effectStatus }) => {
+    if (effectStatus !== 'confirmed') return;
+    results.push(services.runs.itemByKey(`${runId}:c1:result`)?.data.output);
+    services.ledger.recording.clear();
+  });
+  await callTool('probe.run', {}, 'c1');
+  await crash();
+  expect(results).toEqual(['ran']);
+  expect(JSON.stringify((await next()).history)).toContain('[its output]\\nran');
+});
+
+test.each(['here', 'elsewhere'])(
+  'a turn that goes on after a crash is told again that a person had stopped the one before, %s',
+  async (place) => {
+    const { services, chat, say, next, crash, ben } = await testTurns();
+    const trip = chat([ben]);
+    say(trip, 'Book a train');
+    await services.turns.cancelRun((await next()).runId);
+    await settled();
+    say(place === 'here' ? trip : chat([ben]), 'Order a cake');
+    const told = /person stopped my .*Order a cake/s;
+    expect((await next()).text).toMatch(told);
+    await crash();
+    expect((await next()).text).toMatch(told);
+  },
+);

@@ -36,7 +36,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   const texts = [
     ...wakeNotes(services, wakes),
     ...notes.map(({ text, at }) => said(text, at)),
-    unknownEffectsText(services, [...turn.earlier.map(({ id }) => id), turn.runId]),
+    unknownEffectsText(services, turn),
     effectsApartText(services, turn),
     ...turn.repairNotes.map((note) => said(note)),
     splitResults(services, turn),
@@ -60,13 +60,19 @@ const isOver = 'What it was about is over, unless they now ask me to go on with 
 function stoppedElsewhereText(services: Services, turn: Turn): string {
   const { runId, thread, work } = turn;
   const isInRecord = ({ id }: Run) => id !== runId && threadOfTurn(services, { runId: id }) === thread;
+  // What an attempt was told that did not come through is told again.
+  const stopAt = turn.earlier.findIndex(wasStopped);
+  const cut = turn.earlier.slice(0, stopAt < 0 ? undefined : stopAt).map(({ id }) => id);
   if (work.split) return '';
   const chatElsewhere = chatStoppedElsewhere(services, turn);
   if (chatElsewhere) return `A person stopped my last turn, in ${chatElsewhere}. ${isOver}`;
-  const last = services.runs.listTopLevel(work.agent.id, runsLookedAt).find(isInRecord);
+  const last = services.runs
+    .listTopLevel(work.agent.id, runsLookedAt)
+    .find((run) => isInRecord(run) && !cut.includes(run.id));
   if (!last || !wasStopped(last)) return '';
   const { taskId, conversationId } = last;
-  if (taskId === work.taskId && conversationId === work.conversationId) return '';
+  if (taskId === work.taskId && conversationId === work.conversationId)
+    return cut.length > 0 && !isAskedAgain(work) ? `Before that, a person stopped my turn here. ${isOver}` : '';
   const place = taskId ? `about the task ${taskId}` : `in ${conversationId}`;
   return taskId || conversationId ? `A person stopped my last turn, ${place}. ${isOver}` : '';
 }

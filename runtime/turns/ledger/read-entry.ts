@@ -35,10 +35,13 @@ export function readEntry(services: Services, store: ThreadStore, item: ContextI
   if (target?.kind !== 'tool_call' && target?.kind !== 'tool_result') {
     return { ...item, opens: 'message', text: asText(target?.data.text) || lineText(services, store.agentId, item) };
   }
-  const made = callItemId ? journal.get(callItemId) : journal.byKey(`${target.runId}:${target.data.callId}`);
-  const call = callOf(made ?? target, target.kind === 'tool_result' ? target : undefined);
-  const outputBlob = asText(target.data.outputBlob) || undefined;
-  return { ...item, opens, kept, direct, quotes: asText(target.data.quotes), text: '', call, outputBlob };
+  const callKey = `${target.runId}:${target.data.callId}`;
+  const made = callItemId ? journal.get(callItemId) : journal.byKey(callKey);
+  // A kill may have come between the result and its place here.
+  const result = target.kind === 'tool_result' ? target : journal.byKey(`${callKey}:result`);
+  const call = callOf(made ?? target, result);
+  const outputBlob = asText(result?.data.outputBlob) || undefined;
+  return { ...item, opens, kept, direct, quotes: asText(result?.data.quotes), text: '', call, outputBlob };
 }
 
 export function callOf({ name = '', data }: RunItem, result?: RunItem): EntryCall {

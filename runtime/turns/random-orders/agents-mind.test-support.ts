@@ -262,7 +262,9 @@ export class Reading {
 
 /** What came before it was told that a person had stopped it there. */
 function withoutStopped(past: string, all: string): string {
-  const stops = [...all.matchAll(/A person stopped my last turn(?: here|, in (\S+)|, about the task (\S+))\. /g)];
+  const stops = [
+    ...all.matchAll(/[Aa] person stopped my (?:last )?turn(?: here|, in (\S+)|, about the task (\S+))\. /g),
+  ];
   return stops.reduce((text, { index, 1: chatId, 2: taskId }) => {
     const title = new RegExp(`my task ${taskId}: (".*")`).exec(all)?.[1];
     const place = chatId ?? /^\[(\S+) /m.exec(all.slice(index))?.[1];

@@ -267,6 +267,22 @@ test('an agent that has a task again takes up what was written to it there befor
   }
 });
 
+test.each(['ben', 'ida'] as const)(
+  'a comment on the task of an archived agent waits for whoever has it next: %s',
+  async (next) => {
+    const { services, tasks, add, say, takeWakes, ...agents } = await testWork();
+    const id = add('Offer', agents.ben);
+    for (const name of ['ida', 'theo', 'mara'] as const) services.org.archive(agents[name]);
+    services.org.create({ name: 'Uwe', mode: 'general', createdBy: humanId });
+    services.org.archive(agents.ben);
+    say(ensureTaskRoom(services, id, humanId).id, 'In blue, please.');
+    services.org.restore(agents[next]);
+    if (next === 'ida') await tasks.give(id, agents.ida, humanId);
+    const comments = takeWakes(agents[next]).filter(({ reason }) => reason === 'message');
+    expect(comments).toMatchObject([{ conversationId: id, taskId: id }]);
+  },
+);
+
 test.each<[string, 'ben' | 'ida', (work: Work, id: string) => unknown, (work: Work, id: string) => unknown]>([
   ['resumed', 'ben', ({ tasks }, id) => tasks.pause(id, humanId), ({ tasks }, id) => tasks.resume(id, humanId)],
   [
