@@ -159,6 +159,9 @@ test('a window beside the device that has the voice takes part without it, and r
   await call();
   await page.getByText('Listening').first().waitFor();
   expect([await hasMicrophone(), link.sent('calls.voiceMiss')]).toEqual([true, []]);
+  // What hears the end of a sentence is still on its way: cut off, it would count as a failure.
+  const isHere = () => performance.getEntriesByType('resource').some(({ name }) => name.endsWith('.wasm'));
+  await expect.poll(() => page.evaluate(isHere)).toBe(true);
 });
 
 test('without a microphone no call begins', async () => {
