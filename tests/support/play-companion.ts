@@ -39,7 +39,7 @@ function wholeAnswer(json: string): JsonObject {
 export function keepTea({ input }: ModelRequest): string {
   const from = [Number(/\[(\d+)\][^\n]*green tea/.exec(input)?.[1])];
   const note = { folder: 'company', kind: 'preference', title: 'Green tea', text: 'The person drinks green tea only.' };
-  return JSON.stringify({ keep: [{ n: 0, from, ...note }] });
+  return JSON.stringify({ keep: [{ n: 0, from, ...note, instead: '' }] });
 }
 
 export function pointAtTea({ input }: ModelRequest): string {
