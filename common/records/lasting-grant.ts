@@ -2,9 +2,9 @@ import type { RequestPlace } from './security-request.ts';
 
 /**
  * What the person's answers open beside the settings: a login on another site, a connected app, a tool of one that costs
- * nothing, or steps for some people.
+ * nothing, steps for some people, or replies to one address in the matter of a mailbox.
  */
-export type GrantKind = 'login' | 'app' | 'tool' | 'people';
+export type GrantKind = 'login' | 'app' | 'tool' | 'people' | 'reply';
 
 /** Where an "Always" for a place is kept. Nothing for a place that is only opened for once. */
 export const keptIn = {
@@ -13,6 +13,7 @@ export const keptIn = {
   app: 'settings',
   login: 'login',
   connector: 'app',
+  reply: 'reply',
   elsewhere: undefined,
 } as const satisfies Record<RequestPlace['kind'], GrantKind | 'settings' | undefined>;
 

@@ -12,10 +12,11 @@ export type RequestChoice = (typeof requestChoices)[number];
 
 /**
  * What the person may open for good: a real folder path, a normalised host, an app key, a login on a site, or a
- * connected app that is told things. Not a folder elsewhere, on another PC or in another company.
+ * connected app that is told things, or the address that a reply in a mail's matter goes to. Not a folder elsewhere, on
+ * another PC or in another company.
  */
 export interface RequestPlace {
-  kind: 'folder' | 'site' | 'app' | 'login' | 'connector' | 'elsewhere';
+  kind: 'folder' | 'site' | 'app' | 'login' | 'connector' | 'reply' | 'elsewhere';
   value: string;
 }
 
@@ -120,6 +121,7 @@ export function choiceLabel(request: Asked, choice: RequestChoice): string {
   if (choice === 'decline') return 'Decline';
   if (choice === 'free') return 'This costs nothing';
   const { place, more = [], forPeople, forAll = forPeople } = request;
+  if (place?.kind === 'reply') return `Always: ${joined(needsOf(request).map(needText))}`;
   const always = `Always${forAll ? ` for ${forAll}` : ''}`;
   if (choice === 'setting') return `${always}: ${requestLabel(request)}`;
   return `${always}: ${place && more.length === 0 ? place.value : joined(needsOf(request).map(needText))}`;
@@ -130,14 +132,14 @@ export function requestLabel(request: Asked): string {
   return joined(needsOf(request).map(({ capability }) => permissionLabels[capability]));
 }
 
-/** No setting lets a login go to a site that is not its own. */
+/** No setting lets a login go to a site that is not its own, or whoever writes to a mailbox get an answer. */
 export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
   if (choice === 'decline') return true;
   if (choice === 'free') return needsOf(request).some(({ tool }) => tool);
   if (request.onceOnly) return choice === 'once';
   const places = needsOf(request).map(({ place }) => place);
   if (choice === 'place') return places.some(Boolean) && places.every((place) => !place || keptIn[place.kind]);
-  return choice !== 'setting' || places.every((place) => place?.kind !== 'login');
+  return choice !== 'setting' || places.every((place) => place?.kind !== 'login' && place?.kind !== 'reply');
 }
 
 /** "Always" */
@@ -182,7 +184,12 @@ function lasting(
   choice: RequestChoice,
 ): Pick<RequestOption, 'hint' | 'confirm'> {
   const needs = needsOf(request);
-  const { forPeople, forAll = forPeople, untilMore } = request;
+  const { place, forPeople, forAll = forPeople, untilMore } = request;
+  if (place?.kind === 'reply') {
+    return {
+      hint: `${agentName} answers mail of ${place.value} without asking you, and nobody else's, until you take it back in Settings › Security`,
+    };
+  }
   const isSetting = !forPeople && needs.every(({ place }) => !place || keptIn[place.kind] === 'settings');
   const until = `until you ${isSetting ? 'change it' : 'take it back'} in Settings › Security`;
   const hint = forAll
@@ -228,6 +235,7 @@ function joined(names: string[]): string {
 function needText({ capability, place }: RequestNeed): string {
   const label = permissionLabels[capability];
   if (!place) return label;
+  if (place.kind === 'reply') return `replies to ${place.value}`;
   return place.kind === 'folder' || place.kind === 'elsewhere'
     ? `${label} in ${place.value}`
     : `${label}: ${place.value}`;

@@ -11,6 +11,7 @@ import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
 import { filesRun } from '../tools/shell/files-run.ts';
+import { isMailbox } from '../visibility/colleague-ids.ts';
 import { asTheyStand, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow, callingPersonId } from './caller.ts';
@@ -296,9 +297,18 @@ export class SecurityGate {
   }
 
   /** In a turn for others, with what it finds at its path or address. */
-  #withFinds<Step extends StepOfRun>(step: Step): Step & Pick<GateRequest, 'file' | 'opens'> {
-    const isNoted = (series: string) => this.#turns.of(step.runId ?? '', series) === 'once';
-    return { ...step, file: fileOfOthers(this.services, step, isNoted), opens: openedAddress(this.services, step) };
+  #withFinds<Step extends StepOfRun & Pick<GateRequest, 'names' | 'replyTo'>>(
+    step: Step,
+  ): Step & Pick<GateRequest, 'file' | 'opens' | 'replyTo'> {
+    const { runId = '', capability, names, replyTo = names?.reply?.only } = step;
+    const isNoted = (series: string) => this.#turns.of(runId, series) === 'once';
+    const isOfMail = capability === 'message' && colleaguesBehind(this.services, runId).some(isMailbox);
+    return {
+      ...step,
+      file: fileOfOthers(this.services, step, isNoted),
+      opens: openedAddress(this.services, step),
+      replyTo: isOfMail ? replyTo : undefined,
+    };
   }
 
   /** What a turn for others makes is its own until it ends. */

@@ -126,10 +126,12 @@ async function replyHead({ connector, host }: AppTool, args: JsonObject, signal:
   if (isError) throwBadRequest(given);
   const { to, cc, writesTo } = asObject(structuredContent);
   const isPlain = !args.files && !args.again;
+  const addressees = asObjects(writesTo).map(readAddressee);
+  const only = addressees.length === 1 ? addressees[0]?.address.toLowerCase() : undefined;
   return {
     given,
-    writesTo: asObjects(writesTo).map(readAddressee),
-    ...(isPlain && { names: { reply: { to: `${asText(to)} ${asText(cc)}`, text: asText(args.text) } } }),
+    writesTo: addressees,
+    ...(isPlain && { names: { reply: { to: `${asText(to)} ${asText(cc)}`, only, text: asText(args.text) } } }),
   };
 }
 

@@ -16,6 +16,7 @@ import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { agentCallCheck } from '../agent-call-check.ts';
 import { runOfProof } from '../agent-proof.ts';
 import { runAsCaller } from '../caller.ts';
+import { lastingGrants } from '../grants/grants.ts';
 
 const kim = 'ext:tg:42:Kim';
 const mailbox = 'app:post';
@@ -92,10 +93,10 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['the screen', { capability: 'computer', app: 'bank' }, 'always', 'once', 'once'],
     ['the phone', { capability: 'phone' }, 'always', 'once', 'once'],
     ['a page', { capability: 'web', site: 'a.org' }, 'open', 'open', 'open'],
-    ['a mail to others', { capability: 'message' }, 'always', 'always', 'always'],
+    ['a mail to others', { capability: 'message' }, 'always', 'always', 'once'],
     ['the owner’s mailbox', { capability: 'read', mailbox }, 'once', 'once', 'open'],
-    ['a post', { capability: 'publish' }, 'always', 'always', 'always'],
-    ['a password', { capability: 'accounts' }, 'always', 'always', 'always'],
+    ['a post', { capability: 'publish' }, 'always', 'always', 'once'],
+    ['a password', { capability: 'accounts' }, 'always', 'always', 'once'],
     ['a payment', { capability: 'money' }, 'once', 'once', 'once'],
     ['hiring', { capability: 'team' }, 'refused', 'refused', 'refused'],
     ['the app’s own setup', { capability: 'setup' }, 'refused', 'refused', 'refused'],
@@ -162,11 +163,35 @@ test('what somebody ordered who has no access any more goes on with an outsider�
 
 test('what is allowed for a mail’s sender is allowed for all senders, and the answer says so', async () => {
   const { services, runFor, stepOf } = await mara();
-  await services.security.gate(stepOf(runFor(mailbox), { capability: 'message' }));
+  const path = join(services.paths.workspace, 'plan.md');
+  await services.security.gate(stepOf(runFor(mailbox), { capability: 'write', path }));
   expect(services.tasks.todos()[0]).toMatchObject({
     notes: expect.stringContaining('follows what the sender of a mail said'),
-    widget: { options: [{}, { label: 'Always for whoever writes to this mailbox: Messages to other people' }, {}] },
+    widget: {
+      options: [{}, { label: 'Always for whoever writes to this mailbox: Changing and deleting files' }, {}, {}],
+    },
   });
+});
+
+test('"Always" to a reply covers replies to that address alone', async () => {
+  const { services, runFor, stepOf } = await mara();
+  const replyTo = (only: string | undefined, runId = runFor(`${mailbox}#7-${only?.length}`)) => ({
+    ...stepOf(runId, { capability: 'message' }, `${only} ${runId}`),
+    names: { reply: { to: only ?? 'eva@y.de, tom@x.de', only, text: 'Yes' } },
+  });
+  await services.security.gate(replyTo('eva@y.de'));
+  const [request] = services.security.requests();
+  expect(services.tasks.todos()[0]?.widget?.options).toMatchObject([
+    { label: 'Allow once' },
+    { label: 'Always: replies to eva@y.de' },
+    { label: 'Decline' },
+  ]);
+  services.security.answer(request!.id, 'place');
+  const asked = [];
+  for (const to of ['eva@y.de', 'loan@y.de', undefined]) asked.push(!(await services.security.gate(replyTo(to))).ok);
+  const letter = stepOf(runFor(mailbox), { capability: 'message' });
+  expect([...asked, !(await services.security.gate(letter)).ok]).toEqual([false, true, true, true]);
+  expect(lastingGrants(services)).toMatchObject([{ detail: 'Replies to eva@y.de' }]);
 });
 
 test('a coding agent’s own tools read what the turn may read', async () => {

@@ -32,11 +32,18 @@ export function isAskedEachTime(capability: GateCapability, people: readonly str
   return (people.some(isOutsider) ? neverAlwaysForOutsiders : neverAlways).includes(capability);
 }
 
-/** Whether the owner may allow these people such steps for good: no outsider changes what was there, or is told more. */
+/** What binds the owner towards others: anybody may write to a mailbox, also in another's name. */
+export const neverAlwaysForMail: readonly GateCapability[] = ['message', 'publish', 'accounts'];
+
+/**
+ * Whether the owner may allow these people such steps for good: no outsider changes what was there, or is told more, and a
+ * mail gets its answer only at the address that was named.
+ */
 export function mayAllowForGood(
-  { capability, file, opens }: Pick<GateRequest, 'capability' | 'file' | 'opens'>,
+  { capability, file, opens, replyTo }: Pick<GateRequest, 'capability' | 'file' | 'opens' | 'replyTo'>,
   people: readonly string[],
 ): boolean {
+  if (people.some(isMailbox) && neverAlwaysForMail.includes(capability)) return replyTo !== undefined;
   if (isAskedEachTime(capability, people) || (file === 'there' && people.some(isOutsider))) return false;
   return !opens || (opens.isLink && opens.tells.length === 0);
 }

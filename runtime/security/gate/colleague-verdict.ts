@@ -3,6 +3,7 @@ import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import type { Services } from '../../services.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
+import { grantOf } from '../grants/grants.ts';
 import { allowedFor } from '../requests/allowed-for-colleagues.ts';
 import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
 import { colleagueSecurity, mayAllowForGood, ownersOnly, placesFor } from './colleague-rights.ts';
@@ -16,10 +17,10 @@ export function colleagueVerdict(
   services: Services,
   view: ColleagueView,
   places: GatePlaces,
-  step: StepOfRun & Pick<GateRequest, 'file' | 'opens'>,
+  step: StepOfRun & Pick<GateRequest, 'file' | 'opens' | 'replyTo'>,
   owners: Verdict,
 ): Verdict {
-  const { capability, mailbox, file, opens, site } = step;
+  const { agentId, capability, mailbox, file, opens, site, replyTo } = step;
   if (owners.verdict === 'closed' || (capability === 'read' && file === 'own')) return owners;
   if (mailbox) return view.crowd.every((id) => id === mailbox) ? owners : { verdict: 'ask', capability: 'message' };
   // What only this PC, its network or the owner's sign-in can reach is no page for everybody.
@@ -37,7 +38,10 @@ export function colleagueVerdict(
   if (ordered) return { verdict: 'closed', capability: ordered.capability, why: 'colleague' };
   const asked = { ...step, capability: decided.capability };
   if (decided.verdict !== 'ask' || !mayAllowForGood(asked, view.standing)) return decided;
-  const allowed = allowedFor(services, { agentId: step.agentId, people: view.crowd });
+  const crowd = { agentId, people: view.crowd };
+  if (replyTo)
+    return grantOf(services, 'reply', { ...crowd, address: replyTo }) ? { ...decided, verdict: 'open' } : decided;
+  const allowed = allowedFor(services, crowd);
   const opened = securityVerdict(allowed, { ...places, mayTell: undefined, ...noPlaces }, step);
   return opened.verdict === 'open' ? opened : decided;
 }

@@ -119,6 +119,8 @@ export interface GateRequest extends StepOfRun {
   unseen?: readonly UnseenFile[];
   /** The address that it opens in a turn for somebody outside. The gate finds it out. */
   opens?: OpenedAddress;
+  /** The one address that a reply in a mail's turn reaches. The gate finds it out. */
+  replyTo?: string;
   /** More such steps may follow: the person's answer holds for the same folder, site or app until the turn ends. */
   series?: boolean;
   /** What the person has allowed this step on the PC of theirs where it began. */

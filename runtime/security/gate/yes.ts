@@ -22,8 +22,8 @@ export interface NamedFacts extends AgreedFacts {
   site?: string;
   /** The files and folders that it names, with the state of those that it hands over or runs. */
   files?: readonly string[];
-  /** Of a reply to a mail, without files: whom it reaches, and all that the agent wrote in it. */
-  reply?: { to: string; text: string };
+  /** Of a reply to a mail, without files: whom it reaches, `only` where that is one address, and all that the agent wrote. */
+  reply?: { to: string; only?: string; text: string };
   /** The ids of the stored secrets that it uses. */
   secrets?: readonly string[];
 }

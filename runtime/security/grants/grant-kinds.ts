@@ -8,6 +8,7 @@ import {
 import type { Services } from '../../services.ts';
 import { isMailbox } from '../../visibility/colleague-ids.ts';
 import { crowdNames, hasLeft, namesOfColleagues } from '../../visibility/colleague-turn.ts';
+import { neverAlwaysForMail } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { ConnectorPass, LoginPass, ToolPass } from '../gate/gate-request.ts';
 import { loginPass } from '../secrets/login-pass.ts';
@@ -28,6 +29,8 @@ export interface Granted {
   tool: ToolPass;
   /** What the settings do not open for these people. */
   people: Crowd & { opened?: Partial<SecuritySettings> };
+  /** Replies to one address, in the matter of a mailbox. */
+  reply: Crowd & { address: string };
 }
 
 interface Kind<Given> {
@@ -73,9 +76,17 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
   },
   people: {
     of: crowdFacts,
-    told: (services, { opened = {}, ...crowd }) => ({
+    told(services, { opened = {}, ...crowd }) {
+      const isOpen = (name: string) => !crowd.people.some(isMailbox) || !neverAlwaysForMail.some((one) => one === name);
+      const detail = openedTexts(Object.fromEntries(Object.entries(opened).filter(([name]) => isOpen(name))));
+      return detail.length > 0 ? { title: askerName(services, crowd), detail: detail.join(' · ') } : undefined;
+    },
+  },
+  reply: {
+    of: (services, { address, ...crowd }) => [address, ...crowdFacts(services, crowd)],
+    told: (services, { address, ...crowd }) => ({
       title: askerName(services, crowd),
-      detail: openedTexts(opened).join(' · '),
+      detail: `Replies to ${address}`,
     }),
   },
 };

@@ -151,7 +151,9 @@ function openForGood(services: Services, request: SecurityRequest, choice: 'sett
   for (const { capability, place, step } of [request, ...(request.more ?? [])]) {
     if (step?.login) continue;
     const chosen = choice === 'place' ? place : undefined;
-    if (chosen && step?.connector) keepGrant(services, 'app', step.connector);
+    if (chosen?.kind === 'reply') {
+      if (crowd) keepGrant(services, 'reply', { ...crowd, address: chosen.value });
+    } else if (chosen && step?.connector) keepGrant(services, 'app', step.connector);
     else Object.assign(opened, widenSecurity({ ...section, ...opened }, capability, chosen));
   }
   if (Object.keys(opened).length === 0) return;

@@ -155,10 +155,11 @@ function repeatsBy({ runs, db }: Services, runId = ''): string | undefined {
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place, series }) => {
-    const { path, elsewhere, app, site, address, web, connector, tool, ofOwner, mailbox, login, eachTime } = need;
+    const { path, elsewhere, app, site, address, web, connector, tool, ofOwner, mailbox, login, eachTime, replyTo } =
+      need;
     const where = { path, elsewhere, app, site, address, web, connector };
     const { runId, follows } = need;
-    const step = dropUndefined({ ...where, tool, ofOwner, mailbox, login, eachTime, runId, follows });
+    const step = dropUndefined({ ...where, tool, ofOwner, mailbox, login, eachTime, replyTo, runId, follows });
     return dropUndefined({
       capability: need.capability,
       place,

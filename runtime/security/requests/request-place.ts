@@ -8,11 +8,15 @@ import type { GateRequest, GateStep } from '../gate/gate-request.ts';
 import { realPathReadings, realPathWithin, resolveRealPath } from '../real-path.ts';
 
 /** What "Always: <place>" would open; never a whole drive. */
-export function requestPlace(step: GateStep, workspace: string): RequestPlace | undefined {
-  const { capability, site = '', app = '', login, connector, elsewhere } = step;
+export function requestPlace(
+  step: GateStep & Pick<GateRequest, 'replyTo'>,
+  workspace: string,
+): RequestPlace | undefined {
+  const { capability, site = '', app = '', login, connector, elsewhere, replyTo = '' } = step;
   const placeOf = (kind: RequestPlace['kind'], value: string) => (value ? { kind, value } : undefined);
   if (login) return placeOf('login', `${login.label} on ${login.site}`);
   if (connector) return placeOf('connector', connector.name);
+  if (capability === 'message') return placeOf('reply', replyTo);
   if (capability === 'web') return placeOf('site', normalizeHost(site));
   if (capability === 'computer') {
     return app && elsewhere ? placeOf('elsewhere', `${appKey(app)} (${elsewhere})`) : placeOf('app', appKey(app));
