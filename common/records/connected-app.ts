@@ -33,6 +33,8 @@ export interface ConnectedApp {
   error?: string;
   /** Only with "signin", and only for the person: it may quote such values. */
   waits?: AppWaits;
+  /** Of a mailbox: the id of the agent that new mail wakes, if it wakes one. */
+  newMailWakes?: string;
   /** Only with "waiting". */
   signInUrl?: string;
 }

@@ -49,8 +49,8 @@ export interface MailboxSettings {
   imap?: MailServer;
   smtp?: MailServer;
   contactStopFile?: string;
-  /** The id or name of the agent whose job incoming mail is. */
-  agent?: string;
+  /** The id or name of the agent whose job incoming mail is; the owner's assistant when absent, nobody when false. */
+  agent?: string | false;
 }
 
 export type Connector = HttpConnector | StdioConnector | MailConnector;

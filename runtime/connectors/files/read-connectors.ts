@@ -98,7 +98,7 @@ function mailboxSettings(entry: JsonObject): MailboxSettings | undefined {
     user: trimmed(entry.user) || undefined,
     imap: mailServerBlock(entry.imap, 'imap'),
     smtp: mailServerBlock(entry.smtp, 'smtp'),
-    agent: trimmed(entry.agent) || undefined,
+    agent: entry.agent === false ? false : trimmed(entry.agent) || undefined,
   });
 }
 

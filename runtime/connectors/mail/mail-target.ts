@@ -63,6 +63,8 @@ export interface NewMailInfo {
   from?: string;
   subject?: string;
   messageIds?: string[];
+  /** When the mail before them arrived, where `messageIds` does not name them all. */
+  since?: number;
   /** The settings of the mailbox that the notice belongs to; added by the target. */
   generation?: string;
 }

@@ -5,6 +5,7 @@ import type { Services } from '../../services.ts';
 import { appToolDefinitions } from '../app-tools/app-tool-definitions.ts';
 import type { AppToolHost } from '../app-tools/app-tool-host.ts';
 import { hideOwnSecrets } from '../files/own-secrets.ts';
+import { mailWakeAgent } from '../mail/watch/new-mail-wake.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import { type AppItem, connectedApp } from './app-item.ts';
 import type { KeptState } from './kept-state.ts';
@@ -32,7 +33,11 @@ export class AppItems {
   }
 
   list(): ConnectedApp[] {
-    return this.all().map(connectedApp);
+    return this.all().map((item) => {
+      const { connector } = item;
+      const woken = connector.transport === 'mail' && mailWakeAgent(this.options.services, connector);
+      return { ...connectedApp(item), ...(woken && { newMailWakes: woken.id }) };
+    });
   }
 
   put(item: AppItem): void {

@@ -4,6 +4,7 @@ import { oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { tellDealtWith } from '../../connectors/mail/tell-dealt-with.ts';
 import { type ParsedText, parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { callsDidWork } from '../../org/delivery/brakes/run-did-work.ts';
 import type { Services } from '../../services.ts';
@@ -98,6 +99,7 @@ function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedT
     ending = { outcome: 'failed', comesBack: settleFailed(services, turn, error, result), error: error.message };
   }
   addRepairNotes(services, turn.work.agent.id, turn.thread, turn.blocks.notes.forNextTurn);
+  guarded(services.log, 'mail that was dealt with is not told', () => tellDealtWith(services, turn.runId));
   services.runs.end(turn.runId, {
     status: ending.outcome === 'stopped' ? 'interrupted' : ending.outcome,
     error: ending.error,

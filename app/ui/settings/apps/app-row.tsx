@@ -22,9 +22,10 @@ interface AppRowProps {
   app: ConnectedApp;
   onShowTools(): void;
   onGiveKey(): void;
+  onNewMail(): void;
 }
 
-export function AppRow({ app, onShowTools, onGiveKey }: AppRowProps) {
+export function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
   const [busy, run] = useBusyAction();
   const { button, popover } = usePopover();
   const { id, name, transport, address, status, signInUrl, waits } = app;
@@ -69,6 +70,9 @@ export function AppRow({ app, onShowTools, onGiveKey }: AppRowProps) {
           canCall('secrets.save') && { label: 'Add a token', onSelect: onGiveKey },
         isRefused && { label: actionLabels.connect, onSelect: () => run(act) },
         mayChangePassword && !isRefused && { label: 'Change password', onSelect: onGiveKey },
+        mail &&
+          canCall('files.writePath') &&
+          canCall('system.root') && { label: 'Who looks after new mail', onSelect: onNewMail },
         canCall('files.writePath') &&
           canCall('system.root') && { label: `Open ${file}`, onSelect: () => openDataEntry(`connectors/${file}`) },
       ]),

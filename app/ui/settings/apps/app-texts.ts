@@ -1,5 +1,6 @@
 import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
+import { agentRecords } from '../../data/organisation.ts';
 
 const statusWords: Record<ConnectedApp['status'], string> = {
   ok: 'Connected',
@@ -17,7 +18,9 @@ export function toolCount({ tools }: ConnectedApp): string {
 /** What the app gives, or why it does not. */
 export function appState(app: ConnectedApp): string {
   if (app.waits) return 'Waits until you allow it';
-  return app.status === 'ok' ? toolCount(app) : app.error || statusWords[app.status];
+  if (app.status !== 'ok') return app.error || statusWords[app.status];
+  const { name } = agentRecords.get(app.newMailWakes ?? '') ?? {};
+  return name ? `New mail wakes ${name} · ${toolCount(app)}` : toolCount(app);
 }
 
 export type AppAction = 'test' | 'connect' | 'page' | 'allow';

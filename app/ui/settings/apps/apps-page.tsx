@@ -16,12 +16,14 @@ import { changeMailPassword } from './add/mailbox.ts';
 import { AppRow } from './app-row.tsx';
 import { AppToolsDialog } from './app-tools-dialog.tsx';
 import { GitHubSection } from './github/github-section.tsx';
+import { NewMailDialog } from './new-mail-dialog.tsx';
 import type { TokenTarget } from './token-dialog.tsx';
 import { TokenDialog } from './token-dialog.tsx';
 
 export function AppsPage() {
   const { data: apps, error, loading } = useList(appList);
   const [toolsOf, setToolsOf] = useState<string>();
+  const [newMailOf, setNewMailOf] = useState<string>();
   const [token, setToken] = useState<TokenTarget>();
   const withAi = (
     <Button variant="ghost" icon="sparkle" onClick={() => askManager('Connect an app: ')}>
@@ -41,12 +43,14 @@ export function AppsPage() {
               app={app}
               onShowTools={() => setToolsOf(app.id)}
               onGiveKey={() => setToken(tokenTarget(app))}
+              onNewMail={() => setNewMailOf(app.id)}
             />
           ))}
       </SettingsGroup>
       {canCall('github.status') && <GitHubSection />}
       {canCall('apps.add') && !loading && !error && <AddAppSection onToken={setToken} />}
       <AppToolsDialog app={apps.find(({ id }) => id === toolsOf)} onClose={() => setToolsOf(undefined)} />
+      <NewMailDialog app={apps.find(({ id }) => id === newMailOf)} onClose={() => setNewMailOf(undefined)} />
       <TokenDialog target={token} onClose={() => setToken(undefined)} />
     </>
   );

@@ -171,9 +171,11 @@ export class ImapIdleWatcher {
       return { info: { count: Math.max(1, grown) } };
     });
     if (!found) return;
-    if (found.info.count > 0) this.target.onNewMail?.(found.info);
+    const { at: before } = this.#mark() ?? {};
+    const { info, next, at = before } = found;
+    const isNamed = info.messageIds?.length === info.count;
+    if (info.count > 0) this.target.onNewMail?.(isNamed || !before ? info : { ...info, since: before });
     // Right behind the notice: whatever ends the process in between has the same mail reported twice.
-    const { next, at = this.#mark()?.at } = found;
     if (next && this.#validity) this.#setMark({ validity: this.#validity, next, at });
   }
 

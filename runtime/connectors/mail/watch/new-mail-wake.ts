@@ -51,8 +51,9 @@ export class NewMailWake {
     const count = info.count > 0 ? Math.min(maxCount, Math.floor(info.count)) : 1;
     const origin = mailWakeOrigin(mailbox, info);
     const isLast = waiting.length + 1 === maxWaiting || letters + lettersIn({ origin }) >= maxLetters;
+    const { since = isLast && info.messageIds ? services.clock.now() : undefined } = info;
     const news = {
-      note: mailWakeNote(mailbox, { ...info, count: Math.max(1, count) }, isLast),
+      note: mailWakeNote(mailbox, { ...info, since, count: Math.max(1, count) }, isLast),
       origin,
       wokenBy: wordsFor(sendersOf(origin)),
     };
@@ -78,12 +79,13 @@ export class NewMailWake {
   }
 }
 
-/** The agent that the mailbox names, else the owner's assistant. */
-function mailWakeAgent(services: Services, { mail }: WatchedMailbox): Agent | undefined {
+/** The agent that the mailbox names, else the owner's assistant; nobody where the owner wants that. */
+export function mailWakeAgent(services: Services, { mail }: Pick<WatchedMailbox, 'mail'>): Agent | undefined {
+  if (mail?.agent === false) return undefined;
   const wanted = mail?.agent?.trim().toLowerCase();
   const agents = wanted ? services.org.list() : [];
   return (
-    agents.find(({ id }) => id === mail?.agent?.trim()) ??
+    agents.find(({ id }) => id.toLowerCase() === wanted) ??
     agents.find(({ name }) => name.toLowerCase() === wanted) ??
     assistantOf(services, humanId)
   );

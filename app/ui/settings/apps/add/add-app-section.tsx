@@ -66,10 +66,7 @@ export function AddAppSection({ onToken }: { onToken(target: TokenTarget): void 
           {opener(ways.paste, 'Paste')}
         </SettingsRow>
         {canCall('files.writePath') && canCall('system.root') && (
-          <SettingsRow
-            label="Add email"
-            hint="A mailbox agents read, sort, draft and send from; new mail wakes an agent"
-          >
+          <SettingsRow label="Add email" hint="A mailbox agents read, sort, draft and send from">
             {opener(ways.mail, 'Add')}
           </SettingsRow>
         )}

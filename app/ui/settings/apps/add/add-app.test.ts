@@ -79,14 +79,23 @@ test.each([
   ['env', { name: ' ', value: '1' }, 'Give every value a name'],
 ] as const)('refuses %s %o', (kind, row, problem) => expect(namedValues(kind, [row]).problem).toBe(problem));
 
-const mailbox = { address: ' a@b.example ', password: 'p', imapHost: '', imapPort: '', smtpHost: '', smtpPort: '' };
+const mailbox = {
+  address: ' a@b.example ',
+  password: 'p',
+  imapHost: '',
+  imapPort: '',
+  smtpHost: '',
+  smtpPort: '',
+  agent: '',
+};
 
 test.each([
-  [{}, { address: 'a@b.example' }],
+  [{ agent: '1.1.5' }, { address: 'a@b.example', agent: '1.1.5' }],
   [
     { imapHost: 'i.example', imapPort: '143', smtpHost: 's.example' },
     {
       address: 'a@b.example',
+      agent: false,
       imap: { host: 'i.example', port: 143, tls: 'starttls' },
       smtp: { host: 's.example', port: 465, tls: 'implicit' },
     },

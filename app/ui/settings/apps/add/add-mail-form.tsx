@@ -3,11 +3,20 @@ import { errorText } from '../../../../../common/errors.ts';
 import { TextField } from '../../../controls/fields/text-field.tsx';
 import { DialogForm } from '../../../controls/layers/dialog-form.tsx';
 import { SecretField } from '../../../secrets/secret-input.tsx';
+import { NewMailField } from '../new-mail-dialog.tsx';
 import type { MailboxFields } from './mailbox.ts';
 import { addMailbox, mailEntry } from './mailbox.ts';
 import './add-mail-form.css';
 
-const blank: MailboxFields = { address: '', password: '', imapHost: '', imapPort: '', smtpHost: '', smtpPort: '' };
+const blank: MailboxFields = {
+  address: '',
+  password: '',
+  imapHost: '',
+  imapPort: '',
+  smtpHost: '',
+  smtpPort: '',
+  agent: '',
+};
 
 export function AddMailForm({ onClose }: { onClose(): void }) {
   const [fields, setFields] = useState(blank);
@@ -26,6 +35,7 @@ export function AddMailForm({ onClose }: { onClose(): void }) {
     >
       <TextField label="Email address" type="email" autofocus placeholder="anna@example.com" {...field('address')} />
       <SecretField label="Password (Gmail, iCloud and Yahoo need an app password)" {...field('password')} />
+      <NewMailField value={fields.agent} onChange={(agent) => setFields({ ...fields, agent })} />
       <div class="mail-server">
         <TextField label="IMAP server (optional)" placeholder="found from the address" {...field('imapHost')} />
         <TextField label="Port" aria-label="IMAP port" inputMode="numeric" placeholder="993" {...field('imapPort')} />

@@ -15,6 +15,8 @@ export interface MailboxFields {
   imapPort: string;
   smtpHost: string;
   smtpPort: string;
+  /** Empty: nobody. */
+  agent: string;
 }
 
 export interface MailServerEntry {
@@ -27,17 +29,28 @@ export interface MailboxEntry {
   address: string;
   imap?: MailServerEntry;
   smtp?: MailServerEntry;
+  /** The id of the agent that looks after new mail; false: nobody does. */
+  agent: string | false;
 }
 
 const starttlsPorts = [143, 587, 25, 2525];
 
 /** The mailbox without its password. Without servers, the runtime finds them by the address. Throws what is wrong. */
-export function mailEntry({ password, imapHost, imapPort, smtpHost, smtpPort, ...typed }: MailboxFields): MailboxEntry {
+export function mailEntry({
+  password,
+  imapHost,
+  imapPort,
+  smtpHost,
+  smtpPort,
+  agent: chosen,
+  ...typed
+}: MailboxFields): MailboxEntry {
   const address = typed.address.trim();
+  const agent = chosen || false;
   if (!/^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/.test(address)) throw new Error('Enter an email address like anna@example.com');
   if (!password) throw new Error('Enter the password');
-  if (![imapHost, imapPort, smtpHost, smtpPort].some((text) => text.trim())) return { address };
-  return { address, imap: mailServer(imapHost, imapPort, 993), smtp: mailServer(smtpHost, smtpPort, 465) };
+  if (![imapHost, imapPort, smtpHost, smtpPort].some((text) => text.trim())) return { address, agent };
+  return { address, agent, imap: mailServer(imapHost, imapPort, 993), smtp: mailServer(smtpHost, smtpPort, 465) };
 }
 
 function mailServer(typedHost: string, typedPort: string, usualPort: number): MailServerEntry {
@@ -58,6 +71,12 @@ export async function addMailbox(mailbox: MailboxEntry, password: string): Promi
     { ...mailbox, password: await savePassword(address, password) },
   );
   showConnected();
+}
+
+/** From now on new mail wakes this agent, or nobody. */
+export async function changeMailAgent({ name }: ConnectedApp, agent: string): Promise<void> {
+  const { mailboxes, put } = await openMailFile();
+  await put(name, { ...asObject(mailboxes[name]), agent: agent || false });
 }
 
 /** Into the same secret as before, if its entry names one. */
