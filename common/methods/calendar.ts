@@ -96,7 +96,20 @@ export const calendarMethods = {
   }),
   'calendar.updateSource': method<CalendarSourceView>().takesOnly(
     'Renames, shows, hides or colours a connected calendar. An empty colour clears it.',
-    { id: is.id, label, visible: is.boolean.maybe(), color },
+    {
+      id: is.id,
+      label,
+      visible: is.boolean.maybe(),
+      color,
+      takesNew: is.text(40).maybe().about("Which of the account's calendars new appointments go to."),
+    },
+  ),
+  'calendar.setPassword': method<CalendarSourceView>().takesOnly(
+    'Gives a connected CalDAV account its new app password.',
+    {
+      id: is.id,
+      password: is.text(500),
+    },
   ),
   'calendar.removeSource': method().takesOnly('Disconnects a calendar.', { id: is.id }),
   'calendar.sync': method<CalendarSourceView[]>().takesOnly('Reads one connected calendar now, or all of them.', {

@@ -50,6 +50,8 @@ export interface CalendarSourceView {
   lastSyncAt?: number;
   pcDeviceId?: string;
   meetingKinds?: MeetingKind[];
+  /** Where an account has several calendars: those that may take new appointments. */
+  calendars?: { id: string; name: string; takesNew: boolean }[];
 }
 
 /** Where signing in at Google or Microsoft stands. */

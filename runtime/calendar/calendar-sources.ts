@@ -1,4 +1,4 @@
-import { throwNotFound } from '../../common/errors.ts';
+import { throwBadRequest, throwNotFound } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
 import type { CalendarSource, CalendarSourceView, SourceKind } from '../../common/records/calendar-source.ts';
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
@@ -8,8 +8,9 @@ import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { GoogleBlockWriter } from './blocks/google-block-writer.ts';
-import { addCaldavAccount, type CaldavAccount } from './caldav/add-caldav-account.ts';
+import { addCaldavAccount, type CaldavAccount, changeCaldavPassword } from './caldav/add-caldav-account.ts';
 import { CalDavCalendar } from './caldav/caldav-calendar.ts';
+import { calendarsToChoose, chooseCalendar } from './caldav/choose-calendar.ts';
 import type { CalendarProvider } from './calendar-provider.ts';
 import { GoogleCalendar } from './google/google-calendar.ts';
 import { MeetingWriter } from './meetings/meeting-writer.ts';
@@ -141,9 +142,27 @@ export class CalendarSources {
     return this.#viewOf(this.#stored(source.id));
   }
 
-  /** An empty colour clears it. */
-  update(id: string, { label, visible, color }: Partial<Pick<CalendarSource, 'label' | 'visible' | 'color'>>) {
+  /** What connects the account from now on. The server has to take it first. */
+  async changePassword(id: string, password: string): Promise<CalendarSourceView> {
+    const source = this.#stored(id);
+    if (source.kind !== 'caldav') throwBadRequest('This calendar has no password.');
+    await changeCaldavPassword(this.services, this.#sources, source, password);
+    await this.#reader.read(id, 'connect', true);
+    return this.#viewOf(this.#stored(id));
+  }
+
+  /** An empty colour clears it. `takesNew`: the id of the account's calendar that new appointments go to. */
+  update(
+    id: string,
+    {
+      label,
+      visible,
+      color,
+      takesNew,
+    }: Partial<Pick<CalendarSource, 'label' | 'visible' | 'color'>> & { takesNew?: string },
+  ) {
     const before = this.#stored(id);
+    if (takesNew !== undefined) chooseCalendar(this.services, this.#sources, before, takesNew);
     this.#sources.patch(id, { label: label || undefined, visible, color: color === '' ? null : color });
     const source = this.#stored(id);
     if (source.visible !== before.visible) this.#mirror.announce(source);
@@ -219,6 +238,7 @@ export class CalendarSources {
       writable: takesBlocks || !this.meetings.whyNot(source),
       isReading,
       makesTeams: Boolean(this.#sources.state(source.id).meetingProvider),
+      calendars: source.kind === 'caldav' ? calendarsToChoose(this.#sources, source) : undefined,
     });
   }
 }

@@ -76,6 +76,30 @@ test.each([mouse, finger, keys])(
   },
 );
 
+test('new mail wakes nobody until the person says who looks after it', async () => {
+  const { runtime, page, open, button, name, agentId } = await openAgentPages();
+  const { server } = await fakeImap();
+  const { id } = await runtime.call('secrets.save', { label: 'My mail', kind: 'password', value: 'wombat' });
+  const entry = {
+    address: 'anna@studio.example',
+    password: `secret://${id}`,
+    imap: server,
+    smtp: server,
+    agent: false,
+  };
+  const file = join(runtime.data, 'connectors', 'mail.json');
+  writeFileSync(file, JSON.stringify({ mailboxes: { Studio: entry } }));
+  await open('/settings/apps');
+  await page.getByText(/^\d+ tools$/).waitFor();
+  await button('More for Studio').click();
+  await page.getByRole('menuitem', { name: 'Who looks after new mail' }).click();
+  await page.getByRole('combobox').click();
+  await page.getByRole('option', { name }).click();
+  await button('Save').click();
+  await page.getByText(`New mail wakes ${name}`).waitFor();
+  expect(JSON.parse(readFileSync(file, 'utf8')).mailboxes.Studio).toEqual({ ...entry, agent: agentId });
+});
+
 test('a wrong mail password is corrected in its row, in the same secret', async () => {
   const { runtime, page, open, button } = await openAgentPages();
   const { server } = await fakeImap({ on: (line) => (/^LOGIN.*wombat/.test(line) ? '% NO Wrong' : undefined) });

@@ -1,15 +1,16 @@
 import { resolveSrv } from 'node:dns/promises';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { modelFetch } from '../../models/http/model-fetch.ts';
 import type { Services } from '../../services.ts';
 import type { CalendarSourceRepo } from '../sources/calendar-source-repo.ts';
 import { storeSource } from '../sources/store-source.ts';
 import { emailAddressOf } from '../who/email-address.ts';
-import type { DavState } from './dav-account.ts';
+import { type DavState, keptCalendars, readDavState } from './dav-account.ts';
 import { davCandidates, mailDomain, presetServer } from './dav-candidates.ts';
 import { CalDavClient } from './dav-client.ts';
-import { discoverCalDav, type FoundAccount } from './discover-caldav.ts';
+import { discoverCalDav, type FoundAccount, listCalendars } from './discover-caldav.ts';
 
 export interface CaldavAccount {
   address: string;
@@ -20,7 +21,7 @@ export interface CaldavAccount {
   label?: string;
 }
 
-/** Finds the account's calendars and stores it. A failure stores nothing. */
+/** Finds the account's calendars and stores it; of one that is connected already, the password. A failure stores nothing. */
 export async function addCaldavAccount(
   services: Services,
   sources: CalendarSourceRepo,
@@ -36,9 +37,16 @@ export async function addCaldavAccount(
     server: found.server,
     user,
     address: emailAddressOf(address) ?? found.address,
-    calendars: found.calendars.map(({ path }) => path),
-    writeHref: found.writeHref,
+    home: found.home,
+    ...keptCalendars(found.calendars, found.writeHref),
   };
+  const known = sources
+    .list(ownerId)
+    .find((source) => source.kind === 'caldav' && isSame(sources.state(source.id), state));
+  if (known) {
+    await changePassword(services, known, password);
+    return known;
+  }
   return storeSource(
     services,
     sources,
@@ -46,6 +54,33 @@ export async function addCaldavAccount(
     { ownerId, kind: 'caldav', label: given.label?.trim() || address, writable: true },
     { ...state },
   );
+}
+
+function isSame(known: JsonObject, { server, user }: DavState): boolean {
+  return known.server === server && known.user === user;
+}
+
+/** Into the same secret. The server has to take it first. */
+export async function changeCaldavPassword(
+  services: Services,
+  sources: CalendarSourceRepo,
+  source: CalendarSource,
+  password: string,
+): Promise<void> {
+  const { server, user, home, calendars } = readDavState(sources.state(source.id));
+  const client = new CalDavClient(modelFetch(services.outside), { user, password, server });
+  await listCalendars(client, new URL(home ?? calendars[0] ?? '/', server));
+  await changePassword(services, source, password);
+}
+
+async function changePassword({ secrets }: Services, { secretId = '' }: CalendarSource, value: string): Promise<void> {
+  const stored = secrets.store.secret(secretId);
+  if (!stored)
+    throw new OstrelError(
+      'not_found',
+      'The calendar sign-in is no longer stored. Remove the calendar and add it again.',
+    );
+  await secrets.save({ id: secretId, label: stored.label, kind: stored.kind, value });
 }
 
 interface Login {

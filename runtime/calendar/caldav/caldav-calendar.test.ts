@@ -48,13 +48,15 @@ type Play = (response: ServerResponse, url: string) => unknown;
 
 /** An account at a server that answers as the test says. */
 async function connected() {
+  const pages = { ...answers };
   const server = createServer((request, response) => {
     const { url = '' } = request;
     if (play.fault) return void play.fault(response, url);
-    if (request.headers.authorization !== `Basic ${btoa('dana:pass')}`) return void response.writeHead(401).end();
-    response.writeHead(url in answers ? 207 : 404).end(xml(answers[url] ?? ''));
+    if (request.headers.authorization !== `Basic ${btoa(`dana:${play.password}`)}`)
+      return void response.writeHead(401).end();
+    response.writeHead(url in pages ? 207 : 404).end(xml(pages[url] ?? ''));
   });
-  const play: { fault?: Play } = {};
+  const play: { password: string; fault?: Play } = { password: 'pass' };
   const address = await listenOnLoopback(server);
   onTestFinished(() => closeAtOnce(server));
   const services = await testServices();
@@ -65,7 +67,7 @@ async function connected() {
   };
   const titles = () =>
     services.calendar.repo.appointments('human', 0, Number.MAX_SAFE_INTEGER).map(({ title }) => title);
-  return { services, play, account, titles };
+  return { services, play, pages, account, titles };
 }
 
 test('an account’s calendars are found and read, and a wrong password stores nothing', async () => {
@@ -83,6 +85,44 @@ test('an account’s calendars are found and read, and a wrong password stores n
     calendars: ['/home/team/', '/home/mine/', '/home/personal/'],
     writeHref: '/home/personal/',
   });
+});
+
+test('a calendar that is made later is read too, and the person says which one takes new appointments', async () => {
+  const { services, pages, account, titles } = await connected();
+  const { calendarSources, clock } = services;
+  const { id } = await calendarSources.addCaldav(account, 'human');
+  pages['/home/'] += list('shop', 'calendar');
+  pages['/home/shop/'] = response(
+    '/home/shop/b.ics',
+    `<calendar-data>${event.replace('UID:a', 'UID:b').replace('R&amp;D', 'Fair')}</calendar-data>`,
+  );
+  const choice = () =>
+    calendarSources.list('human')[0]?.calendars?.map(({ name, takesNew }) => name + (takesNew ? ' *' : ''));
+  for (const taking of ['personal', 'shop']) {
+    clock.advance(minuteMs);
+    await calendarSources.sync(undefined);
+    expect(choice()).toEqual(['mine', 'personal', 'shop'].map((name) => name + (name === taking ? ' *' : '')));
+    const shop = calendarSources.list('human')[0]?.calendars?.at(-1);
+    calendarSources.update(id, { takesNew: shop?.id });
+  }
+  expect(titles()).toEqual(['R&D', 'Fair']);
+});
+
+test('a new password goes into the same account, also when that is added again', async () => {
+  const { services, play, account, titles } = await connected();
+  const { calendarSources, clock, secrets } = services;
+  const { id } = await calendarSources.addCaldav(account, 'human');
+  play.password = 'second';
+  clock.advance(minuteMs);
+  expect(await calendarSources.sync(undefined)).toMatchObject([{ id, status: 'error' }]);
+  await expect(calendarSources.changePassword(id, 'wrong')).rejects.toThrow('refused the user name or app password');
+  expect(await calendarSources.changePassword(id, 'second')).toMatchObject({ id, status: 'ok' });
+  play.password = 'third';
+  expect(await calendarSources.addCaldav({ ...account, password: 'third' }, 'human')).toMatchObject({
+    id,
+    status: 'ok',
+  });
+  expect([calendarSources.list('human').length, secrets.list().length, titles()]).toEqual([1, 1, ['R&D']]);
 });
 
 const say =

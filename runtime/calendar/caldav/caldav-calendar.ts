@@ -30,7 +30,18 @@ export class CalDavCalendar implements CalendarProvider {
   ) {}
 
   async read(source: CalendarSource, window: ReadWindow, zone: string): Promise<ReadResult> {
-    return { full: await readCalendars(await this.#open(source), window, zone) };
+    const { sources } = this.parts;
+    const before = sources.state(source.id);
+    const account = await (await this.#open(source)).lookAgain();
+    const full = await readCalendars(account, window, zone);
+    // The person may have chosen another calendar to write to meanwhile.
+    const { writeHref, ...found } = account.state;
+    const keep = () => {
+      const now = sources.state(source.id);
+      const chosen = now.writeHref === before.writeHref ? writeHref : now.writeHref;
+      sources.setState(source.id, { ...now, ...found, writeHref: chosen }, this.services.clock.now());
+    };
+    return { full, keep };
   }
 
   cannotWrite({ id }: CalendarSource): string | undefined {

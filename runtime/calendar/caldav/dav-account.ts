@@ -1,10 +1,12 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { asText, type JsonObject } from '../../../common/json.ts';
+import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { modelFetch } from '../../models/http/model-fetch.ts';
 import type { Services } from '../../services.ts';
 import { CalDavClient, type DavAnswer, type DavRequest, davError } from './dav-client.ts';
+import { calendarToWrite, type DavCalendar, listCalendars } from './discover-caldav.ts';
 
 /** What is kept of a connected account. The password lies in the vault. */
 export interface DavState {
@@ -14,19 +16,27 @@ export interface DavState {
   user: string;
   /** The account's own e-mail address, in lower case. */
   address?: string;
+  /** The path under which the calendars lie. An account of an earlier version has none. */
+  home?: string;
   /** The paths of the calendars that are read. */
   calendars: string[];
   /** The path of the calendar that new entries go to. */
   writeHref?: string;
+  /** The names of those that take entries, by their paths. */
+  writable?: Record<string, string>;
 }
 
-export function readDavState({ server, user, address, calendars, writeHref }: JsonObject): DavState {
+export function readDavState({ server, user, address, home, calendars, writeHref, writable }: JsonObject): DavState {
   return {
     server: asText(server),
     user: asText(user),
     address: asText(address) || undefined,
     calendars: Array.isArray(calendars) ? calendars.map(asText).filter(Boolean) : [],
+    home: asText(home) || undefined,
     writeHref: asText(writeHref) || undefined,
+    writable: isPlainObject(writable)
+      ? Object.fromEntries(Object.entries(writable).map(([path, name]) => [path, asText(name)]))
+      : undefined,
   };
 }
 
@@ -55,6 +65,17 @@ export class DavAccount {
     return new DavAccount(state, new CalDavClient(modelFetch(outside), { user, password, server }));
   }
 
+  /**
+   * With the calendars that the account has now: one may have been made since. A server that names none of the known ones
+   * may be set up anew, so they are still asked for.
+   */
+  async lookAgain(): Promise<DavAccount> {
+    const { server, calendars, home = calendars[0]?.replace(/[^/]+\/?$/, '') ?? '/', writeHref } = this.state;
+    const listed = (await listCalendars(this.client, new URL(home, server))) ?? [];
+    if (!listed.some(({ path }) => calendars.includes(path))) return this;
+    return new DavAccount({ ...this.state, home, ...keptCalendars(listed, writeHref) }, this.client);
+  }
+
   send(method: string, path: string, request?: DavRequest): Promise<DavAnswer> {
     return this.client.send(method, new URL(path, this.state.server).href, request);
   }
@@ -76,6 +97,19 @@ export class DavAccount {
     const answer = await this.send('DELETE', path, { headers: only });
     if (answer.status !== 404 && answer.status !== 410) checkWrite(answer);
   }
+}
+
+/** What is kept of the calendars that were found. `chosen` takes the new entries for as long as it can. */
+export function keptCalendars(
+  found: readonly DavCalendar[],
+  chosen: string | undefined,
+): Pick<DavState, 'calendars' | 'writeHref' | 'writable'> {
+  const writable = found.filter((calendar) => calendar.writable);
+  return {
+    calendars: found.map(({ path }) => path),
+    writeHref: calendarToWrite(found, chosen),
+    writable: Object.fromEntries(writable.map(({ path, name }) => [path, firstChars(name, 80) || path])),
+  };
 }
 
 function checkWrite(answer: DavAnswer): DavAnswer {

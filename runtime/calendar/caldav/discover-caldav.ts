@@ -8,6 +8,8 @@ import { type XmlNode, xmlChild, xmlText } from './xml.ts';
 export interface FoundAccount {
   /** Scheme, host and port. */
   server: string;
+  /** The path under which its calendars lie. */
+  home: string;
   calendars: DavCalendar[];
   /** The path of the calendar that new entries go to. */
   writeHref?: string;
@@ -15,7 +17,7 @@ export interface FoundAccount {
   address?: string;
 }
 
-interface DavCalendar {
+export interface DavCalendar {
   path: string;
   name: string;
   writable: boolean;
@@ -35,17 +37,23 @@ export async function discoverCalDav(client: CalDavClient, start: string): Promi
   const principal = hrefOf(entry, 'current-user-principal')?.href ?? entry.url;
   const person = await find(client, principal, '0', homeRequest);
   const home = person && hrefOf(person, 'calendar-home-set');
-  const listed = home && (await find(client, home.href, '1', calendarsRequest));
-  if (!listed) return undefined;
-  const calendars = listed.responses.flatMap((response) => calendarOf(response, listed.url, home.origin) ?? []);
-  if (calendars.length === 0) return undefined;
+  if (!home) return undefined;
+  const calendars = await listCalendars(client, home);
+  if (!calendars?.length) return undefined;
   const usual = hrefOf(person, 'schedule-default-calendar-url');
   return {
     server: home.origin,
+    home: pathOf(home),
     calendars,
     writeHref: calendarToWrite(calendars, usual && pathOf(usual)),
     address: addressOf(person.responses[0]?.prop),
   };
+}
+
+/** Those that lie under the account's home now; nothing when the server does not tell. */
+export async function listCalendars(client: CalDavClient, home: URL): Promise<DavCalendar[] | undefined> {
+  const listed = await find(client, home.href, '1', calendarsRequest);
+  return listed?.responses.flatMap((response) => calendarOf(response, listed.url, home.origin) ?? []);
 }
 
 async function find(client: CalDavClient, url: string, depth: '0' | '1', body: string): Promise<Found | undefined> {
@@ -77,7 +85,7 @@ function calendarOf({ href, prop }: DavResponse, base: string, origin: string): 
   return { path: pathOf(url), name: xmlText(prop, 'displayname') ?? '', writable };
 }
 
-function calendarToWrite(calendars: DavCalendar[], usual: string | undefined): string | undefined {
+export function calendarToWrite(calendars: readonly DavCalendar[], usual: string | undefined): string | undefined {
   const writable = calendars.filter((calendar) => calendar.writable);
   const bare = (path = '') => path.replace(/\/$/, '');
   const chosen =

@@ -11,10 +11,14 @@ interface SourceNow {
   isReading: boolean;
   /** A Microsoft account may have nothing that makes online meetings. */
   makesTeams: boolean;
+  calendars: CalendarSourceView['calendars'];
 }
 
 /** What pages and agents see of a connected calendar: no address, link or token. */
-export function sourceView(source: CalendarSource, { writable, isReading, makesTeams }: SourceNow): CalendarSourceView {
+export function sourceView(
+  source: CalendarSource,
+  { writable, isReading, makesTeams, calendars }: SourceNow,
+): CalendarSourceView {
   const { id, ownerId, kind, label, visible, color, error, lastSyncAt, pcDeviceId } = source;
   const status = isReading ? 'syncing' : source.status;
   const meetingKinds: Partial<Record<SourceKind, MeetingKind[]>> = {
@@ -34,5 +38,6 @@ export function sourceView(source: CalendarSource, { writable, isReading, makesT
     lastSyncAt,
     pcDeviceId,
     meetingKinds: meetingKinds[kind],
+    calendars,
   });
 }

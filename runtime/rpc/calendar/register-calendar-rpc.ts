@@ -1,7 +1,7 @@
 import { calendarMethods } from '../../../common/methods/calendar.ts';
 import { registrar } from '../registrar.ts';
 import { addEntry, getPersonCalendar, listCalendar, moveEntry, removeEntry } from './entries.ts';
-import { addCaldav, addIcs, listSources, removeSource, syncSources, updateSource } from './sources.ts';
+import { addCaldav, addIcs, listSources, removeSource, setPassword, syncSources, updateSource } from './sources.ts';
 
 export const registerCalendarRpc = registrar(calendarMethods, {
   'calendar.list': { agent: 'open', run: listCalendar },
@@ -13,6 +13,7 @@ export const registerCalendarRpc = registrar(calendarMethods, {
   'calendar.sources': { agent: 'open', person: 'member', run: listSources },
   'calendar.addIcs': { agent: 'accounts', secure: true, person: 'member', run: addIcs },
   'calendar.updateSource': { agent: 'accounts', secure: true, run: updateSource },
+  'calendar.setPassword': { agent: 'accounts', secure: true, run: setPassword },
   'calendar.removeSource': { agent: 'accounts', secure: true, person: 'member', run: removeSource },
   'calendar.sync': { agent: 'open', secure: true, run: syncSources },
   'calendar.google': {

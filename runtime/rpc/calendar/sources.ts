@@ -23,8 +23,11 @@ export const addIcs: Handler<'calendar.addIcs'> = (params, context) => {
   return context.services.calendarSources.addIcs({ url, label: label ?? named, room }, person?.id ?? humanId);
 };
 
-export const updateSource: Handler<'calendar.updateSource'> = ({ id, label, visible, color }, { services }) =>
-  services.calendarSources.update(id, { label, visible, color });
+export const updateSource: Handler<'calendar.updateSource'> = ({ id, ...change }, { services }) =>
+  services.calendarSources.update(id, change);
+
+export const setPassword: Handler<'calendar.setPassword'> = ({ id, password }, { services }) =>
+  services.calendarSources.changePassword(id, password);
 
 export const removeSource: Handler<'calendar.removeSource'> = async ({ id }, context) => {
   const { calendarSources } = context.services;

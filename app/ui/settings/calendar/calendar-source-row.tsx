@@ -1,3 +1,5 @@
+import './calendar-source-row.css';
+import { useState } from 'preact/hooks';
 import type { CalendarSourceView, SourceKind } from '../../../../common/records/calendar-source.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
@@ -6,6 +8,7 @@ import { Switch } from '../../controls/choices/switch.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { Select } from '../../controls/select/select.tsx';
 import { Tag } from '../../controls/tag.tsx';
 import { relativeTime } from '../../controls/time-texts.ts';
 import { useNow } from '../../controls/use-now.ts';
@@ -14,6 +17,7 @@ import { setSourceVisible } from '../../data/calendar/set-source-visible.ts';
 import { calendarSourceList } from '../../data/lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { TokenDialog } from '../apps/token-dialog.tsx';
 import { connectCalendar, connectMethods } from './connect-calendar.ts';
 
 const removalNotes: Record<SourceKind, string> = {
@@ -24,10 +28,22 @@ const removalNotes: Record<SourceKind, string> = {
 };
 
 export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
-  const { id, ownerId, kind, label, visible, status } = source;
+  const { id, ownerId, kind, label, visible, status, calendars } = source;
+  const [isChanging, setChanging] = useState(false);
   const [busy, run] = useBusyAction();
   const sync = syncStatus(source, useNow(minuteMs));
   const signIn = kind === 'google' || kind === 'microsoft' ? kind : undefined;
+
+  const password = {
+    name: label,
+    label: 'App password',
+    connect: async (value: string) =>
+      calendarSourceList.put(await rpc.call('calendar.setPassword', { id, password: value })),
+  };
+
+  async function choose(takesNew: string): Promise<void> {
+    calendarSourceList.put(await rpc.call('calendar.updateSource', { id, takesNew }));
+  }
 
   async function remove(): Promise<void> {
     const body = `Its events leave the Tasks page. ${removalNotes[kind]}`;
@@ -53,6 +69,18 @@ export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
               Connect Google Calendar or Outlook so the team can add appointments
             </>
           )}
+          {calendars && canCall('calendar.updateSource') && (
+            <span class="takes-new">
+              New appointments go to{' '}
+              <Select
+                label={`New appointments of ${label} go to`}
+                value={calendars.find(({ takesNew }) => takesNew)?.id}
+                options={calendars.map((calendar) => ({ value: calendar.id, label: calendar.name }))}
+                disabled={busy}
+                onChange={(takesNew) => run(() => choose(takesNew), 'Could not save')}
+              />
+            </span>
+          )}
         </>
       }
       reserve
@@ -62,6 +90,10 @@ export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
           Connect again
         </Button>
       )}
+      {kind === 'caldav' && status === 'error' && canCall('calendar.setPassword') && (
+        <Button onClick={() => setChanging(true)}>Change password</Button>
+      )}
+      <TokenDialog target={isChanging ? password : undefined} onClose={() => setChanging(false)} />
       {!isRoom(ownerId) && canCall('calendar.updateSource') && (
         <Switch
           label={`Show ${label} on the Tasks page`}
