@@ -56,6 +56,24 @@ describe('an app', () => {
     expect(played.forgotten).toEqual(['tasks']);
   });
 
+  test.each([
+    ['Taks', 'Tasks', 'while it runs'],
+    ['Taks', 'Tasks', 'while it is off'],
+    ['tasks', 'Tasks', 'while it runs'],
+  ])('keeps its sign-in when its name is corrected from %s to %s %s', async (before, after, when) => {
+    const { services, played, write, only, kv, restart } = await playedCompany({ mcp: { [before]: server } });
+    await services.apps.idle();
+    kv.set(`oauth:grant:${before.toLowerCase()}`, { secretId: 'token' });
+    if (when === 'while it is off') await services.apps.stop();
+    write.mcp({ [after]: server });
+    if (when === 'while it is off') await restart();
+    await expect.poll(only, patient).toMatchObject({ name: after, status: 'ok' });
+    expect([played.forgotten, kv.keys('oauth:grant:')]).toEqual([[], ['oauth:grant:tasks']]);
+    write.mcp({ [after]: { url: 'https://other.example/mcp' }, Third: server });
+    await expect.poll(() => services.apps.list().length, patient).toBe(2);
+    expect(kv.keys('oauth:grant:')).toEqual(['oauth:grant:tasks']);
+  });
+
   test('never gets what another one under the same id was granted', async () => {
     const { services, played, write } = await playedCompany({ mcp: { Work: server, 'work!': server } });
     await services.apps.idle();

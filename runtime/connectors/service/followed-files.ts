@@ -22,13 +22,16 @@ export class FollowedFiles {
       return;
     }
     this.problems = read.problems;
+    this.#followNames(read.connectors);
     for (const connector of read.connectors) {
       const old = items.get(connector.id);
       const { fingerprint, name } = old?.connector ?? {};
       if (fingerprint === connector.fingerprint && name === connector.name) continue;
       if (old) this.#drop(old);
       // The id has moved on to another app, which must not get what this one was granted.
-      if (old && name !== connector.name) this.#forget(connector.id);
+      if (old && name !== connector.name && !this.#isRenamed(old.connector, connector, read.connectors)) {
+        this.#forget(connector.id);
+      }
       this.#add(connector, isStart, opensPages);
     }
     const ids = new Set(read.connectors.map(({ id }) => id));
@@ -38,6 +41,38 @@ export class FollowedFiles {
       items.remove(item.connector.id);
     }
     this.#forgetRemoved(ids);
+  }
+
+  /** Whoever corrects an app's name has not to sign in again. Of two that are alike, nobody knows which one it was. */
+  #followNames(connectors: readonly Connector[]): void {
+    const { kept, items, options } = this.parts;
+    const ids = new Set(connectors.map(({ id }) => id));
+    const known = kept.ids();
+    for (const connector of connectors) {
+      const { id, fingerprint } = connector;
+      if (known.has(id) || items.get(id) || connectors.filter((one) => one.fingerprint === fingerprint).length > 1)
+        continue;
+      const [from, ...others] = kept.idsLike(connector);
+      if (!from || ids.has(from) || others.length > 0) continue;
+      const old = items.get(from);
+      if (old) {
+        this.#drop(old);
+        items.remove(from);
+      }
+      options.signIn.invalidate(from);
+      kept.move(from, id);
+      for (const kind of ['app', 'tool'] as const) forgetGrants(options.services, kind, from);
+    }
+  }
+
+  /** The same entry under a name that gives the same id, where no other is like it. */
+  #isRenamed(old: Connector, { fingerprint }: Connector, connectors: readonly Connector[]): boolean {
+    const isAlone = (list: readonly Connector[]) => list.filter((one) => one.fingerprint === fingerprint).length === 1;
+    return (
+      old.fingerprint === fingerprint &&
+      isAlone(connectors) &&
+      isAlone(this.parts.items.all().map((item) => item.connector))
+    );
   }
 
   #add(connector: Connector, isStart: boolean, opensPages: boolean): void {

@@ -8,6 +8,7 @@ import type { McpTool } from '../mcp/app-connection.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
 
 const kinds = ['tools', 'mailidentity', 'mailmark', 'mailletters', 'typed'] as const;
+const allKinds = [...kinds, 'oauth:grant'];
 
 /** What is kept of each connector between starts, under its id. */
 export class KeptState {
@@ -65,11 +66,25 @@ export class KeptState {
     return reference;
   }
 
+  /** The ids under which an entry like this one had its tools. */
+  idsLike({ fingerprint }: Connector): string[] {
+    const isLike = (id: string) => this.kv.get<{ fingerprint: string }>(`tools:${id}`)?.fingerprint === fingerprint;
+    return [...this.ids()].filter(isLike);
+  }
+
+  /** The connector has another id from now on. */
+  move(from: string, to: string): void {
+    for (const kind of allKinds) {
+      const kept = this.kv.get(`${kind}:${from}`);
+      if (kept === undefined) continue;
+      this.kv.set(`${kind}:${to}`, kept);
+      this.kv.delete(`${kind}:${from}`);
+    }
+  }
+
   /** The ids of which something is kept. */
   ids(): Set<string> {
-    const keys = [...kinds, 'oauth:grant'].flatMap((kind) =>
-      this.kv.keys(`${kind}:`).map((key) => key.slice(kind.length + 1)),
-    );
+    const keys = allKinds.flatMap((kind) => this.kv.keys(`${kind}:`).map((key) => key.slice(kind.length + 1)));
     return new Set(keys);
   }
 

@@ -126,7 +126,8 @@ export class AppGrants {
     });
     const { accessToken, expiresAt, refreshToken: next = refreshToken, scopes = grant.scopes } = tokens;
     if (next !== refreshToken) await this.#saveToken(grant, next, grant.secretId);
-    this.context.kv.set(grantKey(appId), dropUndefined({ ...grant, scopes, expiresAt }));
+    // The app may have another id by now, with which its grant has gone.
+    if (this.get(appId)) this.context.kv.set(grantKey(appId), dropUndefined({ ...grant, scopes, expiresAt }));
     this.#hold(appId, { token: accessToken, expiresAt });
     return accessToken;
   }
