@@ -56,6 +56,8 @@ export interface DeviceView extends Omit<Device, 'publicKey'> {
   link?: LinkStats;
   /** It is linked only for its update, to `version` or newer. */
   outdated?: { version?: string };
+  /** It links with this PC only for the update of this one. */
+  findsUsOutdated?: true;
   /** The company lists it as this person's, who has yet to say that it is. */
   unclaimed?: true;
   /** How many of the company's changes it lacks at most, while it is away. */

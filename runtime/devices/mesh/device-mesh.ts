@@ -27,7 +27,7 @@ import { LinkSamples } from './link-samples.ts';
 import { mayLink } from './may-link.ts';
 import type { CompanyDoor, MeshHooks } from './mesh-hooks.ts';
 import { registerMeshMethods } from './mesh-methods.ts';
-import { callerOutdated, pcOutdated } from './outdated.ts';
+import { callerOutdated, isTooOldFor, pcOutdated } from './outdated.ts';
 import { type PcLink, PcLinks } from './pc-links.ts';
 
 const tellMs = 10 * secondMs;
@@ -111,7 +111,15 @@ export class DeviceMesh {
     const link = await this.#connectUnless(deviceId, signal);
     if (link.isOutdated && !this.#methods.isFloor(method)) throw pcOutdated(this.services.pcs.store.get(deviceId));
     const timeoutMs = method === 'tools.call' ? noDeadlineMs : options.timeoutMs;
-    return link.rpc.call(method, params, { ...options, timeoutMs });
+    try {
+      return await link.rpc.call(method, params, { ...options, timeoutMs });
+    } catch (error) {
+      if (isTooOldFor(error) && !link.findsUsOutdated) {
+        link.findsUsOutdated = true;
+        this.emit(deviceId);
+      }
+      throw error;
+    }
   }
 
   /** Dials the PC unless it is linked. */
@@ -246,6 +254,7 @@ export class DeviceMesh {
     const link = this.#links.get(device.id);
     return viewOf(device, {
       link: link && (link.isOutdated ? 'outdated' : 'full'),
+      findsUsOutdated: link?.findsUsOutdated,
       // A PC that was removed looks for nobody any more.
       isUnreachable: this.services.workStop.isRemoved || this.#unreachable.has(device.id),
       stats: this.samples.read(device.id, this.services.clock.now()),

@@ -11,6 +11,7 @@ import {
 
 interface LiveFacts {
   link?: 'full' | 'outdated';
+  findsUsOutdated?: boolean;
   isUnreachable: boolean;
   stats?: LinkStats;
   userName?: string;
@@ -21,7 +22,7 @@ interface LiveFacts {
 
 /** A device as the page shows it: its row, and how the link to it stands now. */
 export function viewOf(device: Device, live: LiveFacts): DeviceView {
-  const { link, isUnreachable, isUnclaimed, isOfCompany, isOfFirm, stats, userName } = live;
+  const { link, findsUsOutdated, isUnreachable, isUnclaimed, isOfCompany, isOfFirm, stats, userName } = live;
   const version = asText(device.caps.version) || undefined;
   return dropUndefined({
     ...withoutPublicKey(device),
@@ -32,6 +33,7 @@ export function viewOf(device: Device, live: LiveFacts): DeviceView {
     ofFirm: isOfFirm || undefined,
     link: stats,
     outdated: link === 'outdated' ? dropUndefined({ version }) : undefined,
+    findsUsOutdated: findsUsOutdated || undefined,
   });
 }
 

@@ -23,6 +23,11 @@ export function callerOutdated(self: Device | undefined): OstrelError {
   return new OstrelError(
     'unavailable',
     `${shown}${release} links only with a Tamsel of its release or newer: update Tamsel on this PC (Settings › About) – until then this link carries only the update.`,
-    { details: { reachable: false } },
+    { details: { reachable: false, callerOutdated: true } },
   );
+}
+
+/** Whether the other PC refused a call because this one runs an older version. */
+export function isTooOldFor(error: unknown): boolean {
+  return error instanceof OstrelError && error.details?.callerOutdated === true;
 }

@@ -18,6 +18,8 @@ export interface PcLink {
   dialler: string;
   at: number;
   isOutdated: boolean;
+  /** The other PC found this one outdated. */
+  findsUsOutdated?: boolean;
   hasWonRace?: boolean;
   /** When the network changed under it. */
   touchedAt?: number;

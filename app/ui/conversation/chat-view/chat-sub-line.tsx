@@ -5,6 +5,7 @@ import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { classes } from '../../controls/classes.ts';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
+import { useOutdatedPartner } from '../../data/chats/outdated-partner.ts';
 import { agentLine } from '../../data/company-pcs.ts';
 import {
   activeAgentsById,
@@ -27,7 +28,9 @@ import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './live-bar/open-live-ru
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
-  const away = connectionText(connectionFacts()) ?? pausedText(chat);
+  const partnerId = chatPartner(chat)?.memberId;
+  const outdated = useOutdatedPartner(partnerId, authorName(partnerId ?? ''));
+  const away = connectionText(connectionFacts()) ?? pausedText(chat) ?? outdated;
   const { conversationId = chat.id, messageId } = (chat.task && roomAsks(chat.id)[0]) || {};
   if (!away && messageId)
     return (
