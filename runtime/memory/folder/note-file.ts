@@ -28,7 +28,7 @@ export interface MemoryNote {
   extra?: JsonObject;
 }
 
-const ownKeys = new Set('title kind tags updated source valid-from valid-to by confidence untrusted'.split(' '));
+const ownKeys = new Set('title kind tags updated source valid-from valid-to by confidence untrusted seal'.split(' '));
 /** A file that is so much newer than its front matter says was edited by hand. */
 const handEditAfterMs = 2000;
 

@@ -13,6 +13,7 @@ import { MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import { isHiddenName, isNotePath, noteId } from '../folder/memory-paths.ts';
 import type { MemoryNote } from '../folder/note-file.ts';
 import { itemNote, noteItem } from '../folder/note-item.ts';
+import { isSealed, sealed } from '../folder/note-seal.ts';
 import { pinnedFolder, pinnedPath, scopeFolder } from '../folder/scopes.ts';
 import type { KnowledgeHit, KnowledgeQuery } from '../search/knowledge-query.ts';
 import { noteMatches, searchFolders } from '../search/knowledge-query.ts';
@@ -108,6 +109,17 @@ export class KnowledgeService {
     return items
       .sort((a, b) => Number(b.pinned) - Number(a.pinned) || newestItemFirst(a, b))
       .map((item) => ({ item, score: 0, why: savedText(item.recordedAt, now, zone) }));
+  }
+
+  /**
+   * The text that the owner writes to a file of this PC. A note of theirs is for whoever reads its folder, but where they have
+   * still to say who may hear of what stood there, that stays open.
+   */
+  ownersText(file: string, text: string): string {
+    const path = isNotePath(file) ? attempt(() => this.memory.fileRel(file)) : undefined;
+    if (!path || path.split('/').some(isHiddenName)) return text;
+    const old = this.memory.raw(path);
+    return old === undefined || isSealed(old) ? sealed(text) : text;
   }
 
   /** Runs what writes a file of this PC, which may be a note. */

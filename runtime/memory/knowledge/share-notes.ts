@@ -5,7 +5,7 @@ import { nextRound } from '../../../machine/next-round.ts';
 import { isPrivateSpace } from '../../org/agents/personal-agents.ts';
 import type { Services } from '../../services.ts';
 import { othersIn } from '../../turns/input/speakers.ts';
-import { isOldAndOwners, waitsForOwner } from '../../visibility/note-hearers.ts';
+import { asksOwner, waitsForOwner } from '../../visibility/note-hearers.ts';
 import { notePath } from '../folder/memory-paths.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 
@@ -36,7 +36,7 @@ export function shareNotes(
   };
   const without = (marks: readonly string[]) => marks.filter((one) => one !== sharedMark);
   mark(share, (old) => [...without(old), sharedMark]);
-  mark(keep, (old) => [ownersMark, ...without(old).filter((one) => !isOldAndOwners(services, one))]);
+  mark(keep, (old) => [ownersMark, ...without(old).filter((one) => !asksOwner(services, one))]);
   log.info('notes shared', { by: humanId, shared: share.length, kept: keep.length });
   bus.emit('knowledge.sharing', {});
 }

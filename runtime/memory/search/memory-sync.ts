@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { guarded } from '../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { noteNamedFiles } from '../../media/clean-up/scan-named-files.ts';
 import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import type { Services } from '../../services.ts';
@@ -7,6 +7,7 @@ import { forgetLinesUntilNow } from '../companion/forgotten-lines.ts';
 import { type MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import { isHiddenName, isNotePath } from '../folder/memory-paths.ts';
 import { scopeOfPath } from '../folder/scopes.ts';
+import { sealOldNotes } from '../folder/seal-old-notes.ts';
 import { memoryBlobsNamespace, scanMemoryBlobs } from '../memory-blobs.ts';
 import type { MemoryHits } from './memory-hits.ts';
 import { memoryKey, noteDoc } from './note-cache.ts';
@@ -20,12 +21,15 @@ export class MemorySync {
   constructor(
     private readonly memory: MemoryFolder,
     private readonly hits: MemoryHits,
-    private readonly services: Pick<Services, 'db' | 'kv' | 'clock' | 'log' | 'vectors' | 'subconscious'>,
+    private readonly services: Pick<Services, 'db' | 'kv' | 'bus' | 'clock' | 'log' | 'vectors' | 'subconscious'>,
   ) {}
 
   /** Settles when the stored files that the notes name are known. */
   start(watcher: DataFolderWatcher): Promise<void> {
     this.#unregister ??= watcher.register(memoryFolderName, ({ parts }) => this.outsideChange(parts));
+    void guardedAsync(this.services.log, 'memory: older notes not sealed', () =>
+      sealOldNotes(this.services, this.memory, (path) => this.changed(path)),
+    );
     return this.#scanBlobs();
   }
 
@@ -66,6 +70,8 @@ export class MemorySync {
     if (isNotePath(path)) {
       if (status) this.changed(path, status);
       else this.#deletedOutside(path);
+      // The owner may have to say who hears of it.
+      this.services.bus.emit('knowledge.sharing', {});
     } else if (!status?.isFile()) {
       this.hits.changed(path);
       if (path && !status) this.forget(path);
