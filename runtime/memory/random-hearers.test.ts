@@ -32,7 +32,8 @@ interface Fact {
 /** Facts are told to Mara by everybody in chats of all kinds; she notes them, on their own or in what she has noted before. */
 async function play(seed: number) {
   const company = await companionCompany();
-  const { services, knowledge, mara, ann, agent, say, chat, zone, answer, subconscious, line, byHand, fileOf } = company;
+  const { services, knowledge, mara, ann, agent, say, chat, zone, answer, subconscious, line, byHand, fileOf } =
+    company;
   await expect.poll(() => services.kv.get('memory', 'sealed')).toBe(true);
   const random = randomNumbers(seed);
   const oneOf = <T>(all: readonly T[]): T => all[random(all.length)]!;

@@ -8,6 +8,7 @@ import { othersIn } from '../../turns/input/speakers.ts';
 import { asksOwner, waitsForOwner } from '../../visibility/note-hearers.ts';
 import { notePath } from '../folder/memory-paths.ts';
 import { isThoughtsPath } from '../thoughts.ts';
+import { instructionsToShare, shareInstructions } from './share-instructions.ts';
 
 const notesAtOnce = 200;
 
@@ -19,7 +20,8 @@ export async function notesToShare(services: Services): Promise<KnowledgeItem[]>
     if (at % notesAtOnce === 0) await nextRound();
     if (isForOthers(services, notePath(note.id)) && waitsForOwner(services, marksOfItem(note))) waiting.push(note);
   }
-  return waiting;
+  const agents = services.org.list().filter(({ spaceId }) => !isPrivateSpace(services, spaceId));
+  return [...agents.flatMap(({ id }) => instructionsToShare(services, id) ?? []), ...waiting];
 }
 
 /** A note that is gone meanwhile needs no answer. */
@@ -34,9 +36,11 @@ export function shareNotes(
       if (note && note.expiredAt === undefined) knowledge.mark(id, [...new Set(marks(marksOfItem(note)))]);
     }
   };
+  const notesOf = (ids: readonly string[], isShared: boolean) =>
+    ids.filter((id) => !shareInstructions(services, id, isShared));
   const without = (marks: readonly string[]) => marks.filter((one) => one !== sharedMark);
-  mark(share, (old) => [...without(old), sharedMark]);
-  mark(keep, (old) => [ownersMark, ...without(old).filter((one) => !asksOwner(services, one))]);
+  mark(notesOf(share, true), (old) => [...without(old), sharedMark]);
+  mark(notesOf(keep, false), (old) => [ownersMark, ...without(old).filter((one) => !asksOwner(services, one))]);
   log.info('notes shared', { by: humanId, shared: share.length, kept: keep.length });
   bus.emit('knowledge.sharing', {});
 }

@@ -7,6 +7,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
 import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
+import { agentFiles } from '../../../storage/agent-folder.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
 import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
@@ -53,6 +54,8 @@ export class DataFilesKind implements OutsideKind {
       },
       arrived: (path) => {
         if (isSkillPath(path)) this.#newSkills.add(['']);
+        const [top, agentId = '', name] = path.split('/');
+        if (top === dataEntries.agents && name === agentFiles.system) services.agentCore.cameIn(agentId);
         if (path.startsWith(`${dataEntries.connectors}/`)) {
           guarded(services.log, 'apps of another PC not taken up', () => services.apps.takeArrived());
         }
