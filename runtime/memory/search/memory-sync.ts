@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs';
 import { basename } from 'node:path';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { noteNamedFiles } from '../../media/clean-up/scan-named-files.ts';
@@ -6,6 +7,7 @@ import type { Services } from '../../services.ts';
 import { forgetLinesUntilNow } from '../companion/forgotten-lines.ts';
 import { type MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import { isHiddenName, isNotePath } from '../folder/memory-paths.ts';
+import { noteItem } from '../folder/note-item.ts';
 import { scopeOfPath } from '../folder/scopes.ts';
 import { sealOldNotes } from '../folder/seal-old-notes.ts';
 import { memoryBlobsNamespace, scanMemoryBlobs } from '../memory-blobs.ts';
@@ -68,15 +70,23 @@ export class MemorySync {
     const path = parts.join('/');
     const status = this.memory.status(path);
     if (isNotePath(path)) {
-      if (status) this.changed(path, status);
+      if (status) this.#changedOutside(path, status);
       else this.#deletedOutside(path);
-      // The owner may have to say who hears of it.
-      this.services.bus.emit('knowledge.sharing', {});
     } else if (!status?.isFile()) {
       this.hits.changed(path);
       if (path && !status) this.forget(path);
       void this.#scanBlobs();
     }
+  }
+
+  #changedOutside(path: string, status: Stats): void {
+    const { bus } = this.services;
+    this.changed(path, status);
+    const note = path.split('/').some(isHiddenName) ? undefined : this.memory.read(path);
+    if (!note) return;
+    bus.emit('knowledge.upserted', noteItem(note));
+    // The owner may have to say who hears of it.
+    bus.emit('knowledge.sharing', {});
   }
 
   /** By hand, or on another of the person's PCs. */
