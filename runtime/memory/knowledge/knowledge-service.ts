@@ -54,7 +54,7 @@ export class KnowledgeService {
   constructor(private readonly services: Services) {
     this.memory = new MemoryFolder(join(services.paths.data, memoryFolderName), services.rootWatcher);
     this.#hits = new MemoryHits(this.memory, services);
-    this.#sync = new MemorySync(this.memory, this.#hits, services);
+    this.#sync = new MemorySync(this.memory, this.#hits, (old) => this.#notes.keepOld(old), services);
     this.#notes = new NoteStore(this.memory, this.#sync, services);
   }
 
@@ -64,6 +64,11 @@ export class KnowledgeService {
 
   startMemory(watcher: DataFolderWatcher): Promise<void> {
     return this.#sync.start(watcher);
+  }
+
+  /** At once, as a file comes in from another of the owner's PCs. */
+  cameIn(path: string): void {
+    this.#sync.seenTo(path);
   }
 
   stopMemory(): void {

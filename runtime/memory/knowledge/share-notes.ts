@@ -1,4 +1,5 @@
 import { humanId } from '../../../common/ids.ts';
+import type { Agent } from '../../../common/records/agent.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { marksOfItem, ownersMark, sharedMark } from '../../../common/records/note-marks.ts';
 import { nextRound } from '../../../machine/next-round.ts';
@@ -20,7 +21,7 @@ export async function notesToShare(services: Services): Promise<KnowledgeItem[]>
     if (at % notesAtOnce === 0) await nextRound();
     if (isForOthers(services, notePath(note.id)) && waitsForOwner(services, marksOfItem(note))) waiting.push(note);
   }
-  const agents = services.org.list().filter(({ spaceId }) => !isPrivateSpace(services, spaceId));
+  const agents = services.org.list().filter((agent) => worksWithOthers(services, agent));
   return [...agents.flatMap(({ id }) => instructionsToShare(services, id) ?? []), ...waiting];
 }
 
@@ -53,6 +54,12 @@ function worksForOthers({ db, people, apps }: Services): boolean {
     db.get("SELECT 1 FROM members WHERE member_id GLOB 'ext:*' AND left_at IS NULL LIMIT 1") !== undefined ||
     apps.connectors().some(({ transport }) => transport === 'mail')
   );
+}
+
+function worksWithOthers(services: Services, { id, spaceId }: Agent): boolean {
+  const chats = () =>
+    services.db.all('SELECT conversation_id AS chat FROM members WHERE member_id = ? AND left_at IS NULL', [id]);
+  return !isPrivateSpace(services, spaceId) || chats().some(({ chat }) => othersIn(services, String(chat)).length > 0);
 }
 
 /** Turns for others look into the folder at all. */

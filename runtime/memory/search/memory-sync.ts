@@ -1,5 +1,6 @@
 import type { Stats } from 'node:fs';
 import { basename } from 'node:path';
+import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { noteNamedFiles } from '../../media/clean-up/scan-named-files.ts';
 import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
@@ -19,10 +20,12 @@ export class MemorySync {
   #unregister: (() => void) | undefined;
   #scan = Promise.resolve();
   #scanWaits = false;
+  readonly #seenTo = new Set<string>();
 
   constructor(
     private readonly memory: MemoryFolder,
     private readonly hits: MemoryHits,
+    private readonly keepOld: (item: KnowledgeItem) => void,
     private readonly services: Pick<Services, 'db' | 'kv' | 'bus' | 'clock' | 'log' | 'vectors' | 'subconscious'>,
   ) {}
 
@@ -79,8 +82,15 @@ export class MemorySync {
     }
   }
 
+  /** What the note said before is kept already, here or on the other PC that it came from. */
+  seenTo(path: string): void {
+    this.#seenTo.add(path);
+  }
+
   #changedOutside(path: string, status: Stats): void {
-    const { bus } = this.services;
+    const { bus, log } = this.services;
+    const old = this.hits.readLast(path);
+    if (!this.#seenTo.delete(path) && old) guarded(log, 'memory: an older version not kept', () => this.keepOld(old));
     this.changed(path, status);
     const note = path.split('/').some(isHiddenName) ? undefined : this.memory.read(path);
     if (!note) return;

@@ -5,6 +5,7 @@ import { parseSecurityTextPath } from '../../../../common/security/security-topi
 import { secondMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
+import { memoryFolderName } from '../../../memory/folder/memory-folder.ts';
 import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
 import { agentFiles } from '../../../storage/agent-folder.ts';
@@ -54,8 +55,9 @@ export class DataFilesKind implements OutsideKind {
       },
       arrived: (path) => {
         if (isSkillPath(path)) this.#newSkills.add(['']);
-        const [top, agentId = '', name] = path.split('/');
-        if (top === dataEntries.agents && name === agentFiles.system) services.agentCore.cameIn(agentId);
+        const [top, ...rest] = path.split('/');
+        if (top === memoryFolderName) services.knowledge.cameIn(rest.join('/'));
+        if (top === dataEntries.agents && rest[1] === agentFiles.system) services.agentCore.cameIn(rest[0] ?? '');
         if (path.startsWith(`${dataEntries.connectors}/`)) {
           guarded(services.log, 'apps of another PC not taken up', () => services.apps.takeArrived());
         }
