@@ -6,6 +6,7 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { AgentCore } from '../../prompts/agent-core/agent-core.ts';
+import { promptRequest, stableTexts } from '../../prompts/sections/prompt.test-support.ts';
 import { agentSystemFile } from '../../storage/agent-folder.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { sealOldNotes } from '../folder/seal-old-notes.ts';
@@ -132,7 +133,7 @@ test('notes from before there were seals stay as they were, and of a file that n
 });
 
 test('turns for others read an agent’s instructions without what it added from what the owner told it', async () => {
-  const { services, mara, ann, turnFor, waiting, privately } = await annAsks();
+  const { services, mara, turnFor, waiting, privately } = await annAsks();
   const { org, agentCore, clock, paths } = services;
   const file = agentSystemFile(paths.data, mara);
   const texts = () => (['owner', 'others'] as const).map((reader) => org.instructions(mara, reader).split('\n'));
@@ -146,6 +147,10 @@ test('turns for others read an agent’s instructions without what it added from
   expect((await call('agents.update', { instructions })).isError).toBeFalsy();
   expect(texts()).toEqual([instructions.split('\n'), ['I sell tours.', 'Never a discount.']]);
   expect(await waiting()).toEqual(["Mara's own instructions"]);
+  const prompts = [false, true].map((forColleagues) =>
+    stableTexts(services, promptRequest(services, mara, { forColleagues }))['system-md']!.includes('Paul'),
+  );
+  expect(prompts).toEqual([true, false]);
 
   org.update(mara, { instructions: `Brief.\n${instructions}` });
   // Before any turn it was the owner, and meanwhile a coding agent.

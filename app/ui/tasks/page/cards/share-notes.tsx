@@ -59,11 +59,11 @@ export function ShareNotes() {
           </>
         ) : (
           <>
-            <Button variant="primary" busy={busy} onClick={() => answer(notes)}>
-              Share all
-            </Button>
-            <Button disabled={busy} onClick={() => setChosen(new Set())}>
+            <Button variant="primary" disabled={busy} onClick={() => setChosen(new Set())}>
               Choose
+            </Button>
+            <Button busy={busy} onClick={() => answer(notes)}>
+              Share all
             </Button>
             <Button variant="ghost" disabled={busy} onClick={() => answer([])}>
               Keep private
