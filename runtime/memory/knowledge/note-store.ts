@@ -110,6 +110,7 @@ export class NoteStore {
       this.memory.write(note.path, note);
     });
     this.sync.changed(note.path);
+    this.sync.wrote(note.path, noteItem(note));
     return announceItem(this.services, noteItem(note));
   }
 

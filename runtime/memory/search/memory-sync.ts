@@ -15,12 +15,16 @@ import { memoryBlobsNamespace, scanMemoryBlobs } from '../memory-blobs.ts';
 import type { MemoryHits } from './memory-hits.ts';
 import { memoryKey, noteDoc } from './note-cache.ts';
 
+const mostWritten = 500;
+
 /** Hears of every change of a note, the app's own and the person's, and keeps what is derived from notes in step. */
 export class MemorySync {
   #unregister: (() => void) | undefined;
   #scan = Promise.resolve();
   #scanWaits = false;
   readonly #seenTo = new Set<string>();
+  /** By path, what the app wrote last, which no search may have read yet. */
+  readonly #written = new Map<string, KnowledgeItem>();
 
   constructor(
     private readonly memory: MemoryFolder,
@@ -85,11 +89,20 @@ export class MemorySync {
   /** What the note said before is kept already, here or on the other PC that it came from. */
   seenTo(path: string): void {
     this.#seenTo.add(path);
+    this.#written.delete(path);
+  }
+
+  wrote(path: string, item: KnowledgeItem): void {
+    this.#written.delete(path);
+    this.#written.set(path, item);
+    const [oldest = path] = this.#written.keys();
+    if (this.#written.size > mostWritten) this.#written.delete(oldest);
   }
 
   #changedOutside(path: string, status: Stats): void {
     const { bus, log } = this.services;
-    const old = this.hits.readLast(path);
+    const old = this.#written.get(path) ?? this.hits.readLast(path);
+    this.#written.delete(path);
     if (!this.#seenTo.delete(path) && old) guarded(log, 'memory: an older version not kept', () => this.keepOld(old));
     this.changed(path, status);
     const note = path.split('/').some(isHiddenName) ? undefined : this.memory.read(path);
