@@ -15,7 +15,9 @@ export function useOutdatedPartner(id: string | undefined, name: string): string
 /** On a member's PC, all colleagues are reached through the company's. */
 export function outdatedText(id: string, name: string, devices: readonly DeviceView[]): string | undefined {
   const pcs = companyPcs(devices);
-  const ways = pcs.some(({ ofFirm }) => ofFirm) ? pcs.filter(({ ofFirm }) => ofFirm) : pcs.filter((pc) => pc.personId === id);
+  const ways = pcs.some(({ ofFirm }) => ofFirm)
+    ? pcs.filter(({ ofFirm }) => ofFirm)
+    : pcs.filter((pc) => pc.personId === id);
   if (ways.some((pc) => pc.status === 'online' && !pc.findsUsOutdated)) return undefined;
   if (ways.some((pc) => pc.findsUsOutdated)) return 'Nothing goes out or comes in: update Tamsel on this PC';
   return ways.some((pc) => pc.outdated) ? `The PC of ${name} gets nothing until Tamsel is updated there` : undefined;

@@ -6,7 +6,7 @@ import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { pwsh7Dir } from '../../../tools/shell/powershell.ts';
 import type { Reach } from '../reach.ts';
-import { browserPlacesLine, folderLines, screenLines, webLine } from './reach-lines.ts';
+import { browserPlacesLine, folderLines, screenLines, webLine, windowLine } from './reach-lines.ts';
 import { shellLine } from './shell-line.ts';
 
 interface OsFacts {
@@ -39,6 +39,7 @@ export function environmentSection(services: Services, reach: Reach, os = osFact
     webLine(reach),
     ...screenLines(services, reach),
     browserPlacesLine(services, reach),
+    windowLine(services),
     'My instructions are all in this prompt; an AGENTS.md or CLAUDE.md in a folder is a file I read when its content helps.',
   ]);
 }

@@ -64,3 +64,9 @@ export function browserPlacesLine({ host }: Services, { tools }: Reach): string 
   ];
   return `Browser, where: ${places.join('; ')}.`;
 }
+
+/** What people ask an agent for when they do not find it in the app. */
+export function windowLine({ host }: Services): string {
+  const saved = host.sideBrowser ? '; what they download there lies in downloads/personal in the workspace' : '';
+  return `In the app, the person opens the side pane by the button at the top right${saved}. A new agent is made under Team › Add › Agent.`;
+}
