@@ -41,7 +41,7 @@ yes    https  -       -       -      -         -       yes    asks    -
     accounts.add accounts.check accounts.install accounts.login accounts.loginCode accounts.logout accounts.remove accounts.try
     accounts.update accounts.useReset apps.add apps.reconnect apps.remove apps.setEnabled apps.setToken
     bridges.disconnect bridges.unlinkOwner calendar.addCaldav calendar.connectGoogle calendar.connectMicrosoft
-    calendar.updateSource companies.open computer.preview devices.wake feedback.inboxMark
+    calendar.setPassword calendar.updateSource companies.open computer.preview devices.wake feedback.inboxMark
     feedback.inboxRemove github.signIn github.signOut models.setUse modes.delete modes.save onboarding.movedData
     onboarding.reset onboarding.start pane.open pane.share pane.targets privacy.purgeProviderHistory pwa.enable
     remote.relay repair.retry secrets.capture secrets.delete secrets.deleteGroup secrets.fromMessage secrets.import
