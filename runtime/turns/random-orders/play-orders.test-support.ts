@@ -634,7 +634,8 @@ export class OrdersPlay implements World {
     const { chats, tasks } = this.#home.services;
     const runs = this.#readBy.get(item) ?? new Set();
     const lines = chatId ? chats.messages(chatId, { limit: 500 }) : [];
-    const seq = lines.find(({ id }) => id === messageId)?.seq;
+    // Of a planned line, nobody knew the id.
+    const seq = lines.find(({ id, body }) => (messageId ? id === messageId : body.endsWith(` ${item}.`)))?.seq;
     if (messageId && !lines.some(({ id, body }) => id === messageId && body.includes(`${item}.`))) return true;
     const isBroken = ({ state }: Message) => state === 'failed' || state === 'stopped';
     const isAbout = ({ runId = '', authorId, seq: at }: Message) =>
