@@ -4,10 +4,12 @@ import { endOrders } from '../org/delivery/call-orders.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import { chatsOfTask } from '../org/task-rooms/task-room.ts';
 import type { Services } from '../services.ts';
+import { unreadLines } from '../sync/moves/take-up-reading.ts';
 import type { Wake } from '../tasks/wakes/wake.ts';
 import { isPersonWaiting } from '../turns/answer/answer-rule.ts';
 import { idsOf, subjectOf } from '../turns/dispatch/claim-work.ts';
 import { markLinesRead } from '../turns/end/mark-read.ts';
+import { noteStopped } from '../turns/end/seen-to.ts';
 import { hasUnread } from '../turns/input/chat-delta.ts';
 import { runsLookedAt } from '../turns/input/earlier-attempts.ts';
 import { isOfTurn } from '../turns/input/speakers.ts';
@@ -150,7 +152,15 @@ function end(services: Services, run: Stopped, woke: readonly Wake[]): void {
     const isAwaited = isPersonWaiting(services, agentId, woke);
     // Those that came since get a turn of their own.
     const read = chats.messages(conversationId).findLast(({ createdAt }) => createdAt <= startedAt);
+    const before = unreadLines(services, agentId, conversationId);
     if (read) markLinesRead(services, agentId, conversationId, woke, read);
+    const left = new Set(unreadLines(services, agentId, conversationId));
+    // A PC where a turn had begun with them would say that they wait.
+    noteStopped(
+      services,
+      agentId,
+      before.filter((id) => !left.has(id)),
+    );
     if (isAwaited) chats.postAgentMessage(conversationId, agentId, runId, { body: '', state: 'stopped' });
   }
   endWakes(services, agentId, woke);

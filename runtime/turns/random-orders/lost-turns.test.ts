@@ -230,6 +230,19 @@ test('a Stop ends what another PC, which was away when it was pressed, had gone 
   expect([taken.request.signal.aborted, turns]).toEqual([true, []]);
 });
 
+test('a line that a Stop has ended does not come back from the PC where a turn had begun with it', async () => {
+  const { home, laptop, next, say, meet, moveTo } = await benOnLaptop();
+  await say(laptop, 'Please transfer 80 euros');
+  await next().end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
+  await moveTo(home);
+  await home.ask('work.stop', {});
+  await home.ask('work.resume', {});
+  home.played.cut(laptop.played);
+  await meet();
+  await say(home, 'Hello');
+  expect(next().text).not.toContain('80 euros');
+});
+
 test('what a turn that was cut off had asked goes with the Stop of all work', async () => {
   const { laptop, next, say, pass } = await benOnLaptop();
   await laptop.ask('settings.update', { security: { mode: 'secure' } });
