@@ -149,6 +149,8 @@ test('picks, notes and dropped files are sent; an ask that is put again folds, a
   await page.getByLabel('Other').fill('Tea');
   await page.getByLabel('Other').press('Enter');
   await expect.poll(told).toContain('Cake, Tea');
+  // The hall's to-do has a notice of its own, which would stand over the question.
+  expect(await page.locator('[data-notice^=toast]').count()).toBe(0);
   await button('Needs changes').click();
   await page.getByLabel('Note').fill('Shorter');
   await button('Needs changes').click();

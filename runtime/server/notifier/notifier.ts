@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import {
   type ChatLevel,
   isUrgentNotice,
@@ -81,9 +82,9 @@ export class Notifier {
 
   #push(notice: SentNotice, channels: readonly NoticeChannel[]): void {
     const { host, log } = this.services;
-    const { title, body, silent } = notice;
-    const tag = keyOf(notice);
-    void guardedAsync(log, 'notification failed', () => host.notify({ title, body, silent, ...(tag && { tag }) }));
+    const { title, body, silent, conversationId, taskId, route } = notice;
+    const shown = dropUndefined({ title, body, silent, tag: keyOf(notice), conversationId, taskId, route });
+    void guardedAsync(log, 'notification failed', () => host.notify(shown));
     for (const channel of channels) {
       void guardedAsync(log, 'notification channel failed', () => channel(notice));
     }
