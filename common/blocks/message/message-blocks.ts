@@ -1,5 +1,7 @@
 // What the runtime reads out of a finished message.
+import { asksForTodo } from '../ask-rules.ts';
 import type { UiBlock } from '../block.ts';
+import { isAskBlock } from '../catalog/block-catalog.ts';
 import type { AppAttrs } from './app-attrs.ts';
 import { type AppPart, type MessagePart, splitMessageParts } from './split-message-parts.ts';
 
@@ -13,6 +15,12 @@ export function uiBlocksOf(text: string): IndexedBlock[] {
   return splitMessageParts(text).flatMap((part) =>
     part.kind === 'ui' && part.result.ok ? { index: part.index, block: part.result.block } : [],
   );
+}
+
+/** The text asks for an answer and makes no to-do of it, so only its chat shows that somebody waits. */
+export function asksInChat(text: string): boolean {
+  if (!text.includes('```')) return false;
+  return uiBlocksOf(text).some(({ block }) => isAskBlock(block) && !asksForTodo(block));
 }
 
 export function uiBlockAt(text: string, index: number): UiBlock | undefined {

@@ -11,6 +11,7 @@ import {
   type StatusNotice,
 } from '../../controls/notices/notices.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { followQuestions } from '../../conversation/chat-list/asking-chats.ts';
 import { watchComputerActivity } from '../../data/computer-activity.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList } from '../../data/models.ts';
@@ -25,6 +26,7 @@ import { isOffered } from '../views/areas.ts';
 import { computerUseNotice } from './computer-use-notice.ts';
 import { startJoinNotice } from './join-notice.ts';
 import { modelTrouble } from './model-trouble.ts';
+import { pushOffer } from './push-offer.ts';
 import { startRequestNotice } from './request-notice.ts';
 import { watchOfferedSignIn } from './sign-in-notice.ts';
 import { startSpeechDownloadNotice } from './speech-download-notice.ts';
@@ -37,6 +39,7 @@ const lookedAt = signal(0);
 const secureModeRead = signal(readLocal('ot.secureModeRead') !== undefined);
 
 export function startSetupNotices(): () => void {
+  followQuestions();
   return together(
     addNoticeProvider(workStopNotice),
     watchComputerActivity(),
@@ -44,6 +47,7 @@ export function startSetupNotices(): () => void {
     addNoticeProvider(strandedNotice),
     addNoticeProvider(modelNotice),
     addNoticeProvider(secureModeNotice),
+    addNoticeProvider(() => (isSetUp() ? pushOffer() : undefined)),
     startRequestNotice(),
     startJoinNotice(),
     watchOfferedSignIn(),
