@@ -1,6 +1,6 @@
 // What the runtime reads out of a finished message.
 import { asksForTodo } from '../ask-rules.ts';
-import type { UiBlock } from '../block.ts';
+import type { AskBlock, UiBlock } from '../block.ts';
 import { isAskBlock } from '../catalog/block-catalog.ts';
 import type { AppAttrs } from './app-attrs.ts';
 import { type AppPart, type MessagePart, splitMessageParts } from './split-message-parts.ts';
@@ -17,10 +17,13 @@ export function uiBlocksOf(text: string): IndexedBlock[] {
   );
 }
 
-/** The text asks for an answer and makes no to-do of it, so only its chat shows that somebody waits. */
-export function asksInChat(text: string): boolean {
-  if (!text.includes('```')) return false;
-  return uiBlocksOf(text).some(({ block }) => isAskBlock(block) && !asksForTodo(block));
+/** An ask that makes no to-do, so only its chat shows that somebody waits. */
+export function askInChat(text: string): AskBlock | undefined {
+  const blocks = text.includes('```') ? uiBlocksOf(text) : [];
+  return blocks
+    .map(({ block }) => block)
+    .filter(isAskBlock)
+    .find((ask) => !asksForTodo(ask));
 }
 
 export function uiBlockAt(text: string, index: number): UiBlock | undefined {

@@ -1,4 +1,4 @@
-import { asksInChat } from '../../../common/blocks/message/message-blocks.ts';
+import { askInChat } from '../../../common/blocks/message/message-blocks.ts';
 import { isCallNoteRow } from '../../../common/chats/call-lines.ts';
 import { chatKind } from '../../../common/chats/chat-kind.ts';
 import { lastIdPart } from '../../../common/chats/external-ids.ts';
@@ -23,7 +23,7 @@ export function notifyHumans(services: Services, line: Message, chat: ChatSummar
   const sender = senderName(services, line);
   const isGroup = members.length > 2 || chat.task;
   // Nothing else tells that an agent waits for the answer.
-  const asks = line.authorKind === 'agent' && asksInChat(line.body);
+  const asks = line.authorKind === 'agent' && askInChat(line.body) !== undefined;
   const body = previewText(line.body, line.attachments, previewLength);
   for (const { memberId } of readers) {
     const mentioned = line.authorKind !== 'external' && line.mentions.includes(memberId);

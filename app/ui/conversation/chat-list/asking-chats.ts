@@ -1,5 +1,5 @@
 import { effect } from '@preact/signals';
-import { asksInChat } from '../../../../common/blocks/message/message-blocks.ts';
+import { askInChat } from '../../../../common/blocks/message/message-blocks.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import type { Line } from '../../data/lines/line.ts';
@@ -40,6 +40,6 @@ function asksPerson(id: string): boolean {
   const line = chat && chatGroup(chat) === 'main' && takesPart(chat) ? lastShownLine(id) : undefined;
   if (line?.authorKind !== 'agent' || line.state !== 'final' || !canCall('messages.send')) return false;
   if (Date.now() - line.createdAt > olderAfterDays * dayMs) return false;
-  if (!asked.has(line)) asked.set(line, asksInChat(line.body));
+  if (!asked.has(line)) asked.set(line, askInChat(line.body) !== undefined);
   return asked.get(line) === true;
 }

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useRef } from 'preact/hooks';
-import { hoursAndMinutes } from '../../../../common/time/durations.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { hoursAndMinutes } from '../../../../common/time/durations.ts';
 import { localInstant } from '../../../../common/time/local-time.ts';
 import { Chip } from '../../controls/chip.tsx';
 import { classes } from '../../controls/classes.ts';

@@ -20,6 +20,7 @@ import { SomeRows } from '../some-rows.tsx';
 import { isPersonTask, taskOwner } from '../task-rules.ts';
 import { taskWho } from '../task-texts.ts';
 import { WaitingCards } from './cards/waiting-cards.tsx';
+import { ChatAskRow } from './rows/chat-ask-row.tsx';
 import { ChatNewsRow } from './rows/chat-news-row.tsx';
 import { isSelected } from './rows/row-marks.tsx';
 import { TaskRow } from './rows/task-row.tsx';
@@ -70,7 +71,7 @@ function NeedsYou() {
       {joinRequests.value.length > 0 && <LazyJoinRequests />}
       <WaitingCards />
       {sharing && <LazyShareNotes />}
-      <SomeRows ids={askingChats.value} Row={ChatNewsRow} />
+      <SomeRows ids={askingChats.value} Row={ChatAskRow} />
       <SomeRows ids={idsInSection('needs')} Row={TaskRow} />
     </TaskSection>
   );
