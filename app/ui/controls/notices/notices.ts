@@ -16,7 +16,7 @@ export interface StatusNotice {
   detail?: string;
   priority: number;
   actions?: NoticeAction[];
-  /** Somebody's question comes at any moment, so it moves nothing from under the pointer, and can be closed. */
+  /** A question comes at any moment: it lies over the page, moves nothing from under the pointer, and can be closed. */
   floats?: true;
   onDismiss?(): void;
 }

@@ -17,6 +17,7 @@ export function pushOffer(): StatusNotice | undefined {
     id: 'push-offer',
     tone: 'info',
     priority: noticePriority.setup,
+    floats: true,
     text: 'Shall this phone tell you when somebody needs you?',
     actions: [{ label: 'Turn on', primary: true, run: turnOn }],
     onDismiss: close,
