@@ -1,4 +1,4 @@
-import { effect, signal } from '@preact/signals';
+import { effect, signal, untracked } from '@preact/signals';
 import { accountsUsedUpUntil } from '../../../../common/models/accounts/team-readiness.ts';
 import type { OtherModelOffer } from '../../../../common/records/activity.ts';
 import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
@@ -26,7 +26,7 @@ import { isOffered } from '../views/areas.ts';
 import { computerUseNotice } from './computer-use-notice.ts';
 import { startJoinNotice } from './join-notice.ts';
 import { modelTrouble } from './model-trouble.ts';
-import { pushOffer } from './push-offer.ts';
+import { offerPush } from './push-offer.ts';
 import { startRequestNotice } from './request-notice.ts';
 import { watchOfferedSignIn } from './sign-in-notice.ts';
 import { startSpeechDownloadNotice } from './speech-download-notice.ts';
@@ -47,12 +47,12 @@ export function startSetupNotices(): () => void {
     addNoticeProvider(strandedNotice),
     addNoticeProvider(modelNotice),
     addNoticeProvider(secureModeNotice),
-    addNoticeProvider(() => (isSetUp() ? pushOffer() : undefined)),
     startRequestNotice(),
     startJoinNotice(),
     watchOfferedSignIn(),
     startSpeechDownloadNotice(() => toSettings('Open', 'models', 'Open Settings › Models')),
     effect(lookAgainWhenFree),
+    effect(offerPushOnce),
   );
 }
 
@@ -97,6 +97,14 @@ function secureModeNotice(): StatusNotice | undefined {
       writeLocal('ot.secureModeRead', '1');
     },
   };
+}
+
+let pushOffered = false;
+
+function offerPushOnce(): void {
+  if (pushOffered || !isSetUp()) return;
+  pushOffered = true;
+  untracked(offerPush);
 }
 
 function isSetUp(): boolean {
