@@ -3,18 +3,11 @@ import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { classes } from '../../controls/classes.ts';
+import { lazyView } from '../../controls/lazy.tsx';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { useOutdatedPartner } from '../../data/chats/outdated-partner.ts';
 import { agentLine } from '../../data/company-pcs.ts';
-import {
-  activeAgentsById,
-  allAgentsById,
-  authorName,
-  chatRunAgents,
-  peopleById,
-  runsInChat,
-} from '../../data/organisation.ts';
+import { activeAgentsById, allAgentsById, authorName, chatRunAgents, runsInChat } from '../../data/organisation.ts';
 import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -26,11 +19,11 @@ import { roomAsks } from '../ask-strip/room-asks.ts';
 import { showMessage } from '../show-message.ts';
 import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './live-bar/open-live-runs.ts';
 
+const LazyColleagueLine = lazyView(async () => (await import('./colleague-line.tsx')).ColleagueLine);
+
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
-  const partnerId = chatPartner(chat)?.memberId;
-  const outdated = useOutdatedPartner(partnerId, authorName(partnerId ?? ''));
-  const away = connectionText(connectionFacts()) ?? pausedText(chat) ?? outdated;
+  const away = connectionText(connectionFacts()) ?? pausedText(chat);
   const { conversationId = chat.id, messageId } = (chat.task && roomAsks(chat.id)[0]) || {};
   if (!away && messageId)
     return (
@@ -44,6 +37,8 @@ export function ChatSubLine({ chat }: { chat: Chat }) {
   // A phone's header has no room for a second target; the live bar has the same button.
   if (working && !compactLayout.value && canCall('runs.items'))
     return <ChatLiveButton chatId={chat.id} text={working} />;
+  const partner = chat.task ? undefined : chatPartner(chat)?.memberId;
+  if (!away && !working && partner && !allAgentsById.value.has(partner)) return <LazyColleagueLine id={partner} />;
   const note = away ?? working ?? restingLine(chat);
   return note ? (
     <p class={classes('ellipsis', away && 'away')} role={away ? 'status' : undefined} title={note}>
@@ -84,7 +79,6 @@ function restingLine(chat: Chat): string | undefined {
   if (chat.task) return taskSummary(chat.id);
   const agent = allAgentsById.value.get(id ?? '');
   if (agent) return agentLine(agent);
-  if (id) return peopleById.value.get(id)?.title;
   const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
   return countOf(others.length, others.every(({ kind }) => kind === 'agent') ? 'agent' : 'member');
 }
