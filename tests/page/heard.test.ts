@@ -37,6 +37,32 @@ test('a screen reader says an answer once, when it is finished, and a new questi
   await expect.poll(async () => (await heard(page)).at(-1)).toMatch(/ asks: Manager wants to run a command$/);
 });
 
+test('by keyboard: Tab finds older questions, arrows leave any button, and a row that is done hands on', async () => {
+  const { runtime, chatId, agentId, link, page, chat } = await openFirstChat({ paused: true });
+  const ask = (question: string) => uiFences({ type: 'choice', question, options: ['Yes'], todo: false });
+  for (const [index, body] of [ask('Tea?'), 'Plain', ask('Milk?'), 'The last'].entries())
+    link.push('message.created', sampleLine(index + 1, { conversationId: chatId, authorId: agentId, body }));
+  await chat.log.getByRole('button', { name: 'Yes' }).nth(1).waitFor();
+  const row = () => page.locator('article:focus-within .message-body').innerText();
+
+  await page.getByRole('region', { name: 'Messages' }).focus();
+  await pressKeys(page, 'Tab');
+  expect(await row()).toContain('Tea?');
+  await chat.log.getByRole('button', { name: 'More' }).first().focus();
+  await pressKeys(page, 'Tab');
+  expect(await row()).toContain('Milk?');
+  await chat.log.getByRole('button', { name: 'Yes' }).nth(1).focus();
+  await pressKeys(page, 'ArrowUp');
+  expect(await row()).toBe('Plain');
+
+  for (const title of ['Eggs', 'Bread']) await runtime.call('tasks.create', { title, to: 'me' });
+  await page.evaluate(() => location.assign('#/tasks'));
+  await page.getByRole('button', { name: 'Done: Eggs' }).press('Enter');
+  await expect.poll(() => focusedName(page)).toBe('Bread');
+  await page.getByRole('button', { name: 'Done: Bread' }).press('Enter');
+  await expect.poll(() => page.locator('h2:focus').count()).toBe(1);
+});
+
 test('a call takes the focus and gives it back, and a screen reader is silent in it', async () => {
   const runtime = await launchSetUpRuntime();
   for (const model of turnModels) plantModel(runtime.data, model);

@@ -1,5 +1,6 @@
 import { startCalls } from '../calls/start-calls.ts';
 import { watchNewTabs } from '../pane/tabs/watch-new-tabs.ts';
+import { keepFocus } from './focus/keep-focus.ts';
 import { followNews } from './heard/follow-news.ts';
 
 let started = false;
@@ -9,6 +10,7 @@ export function startLater(): () => void {
   startCalls();
   if (!started) {
     started = true;
+    keepFocus();
     followNews();
   }
   return watchNewTabs();
