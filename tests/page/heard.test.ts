@@ -81,7 +81,10 @@ test('a call takes the focus and gives it back, and a screen reader is silent in
 
   await runtime.call('messages.send', { conversationId: chatId, body: 'Are you there?' });
   await page.locator('article.agent').waitFor();
-  await page.getByRole('log').getByText(/ · 0:0[3-9]/).waitFor();
+  await page
+    .getByRole('log')
+    .getByText(/ · 0:0[3-9]/)
+    .waitFor();
   // Neither the clock nor the answer, which the voice says.
   expect((await heard(page)).join('\n')).not.toMatch(/0:0|Manager/);
   await page.getByRole('button', { name: 'End call' }).press('Enter');

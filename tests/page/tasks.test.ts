@@ -90,6 +90,20 @@ test('a file dropped on the page goes with the new task, and beside it changes n
   expect(link.sent('tasks.addLine')).toMatchObject([{ params: { attachments: [{ name: 'plan.txt' }] } }]);
 });
 
+test('before Enter it stands there who gets a line, and one press keeps it', async () => {
+  const { view, page } = await openTasks(await launchSetUpRuntime(), {});
+  const who = async () =>
+    page.getByRole('radiogroup', { name: 'Who gets it' }).locator('[aria-checked=true]').innerText();
+  await view.field.fill('Call Bo in 20 minutes');
+  await expect.poll(who).toBe('Me');
+  await view.field.fill('Buy milk');
+  await expect.poll(who).toBe('Team');
+  await page.getByRole('radio', { name: 'Me' }).click();
+  await page.keyboard.press('Enter');
+  await view.standsIn('Buy milk', 'Yours');
+  expect(await who()).toBe('Team');
+});
+
 test.each(screens)('a task is typed, moved, given away, answered, finished and undone: $name', async ({ screen }) => {
   const hand = screen.hasTouch ? finger : mouse;
   const { runtime, model, agentId } = await talkToModel();
