@@ -236,6 +236,7 @@ function needText({ capability, place }: RequestNeed): string {
 function moreOfNeed({ capability, place, below, file }: RequestNeed): string | undefined {
   if (file) return `further changes to ${file}`;
   if (capability === 'computer') return place ? `further steps in ${place.value}` : 'listing them again';
+  if (capability === 'phone') return 'further steps in this app';
   if (place?.kind === 'site') return `further pages of ${place.value}`;
   if (place?.kind === 'connector') return `further questions to ${place.value}`;
   if (!place) return undefined;

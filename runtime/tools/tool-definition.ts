@@ -138,7 +138,7 @@ export interface ToolDefinition<Args = JsonObject> {
   suppressResultReplay?(): boolean;
   describe(args: Args, context: ToolContext): ToolEffect;
   /** What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call. */
-  lookUp?(args: Args, context: ToolContext): Promise<Pick<ToolEffect, 'given' | 'names' | 'writesTo'>>;
+  lookUp?(args: Args, context: ToolContext): Promise<Pick<ToolEffect, 'given' | 'names' | 'phoneApp' | 'writesTo'>>;
   /** Gives a `ToolCallResult`, a text, or any other value as JSON. What it throws is the call's error result. */
   run(args: Args, context: ToolRun): unknown;
 }

@@ -52,7 +52,7 @@ const errands: Record<string, Errand> = {
       ['phone.tap', { x: 50, y: 50 }],
       ['phone.type', { text: 'Tea at five' }],
     ],
-    asked: { 'a mail': [4, 4], Ann: [4, 4], 'the owner': [0, 0], 'the owner in Secure mode': [4, 4] },
+    asked: { 'a mail': [4, 4], Ann: [2, 2], 'the owner': [0, 0], 'the owner in Secure mode': [2, 2] },
   },
   'a letter is written in a desktop program': {
     does: () => [
