@@ -102,6 +102,15 @@ export function requestQuestion(
   return wanted ? `${asker} wants to ${wanted}` : `${asker} asks: ${summary}`;
 }
 
+/** For lines that stand alone, where "run a command" would say nothing: what a command does, else how it begins. */
+export function requestStep({
+  capability,
+  summary,
+  wish,
+}: Pick<SecurityRequestView, 'capability' | 'summary' | 'wish'>) {
+  return capability === 'commands' && wish && !/^run a command\b/.test(wish) ? wish : summary;
+}
+
 /** "Post: Send a message" is to "send a message in Post". */
 function wantedStep(summary: string): string | undefined {
   const [verb] = wishVerb.exec(summary) ?? [];
