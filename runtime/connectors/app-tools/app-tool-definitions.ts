@@ -72,7 +72,7 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     describe: (args, context) => ({
       summary: `${tool.app}: ${tool.title}${priceText ? ` (${priceText})` : ''}`,
       wish: wishOf(tool, args, context),
-      given: givenText(isMail ? shownLetter(args, context.services) : args),
+      given: newFileOf(tool, args, context) ? '' : givenText(isMail ? shownLetter(args, context.services) : args),
       resource: `app://${connector.id}`,
       reversible: !tool.mayAct,
       external: tool.mayAct,
