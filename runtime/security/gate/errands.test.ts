@@ -45,6 +45,15 @@ const errands: Record<string, Errand> = {
     ],
     asked: { 'a mail': [2, 1], Ann: [2, 1], Kim: [3, 1], 'the owner': [0, 0], 'the owner in Secure mode': [1, 1] },
   },
+  'the bills of some letters are filed': {
+    does: (time) =>
+      ['a', 'b'].map((name) => ['app.post.save_attachment', { id: 'INBOX/7/1', path: `/bills/${name}${time}.pdf` }]),
+    asked: { 'a mail': [1, 0], 'the owner': [0, 0], 'the owner in Secure mode': [1, 0] },
+  },
+  'photos are renamed': {
+    does: () => [['shell.exec', { command: 'mv -n prices.csv old.csv; mv old.csv prices.csv' }]],
+    asked: { 'a mail': [1, 1], Ann: [1, 1], 'the owner': [0, 0], 'the owner in Secure mode': [1, 1] },
+  },
   'a note is written on the phone': {
     does: () => [
       ['phone.open', { app: 'Notes' }],
