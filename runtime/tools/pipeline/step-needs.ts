@@ -74,8 +74,7 @@ function declaredNeeds(needs: ToolNeeds, args: JsonObject, { phoneApp }: ToolEff
   if (gate === 'web') return [webNeed(needs, trimmed(args.url), textsIn(args.headers)), ...paths];
   const apps = needs.apps?.(args, context) ?? [];
   if (apps.length > 0) return [...apps.map((one): Need => ({ capability: gate, ...one })), ...paths];
-  const inApp = phoneApp && ({ matter: phoneApp, series: true } as const);
-  return [{ capability: gate, ...(needs.lists && { lists: true }), ...inApp }, ...paths];
+  return [{ capability: gate, ...(needs.lists && { lists: true }), matter: phoneApp }, ...paths];
 }
 
 function webNeed({ web }: ToolNeeds, url: string, headers: string[]): Need {
