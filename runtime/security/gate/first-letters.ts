@@ -30,7 +30,8 @@ export async function letterNeeds(
     ? await Promise.all(services.tools.atHand.of(runId).map((call) => strangersOf(call, context)))
     : [];
   const all = [...new Set([...own, ...others.flat()])];
-  const about = `Nothing was written to ${listText(all)} before, and your order does not name them.`;
+  const extent = all.length > 1 ? ' Your answer is for the first letter to each of them.' : '';
+  const about = `Nothing was written to ${listText(all)} before, and your order does not name them.${extent}`;
   return all.map((address) => ({ capability: 'message', eachTime: true, matter: `first letter to ${address}`, about }));
 }
 
