@@ -11,6 +11,7 @@ import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { namesPerson, ownersWords } from './owners-order.ts';
 
 const written = 'security.written-to';
+const known = new WeakMap<CallAtHand, Promise<string[]>>();
 
 /**
  * A yes is for the addresses that its question names: those of this letter, and of the others that the model wants to write
@@ -27,7 +28,7 @@ export async function letterNeeds(
   if (own.length === 0) return [];
   const isFree = services.security.check({ agentId: agent.id, runId, capability: 'message' }) === 'open';
   const others = isFree
-    ? await Promise.all(services.tools.atHand.of(runId).map((call) => strangersOf(call, context)))
+    ? await Promise.all(services.tools.atHand.of(runId).map((call) => strangersOnce(call, context)))
     : [];
   const all = [...new Set([...own, ...others.flat()])];
   const extent = all.length > 1 ? ' Your answer is for the first letter to each of them.' : '';
@@ -44,6 +45,13 @@ export function noteLetters(
   if (hasWrittenTo) return;
   const now = services.clock.now();
   for (const { address } of writesTo) services.kv.set(written, address.toLowerCase(), now, now);
+}
+
+/** Whom a reply reaches, only its mailbox knows: it is asked once for each. */
+function strangersOnce(call: CallAtHand, context: ToolContext): Promise<string[]> {
+  const found = known.get(call) ?? strangersOf(call, context);
+  known.set(call, found);
+  return found;
 }
 
 async function strangersOf({ name, args }: CallAtHand, context: ToolContext): Promise<string[]> {
