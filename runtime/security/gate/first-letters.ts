@@ -11,7 +11,8 @@ import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { namesPerson, ownersWords } from './owners-order.ts';
 
 const written = 'security.written-to';
-const known = new WeakMap<CallAtHand, Promise<string[]>>();
+/** By the arguments of the call. */
+const reached = new WeakMap<object, Promise<Pick<ToolEffect, 'writesTo'> | undefined>>();
 
 /**
  * A yes is for the addresses that its question names: those of this letter, and of the others that the model wants to write
@@ -28,7 +29,7 @@ export async function letterNeeds(
   if (own.length === 0) return [];
   const isFree = services.security.check({ agentId: agent.id, runId, capability: 'message' }) === 'open';
   const others = isFree
-    ? await Promise.all(services.tools.atHand.of(runId).map((call) => strangersOnce(call, context)))
+    ? await Promise.all(services.tools.atHand.of(runId).map((call) => strangersOf(call, context)))
     : [];
   const all = [...new Set([...own, ...others.flat()])];
   const extent = all.length > 1 ? ' Your answer is for the first letter to each of them.' : '';
@@ -47,13 +48,6 @@ export function noteLetters(
   for (const { address } of writesTo) services.kv.set(written, address.toLowerCase(), now, now);
 }
 
-/** Whom a reply reaches, only its mailbox knows: it is asked once for each. */
-function strangersOnce(call: CallAtHand, context: ToolContext): Promise<string[]> {
-  const found = known.get(call) ?? strangersOf(call, context);
-  known.set(call, found);
-  return found;
-}
-
 async function strangersOf({ name, args }: CallAtHand, context: ToolContext): Promise<string[]> {
   const { tools } = context.services;
   const called = toolNameOf(tools, name);
@@ -61,8 +55,10 @@ async function strangersOf({ name, args }: CallAtHand, context: ToolContext): Pr
   const tool = tools.get(called);
   const told = tool && attempt(() => tool.describe(args, context).writesTo);
   if (!told) return [];
-  const found = await tool.lookUp?.(args, context).catch(() => undefined);
-  return strangersAmong([...told, ...(found?.writesTo ?? [])], tool, context);
+  // Whom a reply reaches, only its mailbox knows: it is asked once for each.
+  const found = reached.get(args) ?? Promise.resolve(tool.lookUp?.(args, context)).catch(() => undefined);
+  reached.set(args, found);
+  return strangersAmong([...told, ...((await found)?.writesTo ?? [])], tool, context);
 }
 
 async function strangersAmong(people: readonly Addressee[], { hasWrittenTo }: ToolDefinition, context: ToolContext) {
