@@ -224,6 +224,19 @@ test('the company hears what a member answers to an ask on their PC', async () =
   expect(await callMethod(anns.services, 'blocks.state', { messageId, blockIndex: 0 })).toMatchObject({
     state: { answered: true },
   });
+
+  // Of a to-do, the company writes that line itself.
+  const given = { createdBy: mara, assignedBy: humanId, assigneeKind: 'human', assigneeId: ann } as const;
+  const widget = { type: 'choice', question: 'Which size?', options: ['Large', 'Small'] };
+  const [id, plain] = [{ widget }, {}].map((more) => home.services.tasks.create({ title: 'Size', ...given, ...more }).id);
+  ensureTaskRoom(home.services, id ?? '', mara);
+  await company.settle();
+  await callMethod(anns.services, 'tasks.finish', { id, answer: { choice: 'Large' }, clientId: 'up_1' });
+  await callMethod(anns.services, 'tasks.finish', { id: plain });
+  await company.settle();
+  for (const { services } of [home, anns])
+    expect(services.chats.messages(id ?? '').filter(({ kind }) => kind === 'answer')).toHaveLength(1);
+  expect(home.services.wakes.list(mara).map(({ taskId, reason }) => [taskId, reason])).toContainEqual([plain, 'child']);
 });
 
 test('what was said about a task of somebody who was away is there for them once they are back, whatever they did first', async () => {
@@ -558,8 +571,9 @@ test('what a member declines on their PC, also without a link, is with the owner
   const id = task('Fix the door');
   await home.services.tasks.give(id, ann, humanId);
   const widget = { type: 'confirm', instructions: 'Sign here' };
-  const more = { createdBy: mara, assigneeKind: 'human', assigneeId: ann, widget } as const;
-  const asked = home.services.tasks.create({ title: 'Sign', ...more }).id;
+  // The owner had asked for it.
+  const more = { createdBy: mara, assignedBy: humanId, assigneeKind: 'human', assigneeId: ann } as const;
+  const asked = home.services.tasks.create({ title: 'Sign', ...more, widget }).id;
   await company.meet();
   for (const pc of [home, office]) anns.cut(pc);
   const told = vi.spyOn(home.services.notifications, 'notify');
