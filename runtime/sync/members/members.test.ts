@@ -228,7 +228,9 @@ test('the company hears what a member answers to an ask on their PC', async () =
   // Of a to-do, the company writes that line itself.
   const given = { createdBy: mara, assignedBy: humanId, assigneeKind: 'human', assigneeId: ann } as const;
   const widget = { type: 'choice', question: 'Which size?', options: ['Large', 'Small'] };
-  const [id, plain] = [{ widget }, {}].map((more) => home.services.tasks.create({ title: 'Size', ...given, ...more }).id);
+  const [id, plain] = [{ widget }, {}].map(
+    (more) => home.services.tasks.create({ title: 'Size', ...given, ...more }).id,
+  );
   ensureTaskRoom(home.services, id ?? '', mara);
   await company.settle();
   await callMethod(anns.services, 'tasks.finish', { id, answer: { choice: 'Large' }, clientId: 'up_1' });
