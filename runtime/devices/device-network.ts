@@ -69,7 +69,8 @@ export class DeviceNetwork {
       discoveryTargets: discoveryTargets(env),
       meeting: (code, signal) => this.meeting.find(code, signal),
       createPerson: (person) => createNewcomer(services, person),
-      companyName: () => companyName(services),
+      // A member's PC answers for the company too, and knows its own person's name for theirs alone.
+      companyName: () => (services.pcs.hasEmployer() ? '' : companyName(services)),
       joinedCompany: (company, person) => joinedCompany(services, company, person),
       holdListener: () => this.listener.hold(),
       peerPort: () => this.listener.port,
