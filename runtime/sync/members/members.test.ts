@@ -736,6 +736,34 @@ test('a member has a task for as long as they may read it, and opens none again 
   expect(office.services.tasks.require(given)).toMatchObject({ status: 'done', result: { summary: 'They agree' } });
 });
 
+test('who has done a task before they hear that it changed hands is not told so in vain', async () => {
+  const { company, home, office, anns, ann, bob, task } = await start();
+  const [back, on] = [task('Fix the lamp'), task('Call the bank')];
+  for (const id of [back, on]) {
+    await home.services.tasks.give(id, ann, humanId);
+    home.services.chats.setMembers(ensureTaskRoom(home.services, id).id, { add: [ann] }, humanId);
+  }
+  await company.meet();
+  for (const pc of [home, office]) anns.cut(pc);
+  await callMethod(anns.services, 'tasks.finish', { id: back });
+  await callMethod(anns.services, 'todos.decline', { id: on, reason: 'Ill' });
+  company.clock.advance(5000);
+  // Whichever of the owner's PCs hears of it first tells the other.
+  const told = new Set<string>();
+  for (const { services } of [home, office]) services.bus.on('notify', ({ title }) => void told.add(title));
+  await home.services.tasks.give(back, 'me', humanId);
+  await home.services.tasks.give(on, bob, humanId);
+  await company.meet();
+  const heard = async () => {
+    await company.settle();
+    return [...told];
+  };
+  await expect.poll(heard).toContain('Ann has done already: Fix the lamp');
+  for (const { services } of [home, office, anns])
+    expect([back, on].map((id) => statusOf(services, id))).toEqual(['Fix the lamp, open', 'Call the bank, open']);
+  expect(home.services.chats.messages(back).filter(({ body }) => body.includes('done already'))).toHaveLength(1);
+});
+
 test('a task that the company and a member finish while apart ends as the company has it, and then it is quiet', async () => {
   const { company, home, anns, ann, task } = await start();
   const id = task('Write', ann);
