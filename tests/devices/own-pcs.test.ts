@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { launchRuntime } from '../support/runtime.ts';
 import { ownPcs, twoPcs } from './two-pcs.ts';
 
 test('a step on another PC of the person waits for them there, and that PC’s journal says what was done', async () => {
@@ -50,4 +51,13 @@ test('an agent’s request to join a company is seen there only once the person 
   await laptop.call('remote.confirm');
   const [request] = (await home.call('remote.state')).incoming;
   expect(await asked()).toMatchObject({ status: 'waiting', code: request?.code });
+});
+
+test('two PCs find each other again on their network where both have got new addresses', async () => {
+  const pcs = await ownPcs();
+  await Promise.all(pcs.map((pc) => pc.stop('SIGKILL')));
+  // They listen at another port from each start on.
+  const again = await Promise.all(pcs.map(({ data, env }) => launchRuntime({ data, env, peer: 'lan' })));
+  for (const pc of again)
+    await expect.poll(async () => (await pc.call('devices.list')).find(({ self }) => !self)?.status).toBe('online');
 });

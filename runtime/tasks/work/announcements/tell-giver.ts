@@ -14,8 +14,10 @@ import { resultLines } from './result-lines.ts';
 export function tellGiver(services: Services, task: Task, by: string, toldAlready?: string): void {
   if (task.result?.quiet) return;
   const owner = assigneeOf(task);
-  const givers = giversOf(task).filter(Boolean);
   const end = task.status === 'done' ? 'done' : 'dropped';
+  // Whoever asked waits for the answer, also where its holder had told them to ask.
+  const isWithdrawn = end === 'dropped' && isHumanId(by) && by !== owner;
+  const givers = [...new Set([...giversOf(task), ...(isWithdrawn ? [task.createdBy] : [])])].filter(Boolean);
   for (const [index, giver] of givers.entries()) {
     if ([by, owner, systemId, toldAlready].includes(giver)) continue;
     if (isHumanId(giver))
