@@ -39,7 +39,7 @@ import {
   refuseOwnQuestion,
   releaseOpened,
 } from './requests/answer-request.ts';
-import { askPerson } from './requests/ask-person.ts';
+import { askPerson, takeBackRequest } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
 import { placeOfSeries, seriesOfFile, seriesOfMade } from './requests/request-place.ts';
@@ -197,6 +197,13 @@ export class SecurityGate {
   /** The run's steps go on without the person's answer. It wakes the agent when it comes. */
   endWaits(runId: string): void {
     this.#pending.endWaits(runId);
+  }
+
+  /** The person has stopped the work for which an agent had asked. A step that waits now sees that itself. */
+  takeBack(isOver: (request: SecurityRequest) => boolean): void {
+    for (const request of this.#pending.list())
+      if (!this.#pending.isWaitedFor(request.id) && isOver(request))
+        takeBackRequest(this.services, this.#pending, request);
   }
 
   /** Oldest first. */

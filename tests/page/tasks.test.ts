@@ -347,6 +347,7 @@ test('a to-do that is shown as a review takes a verdict', async () => {
   const { id } = await runtime.call('tasks.create', { title: 'Read the offer', to: 'me' });
   const { page, view } = await openTasks(runtime, mouse.screen);
   await mouse.hold(view.row('Read the offer'));
+  await view.menuItem('Show as').click();
   await page.locator('.menu-item', { hasText: 'Review' }).click();
   await view.button('Open: Read the offer').click();
   await view.button('Looks good').click();

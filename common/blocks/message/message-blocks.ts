@@ -1,5 +1,7 @@
 // What the runtime reads out of a finished message.
-import type { UiBlock } from '../block.ts';
+import { asksForTodo } from '../ask-rules.ts';
+import type { AskBlock, UiBlock } from '../block.ts';
+import { isAskBlock } from '../catalog/block-catalog.ts';
 import type { AppAttrs } from './app-attrs.ts';
 import { type AppPart, type MessagePart, splitMessageParts } from './split-message-parts.ts';
 
@@ -13,6 +15,15 @@ export function uiBlocksOf(text: string): IndexedBlock[] {
   return splitMessageParts(text).flatMap((part) =>
     part.kind === 'ui' && part.result.ok ? { index: part.index, block: part.result.block } : [],
   );
+}
+
+/** An ask that makes no to-do, so only its chat shows that somebody waits. */
+export function askInChat(text: string): AskBlock | undefined {
+  const blocks = text.includes('```') ? uiBlocksOf(text) : [];
+  return blocks
+    .map(({ block }) => block)
+    .filter(isAskBlock)
+    .find((ask) => !asksForTodo(ask));
 }
 
 export function uiBlockAt(text: string, index: number): UiBlock | undefined {

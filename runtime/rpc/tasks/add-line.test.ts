@@ -80,7 +80,7 @@ test('a message becomes one task that quotes it', async () => {
   expect(task).toMatchObject({
     title: 'Fix the roof',
     notes: 'before it rains tomorrow 15:00',
-    origin: { label: 'Chat "Ben · Launch"' },
+    origin: { label: 'Chat "Launch · Ben"' },
   });
   expect(services.chats.messages(task.id)[0]?.meta.status).toMatchObject({
     text: line.body,

@@ -1,4 +1,4 @@
-import { effect, signal } from '@preact/signals';
+import { effect, signal, untracked } from '@preact/signals';
 import { accountsUsedUpUntil } from '../../../../common/models/accounts/team-readiness.ts';
 import type { OtherModelOffer } from '../../../../common/records/activity.ts';
 import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
@@ -11,6 +11,7 @@ import {
   type StatusNotice,
 } from '../../controls/notices/notices.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { followQuestions } from '../../conversation/chat-list/asking-chats.ts';
 import { watchComputerActivity } from '../../data/computer-activity.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList } from '../../data/models.ts';
@@ -25,6 +26,7 @@ import { isOffered } from '../views/areas.ts';
 import { computerUseNotice } from './computer-use-notice.ts';
 import { startJoinNotice } from './join-notice.ts';
 import { modelTrouble } from './model-trouble.ts';
+import { offerPush } from './push-offer.ts';
 import { startRequestNotice } from './request-notice.ts';
 import { watchOfferedSignIn } from './sign-in-notice.ts';
 import { startSpeechDownloadNotice } from './speech-download-notice.ts';
@@ -37,6 +39,7 @@ const lookedAt = signal(0);
 const secureModeRead = signal(readLocal('ot.secureModeRead') !== undefined);
 
 export function startSetupNotices(): () => void {
+  followQuestions();
   return together(
     addNoticeProvider(workStopNotice),
     watchComputerActivity(),
@@ -49,6 +52,7 @@ export function startSetupNotices(): () => void {
     watchOfferedSignIn(),
     startSpeechDownloadNotice(() => toSettings('Open', 'models', 'Open Settings › Models')),
     effect(lookAgainWhenFree),
+    effect(offerPushOnce),
   );
 }
 
@@ -93,6 +97,14 @@ function secureModeNotice(): StatusNotice | undefined {
       writeLocal('ot.secureModeRead', '1');
     },
   };
+}
+
+let pushOffered = false;
+
+function offerPushOnce(): void {
+  if (pushOffered || !isSetUp()) return;
+  pushOffered = true;
+  untracked(offerPush);
 }
 
 function isSetUp(): boolean {

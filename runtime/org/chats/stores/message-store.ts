@@ -41,6 +41,11 @@ export class MessageStore {
     return this.#lines('SELECT * FROM messages WHERE id = ?', [id])[0];
   }
 
+  editedAmong(ids: readonly string[]): Message[] {
+    const sql = 'SELECT m.* FROM json_each(?) JOIN messages m ON m.id = value WHERE edited_at IS NOT NULL';
+    return this.#lines(sql, [toJson(ids)]);
+  }
+
   /** The line stored for a client id; earlier versions kept that id in a column of its own. */
   sent(chatId: string, clientId: string): Message | undefined {
     const former = formerChatIds(this.db, chatId).map((id) => messageIdFor(id, clientId));

@@ -3,6 +3,7 @@ import { declineFromReason } from '../../../../common/blocks/answers/decline.ts'
 import { setFields } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { PersonScopes } from '../../../../common/records/person.ts';
+import { mainThread } from '../../../../common/threads.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
@@ -11,6 +12,8 @@ import { addressedSeqs } from '../../../org/delivery/addressed-marks.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import { createFaceTask } from '../../../prompts/onboarding/face-task.ts';
 import { SplitStore } from '../../../splits/split-store.ts';
+import { repairNotesOf } from '../../../turns/repair-notes.ts';
+import { ownersWords } from '../../../visibility/whose-words.ts';
 
 test('work that is given on leaves its old owner, and its end is told to every giver', async () => {
   const { services, tasks, add, done, lines, takeWakes, takeNotices, ben, ida, mara } = await testWork();
@@ -252,6 +255,15 @@ test('what was written to the owner of a task and waits is not lost when the tas
   say(id, 'By Friday.');
   services.org.archive(ida);
   expect([lines(ida), lines(mara)]).toEqual([[], [[id, id]]]);
+});
+
+test('an agent that was archived knows what a person had answered about its task', async () => {
+  const { services, add, ben } = await testWork();
+  const about = { agentId: ben, taskId: add('Offer', ben), wokenBy: ownersWords } as const;
+  services.wakes.wake({ ...about, reason: 'answer', note: 'The person said yes.' });
+  services.org.archive(ben);
+  services.org.restore(ben);
+  expect(repairNotesOf(services, ben, mainThread)).toEqual(['The person said yes.']);
 });
 
 type Work = Awaited<ReturnType<typeof testWork>>;
