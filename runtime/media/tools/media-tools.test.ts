@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { encodePng } from '../../../machine/png/png-codec.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { aModel } from '../../models/catalog/catalog.test-support.ts';
+import { AttachmentTexts } from '../attachment-text.ts';
 import { ReclaimQueue } from '../clean-up/reclaim-queue.ts';
 import { mediaCompany } from '../library/library.test-support.ts';
 import { thumbsFolder } from '../library/thumbnails.ts';
@@ -68,6 +69,19 @@ test('media.view shows a PDF page by page, but for one on which a stored value s
   await services.secrets.save({ id: 'k', label: 'Door', kind: 'password', value: 'correct-horse-battery' });
   expect((await call('media.view', { path, page: 2 })).text).toMatch(/^Page 2 shows a stored secret/);
   expect((await call('media.view', { path, page: 3 })).text).toBe('This PDF has only 2 pages.');
+});
+
+test('an attached scan says how its pages can be seen', { timeout: 60_000 }, async () => {
+  const { services, post } = await withTools();
+  const scan = {
+    ...(await post('scan.pdf', { bytes: pdfOf(['']) })),
+    name: 'scan.pdf',
+    mime: 'application/pdf',
+    size: 1,
+  };
+  const texts = new AttachmentTexts(services);
+  await texts.prepare([scan]);
+  expect(texts.text(scan)).toEqual({ note: expect.stringContaining('media.view shows its pages') });
 });
 
 test('files.read shows the text of a stored document to those who may use the file', async () => {
