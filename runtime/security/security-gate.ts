@@ -11,6 +11,7 @@ import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
 import { filesRun } from '../tools/shell/files-run.ts';
+import { commandWords } from '../tools/shell/words/command-words.ts';
 import { asTheyStand, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow, callingPersonId } from './caller.ts';
@@ -106,9 +107,11 @@ export class SecurityGate {
     return maskedStepRefusal(this.services, step);
   }
 
-  /** What a coding agent's own command runs, and where. */
-  filesRun(command: string, cwd?: string): string[] {
-    return filesRun(this.services, command, { cwd });
+  /** What a coding agent's own command runs, and does to files. */
+  commandFacts(step: StepOfRun & Pick<GateRequest, 'given' | 'cwd'>): Pick<GateRequest, 'runs' | 'wish'> {
+    const { given = '', cwd = this.services.paths.workspace } = step;
+    const wish = this.check(step) === 'open' ? undefined : commandWords(this.services, given, cwd);
+    return { runs: filesRun(this.services, given, { cwd }), ...(wish && { wish }) };
   }
 
   gate(request: GateRequest): Promise<GateResult> {

@@ -30,8 +30,12 @@ export function uiBlockAt(text: string, index: number): UiBlock | undefined {
   return uiBlocksOf(text).find((part) => part.index === index)?.block;
 }
 
+export function appBlocks(text: string): { index: number; attrs: AppAttrs }[] {
+  return usableApps(text).map(({ index, attrs }) => ({ index, attrs }));
+}
+
 export function appTodoBlocks(text: string): { index: number; attrs: AppAttrs }[] {
-  return usableApps(text).flatMap(({ index, attrs }) => (attrs.todo ? { index, attrs } : []));
+  return appBlocks(text).filter(({ attrs }) => attrs.todo);
 }
 
 export function appBlockHtml(text: string, index: number): string | undefined {

@@ -8,8 +8,7 @@ import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
-import { namePlace } from '../consent/name-place.ts';
-import { siteIn } from '../consent/screen-facts.ts';
+import { namePlace, placeOn, requirePlace } from '../consent/name-place.ts';
 import type { PhonePicture, StepOptions } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 
@@ -33,14 +32,7 @@ export async function askAboutStored({ text = '', serial }: { text?: string; ser
 
 async function placeInFront(context: ToolContext, wanted?: string): Promise<NamedFacts> {
   const { phoneUse } = context.services;
-  const options = stepOptions(context);
-  const { serial, front } = await phoneUse.state(wanted, options);
-  const site = siteIn(await phoneUse.uiTree(serial, options));
-  return {
-    where: `Phone ${serial}`,
-    app: front?.pkg ?? 'an app',
-    site,
-  };
+  return placeOn(await phoneUse.uiTree(wanted, stepOptions(context)));
 }
 
 /** Takes the values for what is to be typed. A password goes only where nobody can read it. */
@@ -70,7 +62,7 @@ export async function valuesToType(context: ToolRun, text: string, serial?: stri
  * an app that got a stored value.
  */
 export async function pictureFor(
-  context: ToolContext,
+  context: ToolRun,
   wanted: string | undefined,
   options: StepOptions,
 ): Promise<(PhonePicture & { hidden: number }) | undefined> {
@@ -82,7 +74,8 @@ export async function pictureFor(
     phoneUse.screenshot(wanted, options),
     phoneUse.uiTree(wanted, { ...options, passive: true, signal }).catch(() => undefined),
   ]);
-  if (!tree) return (await gotStoredValue(context, wanted)) ? undefined : { ...picture, hidden: 0 };
+  if (tree) requirePlace(context, tree);
+  else return (await gotStoredValue(context, wanted)) ? undefined : { ...picture, hidden: 0 };
   const { width, height } = picture.screen;
   const hidden = tree.nodes.filter(({ text = '', desc = '' }) =>
     [text, desc].some((one) => maskText(services, one) !== one),
