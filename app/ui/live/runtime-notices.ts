@@ -20,7 +20,10 @@ export function wireRuntimeNotices(): void {
   rpc.on('notify', (notice) => {
     if (notice.toast && !(noticeOnScreen(notice) && isPersonHere())) showNotice(notice);
   });
-  rpc.on('task.upserted', ({ id, status }) => isClosedStatus(status) && closeToasts(({ taskId }) => taskId === id));
+  rpc.on(
+    'task.upserted',
+    ({ id, status }) => isClosedStatus(status) && closeToasts((toast) => toast.stays === true && toast.taskId === id),
+  );
   rpc.on('remote.updated', ({ incoming }) => {
     const asked = new Set(incoming.map(({ id }) => joinTag(id)));
     closeToasts(({ tag = '' }) => tag.startsWith(joinTag('')) && !asked.has(tag));
@@ -60,7 +63,10 @@ function showStartNotice({ id, text, at, failed }: StartNotice): void {
 
 function showNotice(notice: Notice): void {
   const { title, body, conversationId, taskId, unlisted, tag } = notice;
-  showToast({ title, body, conversationId, taskId, unlisted, tag, route: notice.route }, timeOnScreen(notice));
+  const ms = timeOnScreen(notice);
+  // What goes by itself may be the very news that the task has ended.
+  const stays = ms === 0 || undefined;
+  showToast({ title, body, conversationId, taskId, unlisted, stays, tag, route: notice.route }, ms);
 }
 
 function timeOnScreen({ kind, closeAfterMs = 0, conversationId, taskId }: Notice): number | undefined {

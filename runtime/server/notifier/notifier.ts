@@ -27,6 +27,7 @@ const maxRememberedPushes = 200;
 /** Tells the owner something outside the chat they are looking at: as a toast in the app, and pushed beyond it. */
 export class Notifier {
   readonly #channels = new Set<NoticeChannel>();
+  readonly #otherPcs = new Set<(notice: Notice) => void>();
   readonly #pushedAt = new Map<string, number>();
 
   constructor(
@@ -37,6 +38,8 @@ export class Notifier {
   /** Never fails for a failing receiver. */
   notify(notice: Notice): void {
     const pushed = this.#announce(notice);
+    // No list shows what is unlisted, so whoever sits elsewhere would never learn of it.
+    if (pushed || notice.unlisted) for (const tell of this.#otherPcs) tell(notice);
     if (!pushed) return;
     this.#showHere(pushed);
     // Whoever has the chat before them reads a line at once, and no other device of theirs needs to ring for it.
@@ -55,6 +58,12 @@ export class Notifier {
   addChannel(channel: NoticeChannel): () => void {
     this.#channels.add(channel);
     return () => void this.#channels.delete(channel);
+  }
+
+  /** For the person's other PCs, which decide by themselves what goes beyond the app there. */
+  addOtherPcs(tell: (notice: Notice) => void): () => void {
+    this.#otherPcs.add(tell);
+    return () => void this.#otherPcs.delete(tell);
   }
 
   /** In the open app; gives what goes beyond it. */

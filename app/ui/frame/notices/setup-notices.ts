@@ -1,6 +1,6 @@
 import { effect, signal, untracked } from '@preact/signals';
 import { accountsUsedUpUntil } from '../../../../common/models/accounts/team-readiness.ts';
-import type { OtherModelOffer } from '../../../../common/records/activity.ts';
+import type { OpenWorkEntry, OtherModelOffer } from '../../../../common/records/activity.ts';
 import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
 import { longestTimerMs } from '../../../../common/time/timers.ts';
 import { together } from '../../controls/listen.ts';
@@ -15,7 +15,7 @@ import { followQuestions } from '../../conversation/chat-list/asking-chats.ts';
 import { watchComputerActivity } from '../../data/computer-activity.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList } from '../../data/models.ts';
-import { agentOpenWork } from '../../data/organisation.ts';
+import { agentOpenWork, allAgentsById } from '../../data/organisation.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -60,8 +60,7 @@ function modelNotice(): StatusNotice | undefined {
   const { view } = route.value;
   if ((view !== 'tasks' && view !== 'chat') || !isSetUp() || !canCall('accounts.list')) return undefined;
   const trouble = modelTrouble({
-    // A question about the lines of one chat stands there.
-    held: agentOpenWork.value.find(({ held }) => held && !held.offer?.conversationId)?.held,
+    held: agentOpenWork.value.find(isHeldUp)?.held,
     accounts: accountList.value,
     models: modelList.value,
     routing: settingsValue.value?.routing,
@@ -77,6 +76,13 @@ function modelNotice(): StatusNotice | undefined {
       ? allowPaidUse()
       : wayOut && toSettings(wayOut, 'models');
   return { id: 'no-ai', tone: 'warn', priority: noticePriority.setup, text, detail, actions };
+}
+
+function isHeldUp({ agentId, held }: OpenWorkEntry): boolean {
+  // A question about the lines of one chat stands there.
+  if (!held || held.offer?.conversationId) return false;
+  // The company's agents run on its plans, so no model of a member's would help. Its owner is told.
+  return allAgentsById.value.get(agentId)?.ofCompany !== true;
 }
 
 function secureModeNotice(): StatusNotice | undefined {

@@ -37,6 +37,19 @@ test('work that is given on leaves its old owner, and its end is told to every g
   expect(takeNotices()).toMatchObject([{ kind: 'done', title: 'Done: Offer', body: 'Sent' }]);
 });
 
+test('an agent hears how the work ends that it gave somebody, whoever had asked for it and whatever becomes of them', async () => {
+  const { services, tasks, done, takeWakes, ben } = await testWork();
+  const pia = services.people.save({ name: 'Pia' }).id;
+  const widget = { type: 'choice', question: 'How large?', options: ['A4', 'A5'] };
+  const given = { createdBy: ben, assigneeKind: 'human', assigneeId: pia } as const;
+  const work = tasks.create({ title: 'Measure', assignedBy: humanId, ...given }).id;
+  const asks = [humanId, pia].map((assignedBy) => tasks.create({ title: 'Size', assignedBy, ...given, widget }).id);
+  done(work, pia, '3 m');
+  expect(takeWakes(ben).map(({ taskId }) => taskId)).toEqual([work]);
+  services.people.revoke(pia);
+  expect(new Set(takeWakes(ben).map(({ taskId }) => taskId))).toEqual(new Set(asks));
+});
+
 test.each([
   ['a mail', 'app:post', undefined, true],
   ['a mail', 'app:post', 0, false],
