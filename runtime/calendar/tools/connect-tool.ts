@@ -63,7 +63,14 @@ export const connectCalendarTool = defineTool({
   fields,
   category: 'write_local',
   does: 'changes',
-  needs: { gate: 'accounts', secrets: true },
+  needs: {
+    gate: 'accounts',
+    secrets: true,
+    more: ({ action, url = '' }) =>
+      action === 'add_ics' && !secretIdOf(url)
+        ? [{ capability: 'web', site: hostOfAddress(url.trim()), address: url.trim() }]
+        : [],
+  },
   hideArgs: ['url', 'password'],
   describe: ({ action, label }) => ({
     summary: joined(' ', [`Connected calendars: ${action}`, label && quoted(label, 60)]),
