@@ -2,10 +2,10 @@ import { basename } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
-import { wasShown } from '../security/gate/others-steps.ts';
 import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
+import { isOutsider } from '../visibility/colleague-ids.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
 import { endCheckout, isInCheckout, isWayOut, noteCheckout, noteTyping } from './checkouts.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
@@ -135,7 +135,7 @@ export async function approveStep(
   if (!judged && isWayOut(seen.facts)) endCheckout(services.security, runId);
   if (!judged || level === 'open') return free;
   const { facts, verdict, capability, isOld, fingerprint } = judged;
-  if (capability !== 'money' && !asks && wasShown(services, runId, call)) return free;
+  if (capability !== 'money' && !asks && wasShown(context, call)) return free;
   if (isOld) throw new OstrelError('conflict', outdatedText);
   const agreed = agreedFacts(facts, capability);
   const pays = capability === 'money';
@@ -170,6 +170,11 @@ export async function approveStep(
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
   if (pays) noteCheckout(services.security, runId, facts);
   return answer.yes;
+}
+
+/** In a turn for somebody outside, the question about a call names all that it does. */
+function wasShown({ services, runId }: ToolContext, call: Yes | undefined): boolean {
+  return call?.named !== undefined && colleagueView(services, runId)?.standing.some(isOutsider) === true;
 }
 
 /** In Secure mode, here or where the step began, and in a turn for others than the owner, the unknown counts as sending. */

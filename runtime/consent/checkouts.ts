@@ -1,7 +1,8 @@
 import { priceRules } from '../../common/browser/price-words.ts';
+import { keepNewest } from '../../common/keep-newest.ts';
 import { siteOf } from '../security/secrets/sites.ts';
-import { navigationWords, normalizeLabel, wholeWords } from './label-words.ts';
-import { amountField, moneySigns } from './money-signs.ts';
+import { normalizeLabel, terms, wholeWords } from './label-words.ts';
+import { amountField, moneySigns } from './shown-payment.ts';
 import { pageWords, type StepFacts, shownFields } from './step-facts.ts';
 
 // A checkout is one question: the person's yes to an amount for a payee holds on its page and on those to which it leads, until
@@ -67,8 +68,7 @@ export function noteCheckout(gate: object, runId: string, facts: StepFacts): voi
   turns.delete(runId);
   const page = known ?? { loadedAt: facts.loadedAt, at: Date.now() };
   if (bill) turns.set(runId, { ...bill, ...page, isPaid: (known?.isPaid ?? false) || !leadsOn(facts) });
-  const [oldest] = turns.keys();
-  if (turns.size > mostTurns && oldest) turns.delete(oldest);
+  keepNewest(turns, mostTurns);
   open.set(gate, turns);
 }
 
@@ -91,7 +91,7 @@ export function isWayOut({ role, name = '' }: StepFacts): boolean {
 function leadsOn({ name = '', shown = '', code, defaultSubmitName, action }: StepFacts): boolean {
   if (code === 'own' && action !== 'press') return true;
   const label = normalizeLabel(action.endsWith('click') ? `${name} ${shown}` : (defaultSubmitName ?? name));
-  return navigationWords.test(label) || onwards.test(label);
+  return terms.navigate.test(label) || onwards.test(label);
 }
 
 /** Nothing where no total can be told. */

@@ -1,35 +1,40 @@
-import { classifyClick } from './classify-click.ts';
-import { classifyChoice, classifyEnter, classifyLetter, classifySpace, holdsSomething } from './classify-keys.ts';
-import { mayCommitBy, unmasked } from './committing-words.ts';
+// What a step may cause, whichever way it is taken and whatever the page calls what is pressed.
+import { messageFieldWords } from '../../common/browser/message-field-words.ts';
 import {
-  checkoutWords,
-  normalizeLabel,
-  payWords,
-  postFieldWords,
-  pricePattern,
-  publishWords,
-  sendWords,
-  signInWords,
-} from './label-words.ts';
-import { mayPay } from './may-pay.ts';
-import { moneySigns } from './money-signs.ts';
+  classifyPress,
+  frameRole,
+  isChoice,
+  isCommand,
+  isPressed,
+  isSent,
+  mayCommitBy,
+  mayPayThere,
+  unmasked,
+} from './classify-press.ts';
+import { normalizeLabel, pricePattern, terms } from './label-words.ts';
+import { isPlainLabel } from './plain-labels.ts';
+import { moneySigns, paymentSight } from './shown-payment.ts';
 import {
   type CommitCapability,
+  hasFiles,
   hasText,
   isSocial,
   none,
   type StepFacts,
   type StepVerdict,
+  shownFields,
   unclear,
 } from './step-facts.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
 
+/** `pays`: beside a payment, the step may be what pays. */
+interface Act extends StepVerdict {
+  pays?: boolean;
+}
+
 const fromMildToGrave = ['none', 'unclear', 'message', 'publish', 'money'];
 
-/**
- * What a step may cause, whichever way it is pressed and whatever the page calls what is pressed. `submit`: the agent
- * itself says that it sends, pays, books or signs in.
- */
+/** `submit`: the agent itself says that it sends, pays, books or signs in. */
 export function classifyStep(facts: StepFacts, submit = false): StepVerdict {
   const { shown = '' } = facts;
   const byName = classifyNamed(unmasked(facts), submit);
@@ -39,11 +44,19 @@ export function classifyStep(facts: StepFacts, submit = false): StepVerdict {
   return grave(byShown) > grave(byName) ? byShown : byName;
 }
 
+export function commitCapability({ kind }: StepVerdict, url = ''): CommitCapability | undefined {
+  if (kind === 'none') return undefined;
+  if (kind !== 'unclear') return kind;
+  return isSocial(url) ? 'publish' : 'message';
+}
+
 function classifyNamed(facts: StepFacts, submit: boolean): StepVerdict {
-  const byAction = classifyByAction(facts);
-  const known = byAction.kind === 'none' ? (questionVerdict(facts.asks) ?? byAction) : byAction;
-  const { kind, reason } = known.kind === 'none' ? (filesVerdict(facts) ?? known) : known;
-  const { why, ...rest } = kind === 'money' ? {} : mayPay(facts);
+  const { pays, ...known } = actOf(facts);
+  const unknown = facts.careful ? unclear('what is there cannot be read') : none('nothing is known of what is there');
+  const act = facts.unread ? unknown : known;
+  const { kind, reason } = act.kind === 'none' ? (questionVerdict(facts.asks) ?? filesVerdict(facts) ?? act) : act;
+  if (kind === 'money') return { kind, reason };
+  const { why, ...rest } = pays ? seenPayment(facts) : {};
   if (why) return { kind: 'money', reason: `${reason}; ${why}`, ...rest };
   const { means, amount } = moneySigns(facts);
   const paysNearby = facts.formHasPayment || pricePattern.test(facts.nearbyText ?? '') || (means && amount);
@@ -54,55 +67,156 @@ function classifyNamed(facts: StepFacts, submit: boolean): StepVerdict {
   return { kind, reason, ...rest };
 }
 
-export function commitCapability({ kind }: StepVerdict, url = ''): CommitCapability | undefined {
-  if (kind === 'none') return undefined;
-  if (kind !== 'unclear') return kind;
-  return isSocial(url) ? 'publish' : 'message';
+/**
+ * On a page that shows an amount and a means of payment, every press may pay that does not clearly leave, unfold something or
+ * fill in a plain field: no list knows all that such buttons are called. `unread`: what has not been read of it decides that.
+ */
+function seenPayment(facts: StepFacts): { why?: string; unread?: true } {
+  const sight = paymentSight(facts);
+  if (sight === 'shown') return { why: 'the page shows an amount that it may pay' };
+  if (sight === 'hinted')
+    return { why: 'a part of the page has not loaded, which may say what is to be paid', unread: true };
+  // Many pages wait long for an advertisement, so not every press waits with them.
+  const label = normalizeLabel(facts.defaultSubmitName ?? facts.name ?? '');
+  return sight === 'unread' && terms.commit.test(label) ? { unread: true } : {};
 }
 
 /** Agents mark these too, and they send nothing to anybody. */
 function isSignIn(facts: StepFacts): boolean {
   const { action, name, defaultSubmitName } = facts;
   const button = action.endsWith('click') ? name : defaultSubmitName;
-  return !hasText(facts) && signInWords.test(normalizeLabel(button ?? ''));
+  return !hasText(facts) && terms.signIn.test(normalizeLabel(button ?? ''));
 }
 
-function classifyByAction(facts: StepFacts): StepVerdict {
-  const { action, key = '', unread, careful } = facts;
-  if (unread) return careful ? unclear('what is there cannot be read') : none('nothing is known of what is there');
+/** What the pointer or the keys do there. */
+function actOf(facts: StepFacts): Act {
+  const { action, key = '', role = '', code, focusEditable, breaksLines, singleLine, typedElsewhere = '' } = facts;
   // What is dragged goes to where it is dropped.
-  if (clickActions.includes(action) || action === 'drag') return classifyClick(facts);
-  if (action === 'select') return classifyChoice(facts);
-  const isLine = facts.breaksLines && !facts.typedElsewhere;
-  if (action === 'type') return facts.singleLine || isLine ? classifySpace(facts) : classifyEnter(facts);
+  if (clickActions.includes(action) || action === 'drag') return pressed(facts);
+  if (action === 'select') return withPay(classifyChoice(facts), !isSent(facts));
+  if (action === 'fill')
+    return withPay(none('it fills a field'), code === 'own' || (role === 'slider' && !isSent(facts)));
+  if (action === 'type') {
+    const act = singleLine || (breaksLines && !typedElsewhere) ? classifyLetter(facts) : classifyEnter(facts);
+    // By then, something else has the keyboard.
+    return withPay(act, act.pays || /\s/.test(typedElsewhere) || (code !== undefined && /\d/.test(typedElsewhere)));
+  }
   switch (action === 'press' && pressKind(key)) {
-    case 'enter':
+    case 'enter': {
       // With Control, it sends a letter.
-      return facts.breaksLines && !key.includes('+') ? none('Enter begins a new line') : classifyEnter(facts);
-    case 'shift enter':
-      return facts.focusEditable ? none('Shift+Enter makes a new line') : classifyEnter(facts);
+      const isNewLine = key.includes('+') ? focusEditable && /shift/i.test(key) : breaksLines;
+      return isNewLine ? none('it begins a new line') : classifyEnter(facts);
+    }
     case 'space':
-      return classifySpace(facts);
+      return (
+        pressedBy('Space', facts) ?? withPay(none('Space presses nothing there'), isChoice(facts) && mayPayThere(facts))
+      );
     case 'elsewhere':
       return unclear('it may press something that gets the keyboard only then');
     case 'shortcut':
-      return holdsSomething(facts) ? unclear('the page may send what is written at these keys') : none('a shortcut');
+      return withPay(classifyCommand(facts), true);
     case 'letter':
       return classifyLetter(facts);
     case 'arrow':
-      return classifyChoice(facts);
-    default:
-      return none(`${action.replaceAll('_', ' ')}${key && ` ${key}`} does not submit`);
+      return withPay(classifyChoice(facts), /^(?:radio|slider|combobox|listbox)$/.test(role) && !isSent(facts));
+    default: {
+      const act = none(`${action.replaceAll('_', ' ')}${key && ` ${key}`} does not submit`);
+      // Some pages go on as soon as they have the file.
+      return withPay(act, action === 'upload' && (code === 'own' || role === 'button'));
+    }
   }
+}
+
+function withPay({ kind, reason }: StepVerdict, pays?: boolean): Act {
+  return { kind, reason, pays };
+}
+
+function pressed(facts: StepFacts): Act {
+  return withPay(classifyPress(facts), mayPayThere(facts));
+}
+
+/** Nothing where the key presses nothing. */
+function pressedBy(key: string, facts: StepFacts): Act | undefined {
+  const isFrame = facts.role === frameRole;
+  if (!isFrame && !isPressed(facts)) return undefined;
+  const { kind, reason, pays } = pressed(facts);
+  return { kind, reason: `${key} presses it: ${reason}`, pays: pays || isFrame };
+}
+
+function classifyEnter(facts: StepFacts): Act {
+  const { role, name = '', nearbyText = '', inputType, inForm, focusEditable, defaultSubmitName: button = '' } = facts;
+  const press = pressedBy('Enter', facts);
+  if (press) return press;
+  const words = normalizeLabel(`${name} ${nearbyText}`);
+  const isSearch = role === 'searchbox' || inputType === 'search' || terms.search.test(words);
+  const byField = fieldVerdict(words);
+  const verdict = () => {
+    if (isSearch) return none('Enter in a search field');
+    if (facts.formHasPayment) return classifyPress({ ...facts, role: 'button', name: '' });
+    if (focusEditable) return byField ?? unclear('Enter in a multi-line field of unknown purpose');
+    if (!inForm || (byField && facts.defaultSubmitName === undefined))
+      return byField ?? none('Enter in a single-line field');
+    const { kind, reason } = classifyPress({ ...facts, role: 'button', inputType: 'submit', name: button });
+    return { kind, reason: `Enter submits the form: ${reason}` };
+  };
+  return withPay(verdict(), role !== 'searchbox' && !focusEditable && !(inForm && isPlainLabel(button)));
+}
+
+/** Most drop-downs are fields of a form that a button sends; some do at once what they say. Keys choose any of it. */
+function classifyChoice(facts: StepFacts): StepVerdict {
+  const { action, options = [], careful, defaultSubmitName } = facts;
+  if (action !== 'select' && options.length === 0) return none('a key moves there');
+  const chosen = action === 'select' ? (facts.chosen ?? []) : options.map(({ label }) => label);
+  const labels = chosen.map((one) => options.find(({ value, label }) => value === one || label === one)?.label ?? one);
+  for (const name of labels) {
+    const label = normalizeLabel(name);
+    const commands = isCommand(label) || (hasText(facts) && terms.send.test(label));
+    const { kind, reason } = commands ? classifyPress({ ...facts, role: 'button', name }) : none('');
+    if (kind !== 'none') return { kind, reason: `choosing ${reason}` };
+  }
+  const actsAtOnce = careful && hasText(facts) && defaultSubmitName === undefined;
+  return actsAtOnce ? unclear('a choice that no button sends, beside a text') : none('a choice does not submit');
+}
+
+/** What is typed or pressed in one line. In a dialog, the underlined letter of a button presses it. */
+function classifyLetter(facts: StepFacts): Act {
+  const { action, role = '', code, focusEditable, careful, options } = facts;
+  const isWritten = focusEditable || /^(textbox|searchbox|combobox|spinbutton)$/.test(role);
+  const letter = () => {
+    if (options) return classifyChoice(facts);
+    return isWritten || !careful ? none('a letter sends nothing there') : classifyCommand(facts);
+  };
+  const chooses = options && role === 'combobox' && !isSent(facts);
+  const press = action === 'type' ? pressedBy('Space', facts) : undefined;
+  return withPay(press ?? letter(), code === 'own' || role === 'button' || chooses);
+}
+
+/** Outside of a text, pages take keys for commands. */
+function classifyCommand(facts: StepFacts): StepVerdict {
+  return holdsSomething(facts)
+    ? unclear('the page may send what is written at these keys')
+    : none('a key sends nothing');
+}
+
+/** Whether a key that nobody understands could send anything. */
+function holdsSomething(facts: StepFacts): boolean {
+  const { means, amount } = moneySigns(facts);
+  return hasText(facts) || hasText({ fields: shownFields(facts) }) || hasFiles(facts) || (means && amount);
+}
+
+function fieldVerdict(words: string): StepVerdict | undefined {
+  if (terms.postField.test(words)) return { kind: 'publish', reason: 'Enter in a comment or post field' };
+  if (messageFieldWords.test(words)) return { kind: 'message', reason: 'Enter in a message field' };
+  return undefined;
 }
 
 /** Whatever the button is called, the yes to "Pay 20 € now?" pays. */
 function questionVerdict(asks = ''): StepVerdict | undefined {
   const words = normalizeLabel(asks);
   const says = (kind: StepVerdict['kind']) => ({ kind, reason: `says yes to "${words}"` });
-  if (payWords.test(words) || checkoutWords.test(words) || pricePattern.test(asks)) return says('money');
-  if (postFieldWords.test(words) || publishWords.test(words)) return says('publish');
-  return sendWords.test(words) ? says('message') : undefined;
+  if (terms.pay.test(words) || terms.checkout.test(words) || pricePattern.test(asks)) return says('money');
+  if (terms.postField.test(words) || terms.published.test(words)) return says('publish');
+  return terms.sent.test(words) ? says('message') : undefined;
 }
 
 /** Many sites take a file as soon as it is chosen. */

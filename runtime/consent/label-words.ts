@@ -44,67 +44,78 @@ const lastSteps = `kauf abschließen, bestellung aufgeben, bestellung abschicken
   überweisen, send money, transfer money, transfer funds, geld (?:senden|schicken|überweisen),
   (?:confirm|make|submit|complete|authori[sz]e|send|approve|finish|release) (?:(?:your|the|this|my) )?(?:${payment}),
   (?:${payment}) (?:bestätigen|ausführen|abschließen|freigeben|senden|absenden|abschicken|durchführen|autorisieren|tätigen)`;
-/** As links they pay too, where a price stands beside them; "Buy" mostly leads to a page about it. */
-export const lastStepWords = wholeWords(lastSteps);
-export const payWords = wholeWords(
-  `bezahlen, zahlen, pay, kaufen, buy, purchase, bestellen, order now, spenden, donate, (?<!termin )buchen, book now, ${lastSteps},
-  ${paysAbroad}`,
-  paysInSigns,
-);
-/** They pay where a price, a card or an account stands beside them. */
-export const orderLabels = commandLabel(
-  `order, transfer, confirm, bestätigen, authori[sz]e, autorisieren, freigeben, approve, genehmigen, reserve, reservieren,
-  verbindlich reservieren, book, place bid, bid, bieten, mieten, rent, top up, aufladen, subscribe, start subscription`,
-);
-/** They pay where both an amount and a card or an account stand beside them. */
-export const goLabels = commandLabel(
-  `submit, send, senden, absenden, abschicken, ok, okay, yes, ja, complete, finish, fertig, abschließen, done, accept,
-  akzeptieren, agree, zustimmen, start, go, los, los geht s, proceed, ausführen`,
-);
-export const checkoutWords = wholeWords('checkout, check out, zur kasse');
-export const subscribeWords = wholeWords('abonnieren, subscribe, upgrade, upgraden, abo abschließen');
-export const leaveWords = wholeWords(
-  'abbrechen, cancel, zurück, back, schließen, close, bearbeiten, edit, ändern, change, entfernen, remove',
-);
-export const publishLabels = wholeLabel(
-  String.raw`(?:\p{L}+ )?(?:posten|veröffentlichen|tweeten|twittern),
-  (?:post|publish|tweet|toot|tröt)(?: (?:all|now|it|comment|reply|update))?, jetzt teilen, share now`,
-);
-export const shareLabels = wholeLabel('teilen, share');
-export const commentLabels = wholeLabel(
-  'kommentieren, comment, kommentar (?:senden|posten|absenden|abschicken|hinzufügen), add comment',
-);
-export const replyLabels = wholeLabel(
-  'antworten, reply, allen antworten, reply all, antwort (?:senden|posten|absenden), send reply',
-);
-export const sendLabels =
-  /^(?:senden|absenden|abschicken|verschicken|versenden|send|submit)(?: |$)|(?:^| )(?:senden|absenden|abschicken|verschicken|versenden)$/u;
-/** In a whole sentence, such as "Really send it without a subject?" */
-export const sendWords = wholeWords(
-  'senden, absenden, abschicken, verschicken, versenden, gesendet, abgeschickt, send, sent, submit, submitted',
-);
-export const publishWords = wholeWords('veröffentlichen, veröffentlicht, publish, published, share, teilen');
-export const codeWords = wholeWords('code, link, bestätigungscode, verification, passwort, password');
-export const navigationWords = wholeWords(
-  `weiter, next, continue, fortfahren, abbrechen, cancel, zurück, back, schließen, close, speichern, save, entwurf, draft,
-  suchen, suche, search, anmelden, einloggen, log in, login, sign in, registrieren, sign up, akzeptieren, accept, ablehnen,
-  reject, zustimmen, agree, warenkorb, einkaufswagen, cart, basket`,
-);
-export const signInWords = wholeWords('anmelden, einloggen, log in, login, sign in');
-export const searchWords = wholeWords('suche, suchen, durchsuchen, search');
-export const postFieldWords =
-  /(?<!\p{L})(?:kommentar|kommentier|comment|beitrag|tweet|was gibt s neues|what s happening)|(?<![\p{L}\p{N}])(?:poste?|posten|posts)(?![\p{L}\p{N}])/u;
+/** By what they say. */
+export const terms = {
+  /** As links they pay too, where a price stands beside them; "Buy" mostly leads to a page about it. */
+  lastStep: wholeWords(lastSteps),
+  pay: wholeWords(
+    `bezahlen, zahlen, pay, kaufen, buy, purchase, bestellen, order now, spenden, donate, (?<!termin )buchen, book now, ${lastSteps},
+    ${paysAbroad}`,
+    paysInSigns,
+  ),
+  /** They pay where a price, a card or an account stands beside them. */
+  order: wholeWords(
+    'abonnieren, subscribe, upgrade, upgraden, abo abschließen',
+    commandLabel(
+      `order, transfer, confirm, bestätigen, authori[sz]e, autorisieren, freigeben, approve, genehmigen, reserve, reservieren,
+      verbindlich reservieren, book, place bid, bid, bieten, mieten, rent, top up, aufladen, start subscription`,
+    ),
+  ),
+  /** They pay where both an amount and a card or an account stand beside them. */
+  go: commandLabel(
+    `submit, send, senden, absenden, abschicken, ok, okay, yes, ja, complete, finish, fertig, abschließen, done, accept,
+    akzeptieren, agree, zustimmen, start, go, los, los geht s, proceed, ausführen`,
+  ),
+  /** A link mostly leads on, but some pages pay at an address. */
+  payLink: wholeWords(
+    `^(?:pay|zahlen|bezahlen|buy now|book now|jetzt (?:be)?zahlen|jetzt kaufen|jetzt buchen), confirm, complete, renew, invest, place, submit, finish, bestätigen, abschließen, freigeben, verlängern, investieren`,
+  ),
+  checkout: wholeWords('checkout, check out, zur kasse'),
+  leave: wholeWords(
+    'abbrechen, cancel, zurück, back, schließen, close, bearbeiten, edit, ändern, change, entfernen, remove',
+  ),
+  publish: wholeLabel(
+    String.raw`(?:\p{L}+ )?(?:posten|veröffentlichen|tweeten|twittern),
+    (?:post|publish|tweet|toot|tröt)(?: (?:all|now|it|comment|reply|update))?, jetzt teilen, share now`,
+  ),
+  comment: wholeLabel(
+    'teilen, share, kommentieren, comment, kommentar (?:senden|posten|absenden|abschicken|hinzufügen), add comment',
+  ),
+  reply: wholeLabel('antworten, reply, allen antworten, reply all, antwort (?:senden|posten|absenden), send reply'),
+  send: /^(?:senden|absenden|abschicken|verschicken|versenden|send|submit)(?: |$)|(?:^| )(?:senden|absenden|abschicken|verschicken|versenden)$/u,
+  /** In a whole sentence, such as "Really send it without a subject?" */
+  sent: wholeWords(
+    'senden, absenden, abschicken, verschicken, versenden, gesendet, abgeschickt, send, sent, submit, submitted',
+  ),
+  published: wholeWords('veröffentlichen, veröffentlicht, publish, published, share, teilen'),
+  code: wholeWords('code, link, bestätigungscode, verification, passwort, password'),
+  navigate: wholeWords(
+    `weiter, next, continue, fortfahren, abbrechen, cancel, zurück, back, schließen, close, speichern, save, entwurf, draft,
+    suchen, suche, search, anmelden, einloggen, log in, login, sign in, registrieren, sign up, akzeptieren, accept, ablehnen,
+    reject, zustimmen, agree, warenkorb, einkaufswagen, cart, basket`,
+  ),
+  signIn: wholeWords('anmelden, einloggen, log in, login, sign in'),
+  search: wholeWords('suche, suchen, durchsuchen, search'),
+  postField:
+    /(?<!\p{L})(?:kommentar|kommentier|comment|beitrag|tweet|was gibt s neues|what s happening)|(?<![\p{L}\p{N}])(?:poste?|posten|posts)(?![\p{L}\p{N}])/u,
 
-/** Where something is written, they send nothing to anybody: they leave, look, or change how the text is. */
-export const editingWords = wholeWords(
-  `abbrechen, cancel, zurück, back, schließen, close, entwurf, draft, verwerfen, discard, suchen, suche, search, anmelden,
-  einloggen, log in, login, sign in, warenkorb, einkaufswagen, cart, basket, attach, anhängen, datei, file, files, insert,
-  einfügen, bold, fett, italic, kursiv, underline, format, font, schrift, link, emoji, signature, signatur, spell, preview,
-  vorschau, options, optionen, menu, menü, more, mehr, less, weniger, show, anzeigen, hide, open, öffnen, new window,
-  add, hinzufügen, remove, entfernen, delete, löschen, edit, bearbeiten, undo, redo, expand, minimize, maximize, details,
-  address, adresse, another, andere, cc, bcc, priority, priorität, filter, sort, sortieren, help, hilfe, settings, einstellungen, view, ansicht, choose,
-  select, auswählen, apply, anwenden, change, ändern, source, html, plain text, contacts, kontakte, responses`,
-);
+  /** Where something is written, they send nothing to anybody: they leave, look, or change how the text is. */
+  edit: wholeWords(
+    `abbrechen, cancel, zurück, back, schließen, close, entwurf, draft, verwerfen, discard, suchen, suche, search, anmelden,
+    einloggen, log in, login, sign in, warenkorb, einkaufswagen, cart, basket, attach, anhängen, datei, file, files, insert,
+    einfügen, bold, fett, italic, kursiv, underline, format, font, schrift, link, emoji, signature, signatur, spell, preview,
+    vorschau, options, optionen, menu, menü, more, mehr, less, weniger, show, anzeigen, hide, open, öffnen, new window,
+    add, hinzufügen, remove, entfernen, delete, löschen, edit, bearbeiten, undo, redo, expand, minimize, maximize, details,
+    address, adresse, another, andere, cc, bcc, priority, priorität, filter, sort, sortieren, help, hilfe, settings, einstellungen, view, ansicht, choose,
+    select, auswählen, apply, anwenden, change, ändern, source, html, plain text, contacts, kontakte, responses`,
+  ),
+  /** They end something, or begin it. */
+  commit: wholeWords(
+    `book, reserve, renew, invest, confirm, complete, finish, subscribe, start, activate, upgrade, accept, agree, approve, proceed,
+    continue, submit, buchen, reservieren, verlängern, investieren, bestätigen, abschließen, abonnieren, aktivieren, freigeben,
+    genehmigen, akzeptieren, zustimmen, fortfahren, absenden, change to, change plan, tarif ändern, tarif wechseln`,
+  ),
+};
 
 /** On the label as it is written. */
 export const pricePattern = new RegExp(

@@ -1,3 +1,4 @@
+import { keepNewest } from '../../common/keep-newest.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
 import type { StepFacts } from './step-facts.ts';
 
@@ -11,20 +12,15 @@ export function notePayingLink(gate: object, facts: StepFacts): void {
   const known = links.get(gate) ?? new Map<string, StepFacts>();
   known.delete(leadsTo);
   links.set(gate, known.set(leadsTo, facts));
-  const [oldest] = known.keys();
-  if (known.size > mostLinks && oldest) known.delete(oldest);
+  keepNewest(known, mostLinks);
 }
 
 /** The link with this address, whatever else the address says beside. */
 export function payingLinkTo(gate: object, address: string): StepFacts | undefined {
   const asked = tryParseUrl(address);
-  const isSame = (link: string) => {
-    const known = tryParseUrl(link);
-    const places = [known, asked].map((url) => url && url.origin + url.pathname);
-    return (
-      places[0] === places[1] &&
-      [...(known?.searchParams ?? [])].every(([key, value]) => asked?.searchParams.getAll(key).includes(value))
-    );
-  };
-  return asked && [...(links.get(gate) ?? [])].find(([link]) => isSame(link))?.[1];
+  const isSame = (known: URL | undefined) =>
+    known?.origin === asked?.origin &&
+    known?.pathname === asked?.pathname &&
+    [...(known?.searchParams ?? [])].every(([key, value]) => asked?.searchParams.getAll(key).includes(value));
+  return asked && [...(links.get(gate) ?? [])].find(([link]) => isSame(tryParseUrl(link)))?.[1];
 }

@@ -1,6 +1,6 @@
 // Labels that clearly leave, look, or only change what is shown. Beside a payment, every other one may be its button.
 
-import { normalizeLabel, payWords, pricePattern, wholeWords } from './label-words.ts';
+import { normalizeLabel, pricePattern, terms, wholeWords } from './label-words.ts';
 import { leavesAbroad, leavesInSigns } from './pay-words-abroad.ts';
 
 const leaves = wholeWords(
@@ -24,11 +24,6 @@ const looks = wholeWords(
   learn, read, lesen, payment methods?, zahlungsart, zahlungsmethode, balance, kontostand, notifications, what, why, how, was, wie,
   warum, (?:next|previous|last|nächste[rs]?|vorherige[rs]?|letzte[rs]?) (?:page|month|week|day|year|seite|monat|woche|tag|jahr)`,
 );
-export const commitWords = wholeWords(
-  `book, reserve, renew, invest, confirm, complete, finish, subscribe, start, activate, upgrade, accept, agree, approve, proceed,
-  continue, submit, buchen, reservieren, verlängern, investieren, bestätigen, abschließen, abonnieren, aktivieren, freigeben,
-  genehmigen, akzeptieren, zustimmen, fortfahren, absenden, change to, change plan, tarif ändern, tarif wechseln`,
-);
 /** Parts of a program, and what any window has. */
 const places = new Set(
   `home, start, startseite, orders, my orders, all orders, bestellungen, meine bestellungen, alle bestellungen, invoices, rechnungen,
@@ -44,10 +39,10 @@ const sign = /^[+\-−–×✕✖<>‹›«»…⋮⋯☰?\s]+$/u;
 export function isPlainLabel(name: string): boolean {
   if (sign.test(name) && name.trim()) return true;
   const label = normalizeLabel(name);
-  if (pricePattern.test(name) || payWords.test(label)) return false;
+  if (pricePattern.test(name) || terms.pay.test(label)) return false;
   if (exact.test(label) || places.has(label)) return true;
   return (
-    !commitWords.test(label) &&
+    !terms.commit.test(label) &&
     (leaves.test(label) || endsLeaving.test(label) || looks.test(label) || leavesElsewhere.test(label))
   );
 }

@@ -3,7 +3,7 @@
 import { messageFieldWords } from '../../common/browser/message-field-words.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
 import { firstChars, oneLine } from '../../common/text/cut-text.ts';
-import { normalizeLabel, postFieldWords } from './label-words.ts';
+import { normalizeLabel, terms } from './label-words.ts';
 import type { ScreenElement } from './screen-page.ts';
 
 /** Words of a chat or a note, as against a name or a number. */
@@ -20,14 +20,14 @@ export const cardField = /(?:card|karten?)[ _-]?(?:number|nummer|nr|no)(?!\p{L})
 export function isWrittenText(fieldName: string, value: string): boolean {
   const label = normalizeLabel(`${fieldName} ${value.length < shortText ? value : ''}`);
   const isText = value.length >= shortText || /\s\S+\s/.test(value) || value.includes('\n');
-  return isText || messageFieldWords.test(label) || postFieldWords.test(label);
+  return isText || messageFieldWords.test(label) || terms.postField.test(label);
 }
 
 /** Words to somebody, as against a name, an address or an account: nothing tells how many lines a field takes. */
 export function isComposed({ name, value = '', typed = '' }: Pick<ScreenElement, 'name' | 'value' | 'typed'>): boolean {
   const label = normalizeLabel(name);
   const isSentence = /(?:\p{L}+[,;]?\s+){3}\p{L}|\p{L}[.!?]+\s*$/u.test(value + typed);
-  return isSentence || value.includes('\n') || messageFieldWords.test(label) || postFieldWords.test(label);
+  return isSentence || value.includes('\n') || messageFieldWords.test(label) || terms.postField.test(label);
 }
 
 /** The rows in which a price stands, as a person reads them. */

@@ -1,21 +1,23 @@
 import type { FilledField } from '../../common/browser/element-facts.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
-import {
-  commentLabels,
-  normalizeLabel,
-  publishLabels,
-  replyLabels,
-  sendLabels,
-  shareLabels,
-  wholeWords,
-} from './label-words.ts';
-import { accountField, amountField, iban, savedCard } from './money-signs.ts';
+import { normalizeLabel, pricePattern, terms, wholeWords } from './label-words.ts';
 import { methodAbroad } from './pay-words-abroad.ts';
-import { commitWords } from './plain-labels.ts';
 import { isOwnFrame, pageWords, type StepFacts, shownFields } from './step-facts.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
 
+const brands =
+  'visa|master ?card|maestro|amex|american express|discover|diners|girocard|bancontact|dankort|unionpay|мир';
+/** A number of four digits behind the brand is no year. */
+const savedCard = new RegExp(
+  String.raw`[•*·∙●x]{2}[\s-]?\d{4}(?!\d)|(?<!\p{L})(?:ending (?:in|with)|endet (?:auf|mit)|endend auf)\s*\d{2,4}` +
+    String.raw`|(?<!\p{L})(?:${brands})(?!\p{L})[^\d€$£]{0,30}(?:下4桁\s?)?(?!(?:19|20)\d\d(?!\d))\d{4}(?!\d)` +
+    String.raw`|(?<!\p{L})(?:(?:card|account|payment method) on file|account credit|gespeicherte (?:karte|zahlungs\p{L}*)|carte (?:bancaire )?enregistrée)`,
+  'iu',
+);
+const iban = /(?<![\p{L}\d])[A-Z]{2}\d{2}(?:\s?[A-Z\d]{4}){3,7}(?:\s?[A-Z\d]{1,3})?(?![\p{L}\d])/u;
+const accountField = /(?<!\p{L})(?:iban|kontonummer|account (?:number|no)|sort code|routing|bic|swift)(?!\p{L})/iu;
+export const amountField = /(?<!\p{L})(?:betrag|amount|summe|sum|preis|price|gebot|bid)(?!\p{L})/iu;
 const methods =
   `paypal|klarna|apple ?pay|google ?pay|amazon ?pay|giropay|ideal|bancontact|twint|wero|sofort\\p{L}*|sepa\\p{L}*|lastschrift|
   direct debit|rechnung|invoice|vorkasse|bank transfer|überweisung|(?:credit|debit) card|kredit(?:karte)?|visa|master ?card|amex|
@@ -51,10 +53,27 @@ const checkout =
   /(?<!\p{L})(?:check-?out|kasse|payments?|zahlung|bezahl\p{L}*|paiement|pago|pagamento|betaling|betalning|płatność|platba)(?!\p{L})/iu;
 
 /**
- * Whether both an amount and a means of payment stand there that is saved, typed or chosen. `hinted`: not as far as the page
+ * What stands around the step of money, whatever the buttons say. `means`: a card, saved or to be typed, or an account that
+ * money goes to.
+ */
+export function moneySigns(facts: Partial<StepFacts>): { means: boolean; amount: boolean } {
+  const { name = '', nearbyText = '', around = '', fields = [], formHasPayment = false } = facts;
+  const isNamed = (label: RegExp) => fields.some((field) => !field.long && label.test(field.label));
+  // Around a text that somebody writes there may be a mail with an invoice in it.
+  const shown = fields.some(({ long }) => long) ? '' : around;
+  return {
+    means: formHasPayment || isNamed(accountField) || savedCard.test(shown) || iban.test(shown),
+    amount:
+      [name, nearbyText, shown].some((text) => pricePattern.test(text)) ||
+      fields.some(({ label, value, long }) => !long && amountField.test(label) && /\d/.test(value)),
+  };
+}
+
+/**
+ * Whether both an amount and a means of payment stand on the page that is saved, typed or chosen. `hinted`: not as far as it
  * could be read, but that is about paying; `unread`: nor is anything else known of the rest.
  */
-export type PaymentSight = 'shown' | 'hinted' | 'unread' | 'absent';
+type PaymentSight = 'shown' | 'hinted' | 'unread' | 'absent';
 
 export function paymentSight(facts: Partial<StepFacts>): PaymentSight {
   const { page, frames = [], formHasPayment = false, name = '', title, nearbyText, url } = facts;
@@ -63,7 +82,7 @@ export function paymentSight(facts: Partial<StepFacts>): PaymentSight {
   const fields = all.filter(({ long }) => !long);
   // Around a letter that somebody writes may stand the invoice that it answers. It fills in no fields.
   const isLetter = all.some(({ label, long }) => long && !orderNote.test(label)) && isOfLetter(facts);
-  const isCommand = commitWords.test(normalizeLabel(name)) && normalizeLabel(name).split(' ').length <= mostInCommand;
+  const isCommand = terms.commit.test(normalizeLabel(name)) && normalizeLabel(name).split(' ').length <= mostInCommand;
   // An invoice that is read in a frame says all by itself, and most of what is pressed around it is about mails.
   const inOwn = frames.flatMap(({ address, text }) => (text !== null && isOwnFrame(address, url) ? text : []));
   const shown = inOwn.filter((text) => isCommand || !isBill(text));
@@ -100,8 +119,8 @@ function showsMeans(text: string): boolean {
 function isOfLetter({ name = '', focusEditable, typedElsewhere, defaultSubmitName }: Partial<StepFacts>): boolean {
   if (focusEditable) return !typedElsewhere;
   const label = normalizeLabel(defaultSubmitName ?? name);
-  const sends = [sendLabels, replyLabels, commentLabels, publishLabels, shareLabels].some((one) => one.test(label));
-  return sends || (letterWords.test(label) && !commitWords.test(label));
+  const sends = [terms.send, terms.reply, terms.comment, terms.publish].some((one) => one.test(label));
+  return sends || (letterWords.test(label) && !terms.commit.test(label));
 }
 
 const price = new RegExp(priceRules.price, 'iu');

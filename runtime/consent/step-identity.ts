@@ -1,10 +1,16 @@
-import { statSync } from 'node:fs';
-import { attempt } from '../../common/attempt.ts';
 import type { NamedFacts } from '../security/gate/yes.ts';
+import { resolveRealPath } from '../security/real-path.ts';
+import { stateOfPath } from '../security/requests/run-places.ts';
 import { stepFingerprint } from '../security/step-fingerprint.ts';
 import type { CommitStep } from './approve-step.ts';
 import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
 import { placeOf } from './step-question.ts';
+
+const shownFacts = [
+  ...(['where', 'window', 'role', 'name', 'shown', 'address', 'nearbyText'] as const),
+  ...(['fields', 'pageFields', 'unseen'] as const),
+];
+const billFacts = ['cart', 'unseenCart'] as const;
 
 /** The same step has it again when it is taken later, in a page that was loaded anew. */
 export function fingerprintOf(
@@ -14,10 +20,7 @@ export function fingerprintOf(
   { action, value, values, files = [] }: Pick<CommitStep, 'action' | 'value' | 'values' | 'files'>,
 ): string {
   const entered = action === 'type' || action === 'select' ? [value, values] : [];
-  const handedOver = files.map((path) => {
-    const file = attempt(() => statSync(path));
-    return [path, file?.size, file?.ctimeMs];
-  });
+  const handedOver = files.map((path) => stateOfPath(resolveRealPath(path)));
   const { role = '', name = '', shown, nearbyText, asks, cart, unseenCart = [] } = facts;
   const text = JSON.stringify([
     shownFields(facts),
@@ -32,21 +35,7 @@ export function fingerprintOf(
 }
 
 /** What the person read, and where it stood. */
-export function agreedFacts(
-  { where, window, role, name, shown, address, nearbyText, fields, pageFields, unseen, cart, unseenCart }: StepFacts,
-  capability: CommitCapability,
-): NamedFacts {
-  return {
-    where,
-    window,
-    role,
-    name,
-    shown,
-    address,
-    nearbyText,
-    fields,
-    pageFields,
-    unseen,
-    ...(capability === 'money' && { cart, unseenCart }),
-  };
+export function agreedFacts(facts: StepFacts, capability: CommitCapability): NamedFacts {
+  const named = capability === 'money' ? [...shownFacts, ...billFacts] : shownFacts;
+  return Object.fromEntries(named.map((fact) => [fact, facts[fact]]));
 }

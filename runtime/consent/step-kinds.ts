@@ -8,7 +8,7 @@ export const keyActions = ['press', 'type'];
 /** They load a page as its address does. */
 export const addressActions = ['back', 'forward', 'reload'];
 
-type PressKind = 'enter' | 'shift enter' | 'space' | 'elsewhere' | 'shortcut' | 'letter' | 'arrow';
+type PressKind = 'enter' | 'space' | 'elsewhere' | 'shortcut' | 'letter' | 'arrow';
 
 const modifiers = /^(control|ctrl|meta|cmd|command|controlormeta|alt|altgraph|shift)(left|right)?$/;
 const commanding = /^(control|ctrl|meta|cmd|command|controlormeta|alt)(left|right)?$/;
@@ -29,8 +29,7 @@ export function pressKind(key: string): PressKind | undefined {
   if (last < 0) return otherKind(keys);
   const held = keys.slice(0, last);
   if (!held.every((one) => modifiers.test(one))) return 'elsewhere';
-  if (keys[last] === 'space') return 'space';
-  return held.some((one) => one.startsWith('shift')) ? 'shift enter' : 'enter';
+  return keys[last] === 'space' ? 'space' : 'enter';
 }
 
 /** Whether it puts in a text that the agent wrote. A stored secret is none. */

@@ -4,8 +4,8 @@ import { priceRules } from '../../common/browser/price-words.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
 import { normalizeLabel } from './label-words.ts';
-import { moneySigns } from './money-signs.ts';
 import { receiversIn } from './receivers.ts';
+import { moneySigns } from './shown-payment.ts';
 import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
 
 const verbs: Record<CommitCapability, string> = {

@@ -20,10 +20,10 @@ import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
 import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
-import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
-import { isFileNamed, isReplyNamed } from './gate/named-to-owner.ts';
+import { whyHidden } from './gate/hidden-files.ts';
+import { isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
-import { type FileOfOthers, fileOfOthers, isTheirsToRead } from './gate/others-files.ts';
+import { fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
 import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
@@ -138,7 +138,7 @@ export class SecurityGate {
   }
 
   async #ask(given: readonly GateRequest[], requests: readonly GateRequest[]): Promise<GateResult> {
-    const hidden = requests.flatMap((request) => hiddenFromColleagues(this.services, request) ?? [])[0];
+    const hidden = requests.flatMap((request) => whyHidden(this.services, request) ?? [])[0];
     if (hidden) return { ok: false, text: hidden };
     const agentId = requests[0]?.agentId ?? '';
     if (requests.every((request) => this.check(request) === 'open')) return { ok: true, yes: Yes.to(agentId) };
@@ -275,9 +275,7 @@ export class SecurityGate {
     }
     const owners = securityVerdict(security, this.#places, step);
     if (view && capability === 'message' && isReplyNamed(services, step.runId, step.names?.reply)) return owners;
-    const decided = view
-      ? colleagueVerdict(services, view, this.#places, { ...step, file: this.#fileOf(step) }, owners)
-      : owners;
+    const decided = view ? colleagueVerdict(services, view, this.#places, this.#withFinds(step), owners) : owners;
     const isAsked =
       decided.verdict === 'open' &&
       (step.eachTime || othersWish(services, { ...step, capability: decided.capability }));
@@ -288,9 +286,8 @@ export class SecurityGate {
   #forItsPeople(request: GateRequest): GateRequest {
     const people = request.runId ? colleaguesBehind(this.services, request.runId) : [];
     if (people.length > 0) {
-      const file = this.#fileOf(request);
-      const opens = openedAddress(this.services, colleagueView(this.services, request.runId), request);
-      return { ...request, file, opens, fingerprint: presentTexts([request.fingerprint, file, ...people]).join(' ') };
+      const found = this.#withFinds(request);
+      return { ...found, fingerprint: presentTexts([request.fingerprint, found.file, ...people]).join(' ') };
     }
     const others = othersWish(this.services, { ...request, capability: this.#verdict(request).capability });
     if (!others) return request;
@@ -298,16 +295,10 @@ export class SecurityGate {
     return { ...request, about, eachTime: true };
   }
 
-  #fileOf(step: StepOfRun): FileOfOthers | undefined {
-    const { services } = this;
-    const { capability, runId = '' } = step;
-    const view = ['read', 'write'].includes(capability) ? colleagueView(services, runId) : undefined;
-    if (!view) return undefined;
-    const isNoted = (series: string) => this.#turns.of(runId, series) === 'once';
-    const hasMade = (real: string) => isNoted(seriesOfMade(real));
-    const mayChange = (real: string) => isNoted(seriesOfFile(real)) || isFileNamed(services, runId, real);
-    if (capability === 'write') return fileOfOthers(services, view, step, mayChange);
-    return isTheirsToRead(services, view, step, hasMade) ? 'own' : undefined;
+  /** In a turn for others, with what it finds at its path or address. */
+  #withFinds<Step extends StepOfRun>(step: Step): Step & Pick<GateRequest, 'file' | 'opens'> {
+    const isNoted = (series: string) => this.#turns.of(step.runId ?? '', series) === 'once';
+    return { ...step, file: fileOfOthers(this.services, step, isNoted), opens: openedAddress(this.services, step) };
   }
 
   /** What a turn for others makes is its own until it ends. */
@@ -331,7 +322,7 @@ export class SecurityGate {
   }
 
   #movedMeanwhile(requests: readonly (GateRequest & { places?: string })[]): GateResult | undefined {
-    const isTaken = (request: GateRequest) => request.file !== 'there' && this.#fileOf(request) === 'there';
+    const isTaken = (request: GateRequest) => request.file !== 'there' && this.#withFinds(request).file === 'there';
     const moved = requests.find(
       (request) =>
         request.places !== this.#placesOf(request) || isTaken(request) || isRewritten(this.services, request),

@@ -31,17 +31,15 @@ export type Does = 'reads' | 'adds' | 'changes' | 'sends';
 
 /**
  * What a result holds. "theirs": what those may read for whom the turn works, or what is nobody's secret. "outside": what
- * others wrote for everybody, such as a page. "letters": what others sent to the owner alone. "inside": what is the owner's
- * own.
+ * others wrote for everybody, such as a page; "private": for the owner, such as one behind their sign-in. "letters": what
+ * anybody may have sent to the owner. "inside": what is the owner's own. "anything": nobody can tell, so letters too.
  */
-export type Shows = 'theirs' | 'outside' | 'letters' | 'inside';
+export type Shows = 'theirs' | 'outside' | 'private' | 'letters' | 'inside' | 'anything';
 
 /** One question to the security gate. */
 export interface Need extends Omit<GateStep, 'agentId'> {
   /** What the person reads about this need, besides what the step does. */
   about?: string;
-  /** As in `ToolNeeds`, for this need alone. */
-  series?: true;
 }
 
 export type AppWindow = Pick<GateStep, 'window'> & { app: string };
@@ -108,13 +106,12 @@ export interface ToolDefinition<Args = JsonObject> {
   does: Does | ((args: Args, context: ToolContext) => Does);
   /**
    * Without it, a tool that reads shows what is inside: in a turn for somebody outside, no site is then opened without a
-   * question, which could learn of it. `people`: those for whom the turn works.
+   * question, which could learn of it. A link in letters asks in the owner's own turn. `people`: those for whom the turn
+   * works.
    */
   shows?: Shows | ((args: Args, people: readonly string[]) => Shows);
   /** It orders how agents work from then on, or takes secrets out: no turn of an outsider may call it. */
   ownersAlone?: true;
-  /** What it shows may be letters, which anybody can have written. */
-  showsLetters?: boolean;
   /** Whether it keeps a letter to that address, where it keeps all that it sends. */
   hasWrittenTo?(address: string, context: ToolContext): Promise<boolean>;
   /** Without it, the category and the usual path arguments say what the gate is asked. */

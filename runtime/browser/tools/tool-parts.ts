@@ -17,7 +17,7 @@ export const ofBrowser = {
   requires: 'device',
   windowArgs: ['where', 'toRef', 'toX', 'toY'],
   // The owner's tabs have their sign-ins.
-  shows: ({ where = 'own' }: { where?: string }) => (where === 'own' ? 'outside' : 'letters'),
+  shows: ({ where = 'own' }: { where?: string }) => (where === 'own' ? 'outside' : 'private'),
 } as const;
 /** In a tab that is open already. */
 export const inTab: ToolNeeds = { gate: 'web', web: 'tab' };

@@ -1,7 +1,7 @@
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { isSecretFieldLabel } from '../../../common/secrets/secret-field-labels.ts';
-import { normalizeLabel, searchWords } from '../../consent/label-words.ts';
+import { normalizeLabel, terms } from '../../consent/label-words.ts';
 import { type ScreenElement, screenPage } from '../../consent/screen-page.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import { registrableDomain, siteHost } from '../../security/secrets/sites.ts';
@@ -119,7 +119,7 @@ export function readNode(node: UiNode, beside: readonly UiNode[]): ScreenElement
     const chosen = role === 'combobox' ? value : undefined;
     return { role: roles[role] ?? '', name, value: isOn ? '✓' : chosen?.toString(), ...place };
   }
-  const isSearch = searchWords.test(normalizeLabel(`${name} ${aid}`));
+  const isSearch = terms.search.test(normalizeLabel(`${name} ${aid}`));
   return {
     role: isSearch ? 'searchbox' : 'textbox',
     name: name || labelBeside(node, beside) || aid,

@@ -62,9 +62,8 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     inputSchema,
     category: isReadOnly ? 'read' : 'write_system',
     does,
-    ...(isMail && { shows: lettersShown }),
     // An app that says nothing of itself may be a mailbox, too.
-    showsLetters: isMail || tool.tool.annotations?.openWorldHint !== false,
+    shows: isMail ? lettersShown : tool.tool.annotations?.openWorldHint === false ? 'inside' : 'anything',
     ...(isMail && { hasWrittenTo: (address, { signal }) => hasSent(tool, address, signal) }),
     needs: needsOf(tool),
     describe: (args, { services }) => ({

@@ -2,7 +2,7 @@ import { mkdir, stat } from 'node:fs/promises';
 import { isAbsolute, join, sep } from 'node:path';
 import { OstrelError } from '../../../common/errors.ts';
 import { safeFileName } from '../../../machine/files/safe-file-name.ts';
-import { obeyedFile } from '../../security/gate/obeyed-files.ts';
+import { isObeyedFile } from '../../security/gate/obeyed-files.ts';
 import type { Services } from '../../services.ts';
 
 interface Wish {
@@ -37,7 +37,7 @@ export async function chooseLanding(
   const mayWrite = (path: string) =>
     security.check({ agentId, runId: undefined, capability: 'write', path }) === 'open';
   // What a build or a coding agent here would obey lands where nobody works.
-  const isOpen = (path: string) => !(ofOthers && obeyedFile(path.split(sep).join('/'))) && mayWrite(path);
+  const isOpen = (path: string) => !(ofOthers && isObeyedFile(path.split(sep).join('/'))) && mayWrite(path);
   const openInbox = async () => {
     // It may have become a link that leads elsewhere.
     if (!mayWrite(inbox)) throw new OstrelError('forbidden', `${inbox} is closed to agents of other PCs.`);

@@ -1,5 +1,5 @@
 import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
-import { mayCommitBy } from '../../consent/committing-words.ts';
+import { mayCommitBy } from '../../consent/classify-press.ts';
 import { joined } from '../../consent/screen-words.ts';
 import { paymentSight } from '../../consent/shown-payment.ts';
 import { Yes } from '../../security/gate/yes.ts';

@@ -1,4 +1,4 @@
-import { normalizeLabel, pricePattern, searchWords } from '../../consent/label-words.ts';
+import { normalizeLabel, pricePattern, terms } from '../../consent/label-words.ts';
 import { type ScreenElement, screenPage } from '../../consent/screen-page.ts';
 import { joined } from '../../consent/screen-words.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
@@ -144,7 +144,7 @@ function labelOf({ desc, id = '' }: PhoneNode): string {
 }
 
 function isSearch(node: PhoneNode): boolean {
-  return addressBar.test(node.id ?? '') || searchWords.test(normalizeLabel(`${labelOf(node)} ${node.id ?? ''}`));
+  return addressBar.test(node.id ?? '') || terms.search.test(normalizeLabel(`${labelOf(node)} ${node.id ?? ''}`));
 }
 
 /** The title of a screen says whom a chat is with. No price is one. */

@@ -8,20 +8,18 @@ import {
 } from '../../../common/security/security-settings.ts';
 import { isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
 import type { GatePlaces } from '../agent-places.ts';
+import type { GateRequest } from './gate-request.ts';
+
+/** The settings in which everything asks. */
+export const nothingAllowed: SecuritySettings = {
+  ...defaultSecurity('secure'),
+  mode: 'trust',
+  web: 'ask',
+  team: 'ask',
+};
 
 /** Reading in the web is open. Without a yes, files are only those that the colleague sees, and the workspace to read. */
-export const colleagueSecurity: SecuritySettings = {
-  ...defaultSecurity('trust'),
-  read: 'chosen',
-  write: 'chosen',
-  commands: 'ask',
-  computer: 'ask',
-  phone: 'ask',
-  message: 'ask',
-  publish: 'ask',
-  accounts: 'ask',
-  money: 'ask',
-};
+export const colleagueSecurity: SecuritySettings = { ...nothingAllowed, web: 'yes' };
 
 /** The owner's alone to order: how agents work, and who they are. */
 export const ownersOnly: readonly GateCapability[] = ['setup', 'team'];
@@ -32,6 +30,15 @@ const neverAlwaysForOutsiders: readonly GateCapability[] = [...neverAlways, 'com
 /** Whether the owner is asked each time anew. */
 export function isAskedEachTime(capability: GateCapability, people: readonly string[]): boolean {
   return (people.some(isOutsider) ? neverAlwaysForOutsiders : neverAlways).includes(capability);
+}
+
+/** Whether the owner may allow these people such steps for good: no outsider changes what was there, or is told more. */
+export function mayAllowForGood(
+  { capability, file, opens }: Pick<GateRequest, 'capability' | 'file' | 'opens'>,
+  people: readonly string[],
+): boolean {
+  if (isAskedEachTime(capability, people) || (file === 'there' && people.some(isOutsider))) return false;
+  return !opens || (opens.isLink && opens.tells.length === 0);
 }
 
 /**
@@ -51,5 +58,5 @@ export function placesFor(people: readonly string[], places: GatePlaces): GatePl
  */
 export function engineSecurityFor(people: readonly string[], { web, webDomains }: SecuritySettings): SecuritySettings {
   const reached = people.some(isOutsider) && web !== 'ask' ? ({ web: 'chosen' } as const) : { web, webDomains };
-  return { ...colleagueSecurity, mode: 'secure', setup: 'ask', ...reached };
+  return { ...colleagueSecurity, mode: 'secure', ...reached };
 }

@@ -8,9 +8,10 @@ import type { Shows, ToolCategory } from '../../tools/tool-definition.ts';
 import { refTarget } from '../../turns/ledger/context-item.ts';
 import type { Entry, EntryCall } from '../../turns/ledger/read-entry.ts';
 import { isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
-import { type ColleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
-import type { StepFacts } from './gate-request.ts';
-import { seesStoredFile } from './hidden-from-colleagues.ts';
+import { type ColleagueView, colleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
+import type { StepOfRun } from './gate-request.ts';
+import { seesStoredFile } from './hidden-files.ts';
+import { showsOf } from './known-links.ts';
 import { filesRead, learnedName } from './learned-name.ts';
 import { isAddressNamed } from './named-to-owner.ts';
 
@@ -25,62 +26,37 @@ export interface OpenedAddress {
 
 const maxLearned = 300;
 /** Their results say only that they worked. */
-const quiet: readonly (ToolCategory | undefined)[] = [
-  'think',
-  'write_local',
-  'delete',
-  'agents',
-  'communicate',
-  'publish',
-];
+const quiet: readonly ToolCategory[] = ['think', 'write_local', 'delete', 'agents', 'communicate', 'publish'];
 
 /** What is to be said of the address that the step opens; nothing where it may be opened without a question. */
-export function openedAddress(
-  services: Services,
-  view: ColleagueView | undefined,
-  { address }: Pick<StepFacts, 'address'>,
-): OpenedAddress | undefined {
-  if (!address || !view?.standing.some(isOutsider)) return undefined;
-  if (isAddressNamed(services, view.run.id, address)) return undefined;
-  const entries = entriesOf(services, view);
-  const tells = readInside(services, view, entries);
+export function openedAddress(services: Services, { address, runId }: StepOfRun): OpenedAddress | undefined {
+  const view = address ? colleagueView(services, runId) : undefined;
+  if (!address || !view?.standing.some(isOutsider) || isAddressNamed(services, runId, address)) return undefined;
+  const { entries, tells, last } = readInside(services, view);
   if (tells.length === 0 && !view.people.some(isMailbox)) return undefined;
   const named = address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
   const first = entries.find(({ text, call }) => (call ? textOf(call.args) + call.output : text).includes(named));
-  const last = entries.findLast((one) => readIn(services, view, one).length > 0)?.itemId ?? 'nothing';
   return { tells, last, isLink: first !== undefined && isOutsiders(services, view, first, named) };
 }
 
-/** What the turn has read inside, in a few words for each. */
-export function readInside(services: Services, view: ColleagueView, entries = entriesOf(services, view)): string[] {
-  return [...new Set([...handedOn(services, view), ...entries.flatMap((one) => readIn(services, view, one))])];
+/** What the turn has read inside, in a few words for each, and where in its context the last of that stands. */
+export function readInside(services: Services, view: ColleagueView) {
+  const { id: runId, agentId, splitId, taskId } = view.run;
+  const thread = threadOfTurn(services, { runId, split: splitId });
+  const entries = services.ledger.entries(agentId, thread);
+  const found = entries.map((one) => ({ id: one.itemId, tells: readIn(services, view, one) }));
+  const tells = [
+    // Whoever handed on the work or folded its context may have written down what was read.
+    ...(splitId || taskId ? ['what it was given to do this'] : []),
+    ...(services.ledger.store(agentId, thread).head().folded ? ['what it has read before'] : []),
+    ...found.flatMap((one) => one.tells),
+  ];
+  const last = found.findLast((one) => one.tells.length > 0)?.id ?? 'nothing';
+  return { entries, tells: [...new Set(tells)], last };
 }
 
 export function learnedText(who: string, tells: readonly string[]): string | undefined {
   return tells.length > 0 ? `${who} could learn: ${firstChars(tells.join(', '), maxLearned)}.` : undefined;
-}
-
-/** Whether an "Always" is offered for such an address, and opens it. */
-export function mayOpenForGood({ tells, isLink }: OpenedAddress): boolean {
-  return isLink && tells.length === 0;
-}
-
-function entriesOf(services: Services, view: ColleagueView): Entry[] {
-  return services.ledger.entries(view.run.agentId, threadOf(services, view));
-}
-
-function threadOf(services: Services, { run }: ColleagueView): string {
-  return threadOfTurn(services, { runId: run.id, split: run.splitId });
-}
-
-/** Whoever handed on the work or folded its context may have written down what was read. */
-function handedOn(services: Services, view: ColleagueView): string[] {
-  const { agentId, splitId, taskId } = view.run;
-  const { folded } = services.ledger.store(agentId, threadOf(services, view)).head();
-  return [
-    ...(splitId || taskId ? ['what it was given to do this'] : []),
-    ...(folded ? ['what it has read before'] : []),
-  ];
 }
 
 function readIn(services: Services, view: ColleagueView, entry: Entry): string[] {
@@ -89,7 +65,7 @@ function readIn(services: Services, view: ColleagueView, entry: Entry): string[]
     if (kind === 'checkpoint') return ['its own notes'];
     return lineOf(services, entry)?.authorKind === 'agent' ? ['what other agents said'] : [];
   }
-  if (['theirs', 'outside'].includes(showsOf(services, view, call) ?? '')) return [];
+  if (['theirs', 'outside'].includes(shownBy(services, view, call))) return [];
   const files = filesRead(call);
   if (files.length === 0) return [learnedName(entry)];
   return files.flatMap((path) => (seesStoredFile(services, view, path) ? [] : basename(path)));
@@ -98,21 +74,20 @@ function readIn(services: Services, view: ColleagueView, entry: Entry): string[]
 /** Somebody outside named it, and not the agent in what it asked for. */
 function isOutsiders(services: Services, view: ColleagueView, entry: Entry, named: string): boolean {
   const { call } = entry;
-  if (call)
-    return !textOf(call.args).includes(named) && ['outside', 'letters'].includes(showsOf(services, view, call) ?? '');
-  const line = lineOf(services, entry);
-  return line !== undefined && line.authorKind !== 'agent';
+  if (!call) return (lineOf(services, entry)?.authorKind ?? 'agent') !== 'agent';
+  return (
+    !textOf(call.args).includes(named) && ['outside', 'private', 'letters'].includes(shownBy(services, view, call))
+  );
 }
 
 function lineOf({ chats }: Services, entry: Entry) {
   return chats.message(refTarget(entry, 'msg') ?? '');
 }
 
-function showsOf({ tools }: Services, { people }: ColleagueView, call: EntryCall): Shows | undefined {
+function shownBy({ tools }: Services, { people }: ColleagueView, call: EntryCall): Shows {
   const tool = tools.get(call.name);
-  if (!tool) return call.shows;
-  const shows = typeof tool.shows === 'function' ? tool.shows(call.args, people) : tool.shows;
-  return shows ?? (quiet.includes(tool.category) ? 'theirs' : undefined);
+  const shows = tool ? showsOf(tool, call.args, people) : call.shows;
+  return shows ?? (tool && quiet.includes(tool.category) ? 'theirs' : 'inside');
 }
 
 function textOf(value: unknown): string {

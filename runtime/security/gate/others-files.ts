@@ -1,4 +1,4 @@
-// In a turn that others' words woke, what a step does to a file decides, and not what the file is called: those people have a
+// What a file is to those whom a turn is for. Where it lies and what was there decides, and not what it is called: they have a
 // folder of their own for new ones, and whatever was there before is the owner's to change.
 import { lstatSync } from 'node:fs';
 import { basename, join, parse, relative, sep } from 'node:path';
@@ -9,14 +9,17 @@ import { mailboxLabel } from '../../connectors/mail/watch/mail-wake-note.ts';
 import type { Services } from '../../services.ts';
 import { worktreesDir } from '../../splits/git/worktrees/worktree-names.ts';
 import { worktreeRecords } from '../../splits/git/worktrees/worktree-record.ts';
-import { asCrowd, isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
-import { type ColleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
+import { asCrowd, isMailbox } from '../../visibility/colleague-ids.ts';
+import { colleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { plainName, realPathReadings, realPathWithin, resolveRealPath } from '../real-path.ts';
-import type { GateRequest, GateStep } from './gate-request.ts';
+import { seriesOfFile, seriesOfMade } from '../requests/request-place.ts';
+import type { StepOfRun } from './gate-request.ts';
+import { seesStoredFile } from './hidden-files.ts';
+import { isFileNamed } from './named-to-owner.ts';
 
 /**
- * What a step finds where it would write, move or delete. "own": nothing yet, in the folder of those people, or what the turn
- * has made or may change already. "new": nothing yet. "there": something that was there before, or that only another PC knows.
+ * "own": theirs to read, or where a step writes, moves or deletes, what the turn has made or may change already, and a new
+ * file in their folder. "new": nothing yet. "there": something that was there before, or that only another PC knows.
  */
 export type FileOfOthers = (typeof states)[number];
 
@@ -50,47 +53,31 @@ function ownName({ kv, clock }: Services, name: string, crowd: string): string {
   }
 }
 
-/** `mayChange` knows the files, by their real paths, that the turn has made or was allowed. */
+/** Nothing for what is no file, in the owner's own turn, and for what they may read like any other. `isNoted`: of the turn. */
 export function fileOfOthers(
   services: Services,
-  { people }: Pick<ColleagueView, 'people'>,
-  { path, elsewhere }: Pick<GateStep, 'path' | 'elsewhere'>,
-  mayChange: (real: string) => boolean,
+  { capability, path, elsewhere, runId }: StepOfRun,
+  isNoted: (series: string) => boolean,
 ): FileOfOthers | undefined {
-  if (!path) return undefined;
-  if (elsewhere) return 'there';
-  const folder = realOthersFolder(services, people);
-  const found = realPathReadings(path, services.paths.workspace).map((real): FileOfOthers => {
-    if (mayChange(real) && !isFolder(real)) return 'own';
+  const isRead = capability === 'read';
+  const view = path && (isRead || capability === 'write') ? colleagueView(services, runId) : undefined;
+  if (!path || !view) return undefined;
+  if (isRead && seesStoredFile(services, view, path)) return 'own';
+  if (elsewhere) return isRead ? undefined : 'there';
+  // Not followed below the workspace: a link in place of the folder would lead elsewhere.
+  const folder = join(foldersOfOthers(services), basename(othersFolder(services, view.people)));
+  const readings = realPathReadings(path, services.paths.workspace);
+  if (isRead) {
+    return readings.every((real) => realPathWithin(folder, real) || isNoted(seriesOfMade(real))) ? 'own' : undefined;
+  }
+  const found = readings.map((real): FileOfOthers => {
+    const mayChange = isNoted(seriesOfFile(real)) || isFileNamed(services, runId, real);
+    if (mayChange && !attempt(() => lstatSync(real).isDirectory())) return 'own';
     const original = originalOf(services, real);
     if ([real, original].some(exists)) return 'there';
     return realPathWithin(folder, original) ? 'own' : 'new';
   });
   return states.findLast((state) => found.includes(state));
-}
-
-/** What lies in their own folder is theirs to read, and so is what the turn has made: `hasMade` knows that by its real path. */
-export function isTheirsToRead(
-  services: Services,
-  { people }: Pick<ColleagueView, 'people'>,
-  { path, elsewhere }: Pick<GateStep, 'path' | 'elsewhere'>,
-  hasMade: (real: string) => boolean = () => false,
-): boolean {
-  if (!path || elsewhere) return false;
-  const folder = realOthersFolder(services, people);
-  return realPathReadings(path, services.paths.workspace).every(
-    (real) => realPathWithin(folder, real) || hasMade(real),
-  );
-}
-
-/** Not followed below the workspace: a link in place of the folder would lead elsewhere. */
-function realOthersFolder(services: Services, people: readonly string[]): string {
-  return join(foldersOfOthers(services), basename(othersFolder(services, people)));
-}
-
-/** What was there is never an outsider's to change for good. */
-export function isAskedEachTurn({ file }: Pick<GateRequest, 'file'>, people: readonly string[]): boolean {
-  return file === 'there' && people.some(isOutsider);
 }
 
 /** A part's worktree has other names for the files of the folder into which it is merged. */
@@ -109,8 +96,4 @@ function exists(real: string): boolean {
   const plain = join(root, ...real.slice(root.length).split(sep).map(plainName));
   const isMissing = (path: string) => attempt(() => lstatSync(path, { throwIfNoEntry: false }) === undefined);
   return ![real, plain].every(isMissing);
-}
-
-function isFolder(path: string): boolean {
-  return attempt(() => lstatSync(path).isDirectory()) ?? false;
 }

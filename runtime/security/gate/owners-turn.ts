@@ -8,12 +8,12 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { originalOf } from '../../turns/ledger/original.ts';
+import type { EntryCall } from '../../turns/ledger/read-entry.ts';
 import { colleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { requestPlace } from '../requests/request-place.ts';
 import { isSiteMet } from '../requests/sites-met.ts';
-import { cameByMail, isMoreThanSite } from './mailed-links.ts';
+import { cameByMail, isLinkedIn, isLinkOn, isMoreThanSite, mayShowLetters } from './known-links.ts';
 import { namesPerson, namesSite, ownersWords } from './owners-order.ts';
-import { isLinkedIn, isLinkOn } from './standing-links.ts';
 
 const written = 'security.written-to';
 
@@ -23,23 +23,21 @@ const mailedText = 'This link came by mail. It may be a key to an account of you
 
 /** What opening an address needs besides. */
 export function addressNeeds(declared: readonly Need[], context: ToolContext): Need[] {
-  const opened = declared.filter(({ site }) => site !== undefined);
-  if (opened.length === 0 || isForOthers(context)) return [];
+  if (isForOthers(context)) return [];
   const { services, agent, runId } = context;
-  return opened.flatMap((need) => {
-    const url = tryParseUrl(need.address?.split(' ')[0] ?? '');
+  return declared.flatMap((need) => {
+    const url = need.site === undefined ? undefined : tryParseUrl(need.address?.split(' ')[0] ?? '');
     if (!url || !isMoreThanSite(url)) return [];
-    const place = placeOf(need, context);
-    const isShown = (isSource: typeof isPage, isIn: typeof isLinkOn) =>
-      shownBy(context, isSource).some((text) => isIn(text, url));
+    const isOnPage = () => shownBy(context, ({ needs }) => needs?.gate === 'web').some((text) => isLinkOn(text, url));
     if (services.security.check({ agentId: agent.id, runId, ...need }) !== 'open') {
-      const isOpened = place !== undefined && services.security.sitesOfTurn(runId).includes(place.value);
-      return isOpened && !isShown(isPage, isLinkOn) ? [{ ...need, about: madeUpText }] : [];
+      const isOpened = services.security.sitesOfTurn(runId).includes(placeOf(need, context)?.value ?? '');
+      return isOpened && !isOnPage() ? [{ ...need, about: madeUpText }] : [];
     }
-    if (isMet(need, context)) return [];
-    const isOrdered = namesSite(ownersWords(context), url.hostname);
-    const isMailed = isShown(isMail, isLinkedIn) || (cameByMail(services, url) && !isShown(isPage, isLinkOn));
-    return !isOrdered && isMailed ? [{ ...need, eachTime: true, about: mailedText }] : [];
+    if (isMet(need, context) || namesSite(ownersWords(context), url.hostname)) return [];
+    const isMailed =
+      shownBy(context, mayShowLetters).some((text) => isLinkedIn(text, url)) ||
+      (cameByMail(services, url) && !isOnPage());
+    return isMailed ? [{ ...need, eachTime: true, about: mailedText }] : [];
   });
 }
 
@@ -58,12 +56,12 @@ export function scriptNeeds(site: string, context: ToolContext): Need[] {
 
 /** One answer is for all such fields of the site: a new password is typed twice. */
 export function passwordNeed(site: string): Need {
-  return { capability: 'accounts', eachTime: true, matter: `password on ${site}`, series: true };
+  return { capability: 'accounts', eachTime: true, matter: `password on ${site}` };
 }
 
 /** All first letters of one order are one question. */
 export async function letterNeeds(
-  tool: ToolDefinition,
+  { hasWrittenTo }: ToolDefinition,
   { writesTo = [] }: Pick<ToolEffect, 'writesTo'>,
   context: ToolContext,
 ): Promise<Need[]> {
@@ -71,12 +69,15 @@ export async function letterNeeds(
   const words = ownersWords(context);
   const strangers: string[] = [];
   for (const one of writesTo) {
-    if (namesPerson(words, one) || (await hasWrittenTo(tool, one.address, context))) continue;
-    strangers.push(one.address);
+    if (namesPerson(words, one)) continue;
+    const isKnown = hasWrittenTo
+      ? await hasWrittenTo(one.address, context)
+      : context.services.kv.has(written, one.address.toLowerCase());
+    if (!isKnown) strangers.push(one.address);
   }
   if (strangers.length === 0) return [];
   const about = `Nothing was written to ${strangers.join(', ')} before, and your order does not name them. Your answer is for all first letters of this order.`;
-  return [{ capability: 'message', eachTime: true, matter: 'first letters', series: true, about }];
+  return [{ capability: 'message', eachTime: true, matter: 'first letters', about }];
 }
 
 /** For whatever keeps no letters itself. */
@@ -88,11 +89,6 @@ export function noteLetters(
   if (hasWrittenTo) return;
   const now = services.clock.now();
   for (const { address } of writesTo) services.kv.set(written, address.toLowerCase(), now, now);
-}
-
-async function hasWrittenTo(tool: ToolDefinition, address: string, context: ToolContext): Promise<boolean> {
-  if (tool.hasWrittenTo) return tool.hasWrittenTo(address, context);
-  return context.services.kv.get(written, address.toLowerCase()) !== undefined;
 }
 
 function placeOf(need: Need, { services, agent }: ToolContext) {
@@ -107,18 +103,15 @@ function isForOthers({ services, runId }: ToolContext): boolean {
   return colleagueView(services, runId) !== undefined;
 }
 
-const isPage = ({ needs }: ToolDefinition) => needs?.gate === 'web';
-const isMail = ({ showsLetters }: ToolDefinition) => showsLetters === true;
-
 /** What such tools have shown in this turn's context, and in the one that a part of it came from. */
 function shownBy(
   { services, agent, runId, split }: ToolContext,
-  isSource: (tool: ToolDefinition) => boolean,
+  isSource: (tool: ToolDefinition, args: EntryCall['args']) => boolean,
 ): string[] {
   const threads = [threadOfTurn(services, { runId, split }), ...(split ? [split.parentThread] : [])];
   const entries = threads.flatMap((thread) => services.ledger.entries(agent.id, thread));
   return entries.flatMap((entry) => {
     const tool = entry.call && services.tools.get(entry.call.name);
-    return tool && isSource(tool) ? originalOf(services, entry).text : [];
+    return entry.call && tool && isSource(tool, entry.call.args) ? originalOf(services, entry).text : [];
   });
 }

@@ -10,7 +10,7 @@ import type { Services } from '../../services.ts';
 import { colleaguesBehind, isForSame, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { GateRequest } from './gate-request.ts';
-import { obeyedFile } from './obeyed-files.ts';
+import { isObeyedFile } from './obeyed-files.ts';
 import { foldersOfOthers } from './others-files.ts';
 import { noteOwners, othersWords } from './whose-files.ts';
 
@@ -102,7 +102,7 @@ function obeyedFiles(services: Services, runs: readonly string[], known: readonl
 function isObeyedIn(folder: string, path: string): boolean {
   if (!realPathWithin(folder, path)) return false;
   const [first = '', ...more] = relative(folder, path).split(sep);
-  return obeyedFile(more.length > 0 ? `${first}/` : first) !== undefined;
+  return isObeyedFile(more.length > 0 ? `${first}/` : first);
 }
 
 /** The folder itself and those above it. */

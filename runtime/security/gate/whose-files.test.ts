@@ -1,5 +1,6 @@
 import { chmodSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
@@ -75,6 +76,8 @@ test('a script that a colleague’s turn has rewritten asks once at the owner’
   await callMethod(services, 'files.readPath', { path: at(script) });
   expect(await owners()).toEqual([]);
   await rewrite('echo fourth');
+  // A file's time may lie some milliseconds behind the clock, in the turn that has just ended.
+  await setTimeout(20);
   writeFileSync(at(script), 'echo mine');
   expect(await owners()).toEqual([]);
 });

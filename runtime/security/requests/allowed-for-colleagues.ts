@@ -1,14 +1,7 @@
-import { defaultSecurity, type SecuritySettings } from '../../../common/security/security-settings.ts';
+import type { SecuritySettings } from '../../../common/security/security-settings.ts';
+import { nothingAllowed } from '../gate/colleague-rights.ts';
 import type { Crowd, GrantServices } from '../grants/grant-kinds.ts';
 import { grantOf, keepGrant } from '../grants/grants.ts';
-
-/** The settings in which everything asks. */
-const nothingAllowed: SecuritySettings = {
-  ...defaultSecurity('secure'),
-  mode: 'trust',
-  web: 'ask',
-  team: 'ask',
-};
 
 /** What the owner has allowed these people for good, with this agent. */
 export function allowedFor(services: GrantServices, crowd: Crowd): SecuritySettings {

@@ -16,11 +16,10 @@ import { keptWebsites } from '../../pane/window-websites.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
 import { colleaguesBehind, colleagueView, crowdNames } from '../../visibility/colleague-turn.ts';
-import { isAskedEachTime } from '../gate/colleague-rights.ts';
+import { isAskedEachTime, mayAllowForGood } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
-import { learnedText, mayOpenForGood } from '../gate/others-addresses.ts';
-import { isAskedEachTurn } from '../gate/others-files.ts';
+import { learnedText } from '../gate/others-addresses.ts';
 import { madeUpText } from '../gate/owners-turn.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
 import type { SecurityRequest } from './pending-requests.ts';
@@ -81,7 +80,7 @@ function ofErrand(services: Services, one: Omit<AskedNeed, 'late'>): AskedNeed {
  * that runs what is entered there.
  */
 function mayFollow(services: Services, { series, about, matter, runId, capability, app = '' }: GateRequest): boolean {
-  if (!series || (about && !matter) || !runId || startsPrograms(app)) return false;
+  if (!(matter || (series && !about)) || !runId || startsPrograms(app)) return false;
   const people = colleagueView(services, runId)?.standing;
   return !people || !isAskedEachTime(capability, people);
 }
@@ -176,11 +175,9 @@ function withoutRepeats(asked: AskedNeed[]) {
 
 /** What is allowed for good among these people is kept for them alone, and a connected app is opened for all. */
 function isOnceOnly(need: GateRequest, people: readonly string[] | undefined): boolean {
-  const { capability, mailbox, connector, eachTime = false, opens } = need;
-  if (!people) return eachTime;
-  if (opens && !mayOpenForGood(opens)) return true;
-  const isNeverOpen = isAskedEachTime(capability, people) || isAskedEachTurn(need, people);
-  return eachTime || mailbox !== undefined || connector !== undefined || isNeverOpen;
+  const { mailbox, connector, eachTime = false } = need;
+  if (!people || eachTime) return eachTime;
+  return mailbox !== undefined || connector !== undefined || !mayAllowForGood(need, people);
 }
 
 /** That something is missing stands first, where it cannot be overlooked. */

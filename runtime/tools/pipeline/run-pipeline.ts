@@ -4,7 +4,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { personName } from '../../org/member-names.ts';
-import { noteMailedLinks } from '../../security/gate/mailed-links.ts';
+import { noteMailedLinks } from '../../security/gate/known-links.ts';
 import { refusedToOutsiders } from '../../security/gate/others-steps.ts';
 import { letterNeeds, noteLetters } from '../../security/gate/owners-turn.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
@@ -44,7 +44,7 @@ export async function runPipeline(call: ToolCall): Promise<ToolCallResult> {
   const journal = new CallJournal(call.context, call.name, call.tool);
   const { services } = call.context;
   const found = await runSteps(call, journal).catch(failureResult);
-  guarded(services.log, 'mailed links not noted', () => noteMailedLinks(services, call.tool, found));
+  guarded(services.log, 'mailed links not noted', () => noteMailedLinks(services, call, found));
   const result = maskResult(services, found);
   journal.end(result);
   return result;

@@ -4,8 +4,8 @@ import { permissionLabels } from '../../../../common/security/security-settings.
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { cleanDeviceName } from '../../../devices/mesh/device-info.ts';
 import { refuseOtherPcs } from '../../../devices/tools/gate-other-pc.ts';
-import { colleagueSecurity, ownersOnly, placesFor } from '../../../security/gate/colleague-rights.ts';
-import { obeyedFile } from '../../../security/gate/obeyed-files.ts';
+import { colleagueSecurity, placesFor } from '../../../security/gate/colleague-rights.ts';
+import { isObeyedFile } from '../../../security/gate/obeyed-files.ts';
 import { realPathWithin, resolveRealPath } from '../../../security/real-path.ts';
 import { securityVerdict } from '../../../security/security-verdict.ts';
 import { stepFingerprint } from '../../../security/step-fingerprint.ts';
@@ -71,7 +71,7 @@ export function refuseColleaguesWrite(services: Pick<Services, 'security' | 'pat
   const { security, paths } = services;
   const step = { agentId: '', capability: 'write', path } as const;
   const theirs = securityVerdict({ ...colleagueSecurity, write: 'all' }, placesFor([], paths), step);
-  const isOpen = theirs.verdict === 'open' && !ownersOnly.includes(theirs.capability) && !isObeyed(services, path);
+  const isOpen = theirs.verdict === 'open' && !isObeyed(services, path);
   if (isOpen && security.check({ ...step, runId: undefined }) === 'open') return;
   throw new OstrelError('forbidden', 'This file is shared with you to read.');
 }
@@ -82,5 +82,5 @@ function isObeyed({ paths, outside }: Pick<Services, 'paths' | 'outside'>, path:
   const folders = [paths.workspace, outside.home].map((folder) => resolveRealPath(folder));
   const from = folders.find((folder) => realPathWithin(folder, real)) ?? parse(real).root;
   const names = relative(from, real).split(sep);
-  return names.some((name) => name.startsWith('.')) || obeyedFile(names.join('/')) !== undefined;
+  return names.some((name) => name.startsWith('.')) || isObeyedFile(names.join('/'));
 }

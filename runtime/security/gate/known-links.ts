@@ -1,0 +1,89 @@
+// Addresses that an agent has not made up: they stand on a page that it has read, or came by mail. One that came by mail may
+// be a key to an account. It stays one when the agent that has read the letter hands it on: to another agent or a part, in a
+// to-do, a note or a file, or to itself in another context.
+import { attempt } from '../../../common/attempt.ts';
+import { asObject, type JsonObject } from '../../../common/json.ts';
+import { weekMs } from '../../../common/time/durations.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
+import type { Services } from '../../services.ts';
+import type { Shows, ToolDefinition } from '../../tools/tool-definition.ts';
+import { resultText, type ToolCallResult } from '../../tools/tool-result.ts';
+
+const mailed = 'security.mailed-links';
+const links = /(?:https?:\/\/)?((?:[\w-]+\.)+[\w-]+(?::\d+)?\/[^\s"'<>]*)/gi;
+
+/** `people`: those for whom the turn works, besides the owner. */
+export function showsOf(
+  { shows }: ToolDefinition,
+  args: JsonObject,
+  people: readonly string[] = [],
+): Shows | undefined {
+  return typeof shows === 'function' ? shows(args, people) : shows;
+}
+
+export function mayShowLetters(tool: ToolDefinition, args: JsonObject): boolean {
+  return ['letters', 'anything'].includes(showsOf(tool, args) ?? '');
+}
+
+/** Of what a tool shows of letters, before anything in it is masked. */
+export function noteMailedLinks(
+  { kv, clock }: Pick<Services, 'kv' | 'clock'>,
+  { tool, args }: { tool: ToolDefinition | undefined; args: unknown },
+  result: ToolCallResult,
+): void {
+  if (!tool || result.isError || !mayShowLetters(tool, asObject(args))) return;
+  const found = [...resultText(result).matchAll(links)].flatMap(([, link]) => tryParseUrl(`http://${link}`) ?? []);
+  if (found.length === 0) return;
+  const now = clock.now();
+  kv.together(() => {
+    kv.deleteOlder(mailed, now - weekMs);
+    for (const key of new Set(found.filter(isMoreThanSite).map(keyOf))) kv.set(mailed, key, true, now);
+  });
+}
+
+export function cameByMail({ kv }: Pick<Services, 'kv'>, url: URL): boolean {
+  return kv.has(mailed, keyOf(url));
+}
+
+/** A bare site is a key to nothing. */
+export function isMoreThanSite({ pathname, search }: URL): boolean {
+  return pathname !== '/' || search !== '';
+}
+
+/** As a link on a page. The report of one names its address first, from which its own links may start. */
+export function isLinkOn(report: string, url: URL): boolean {
+  const end = /[^/]*\/?$/.exec(`${url.pathname}${url.search}`)?.[0] ?? '';
+  const words = report.match(/[^\s"'<>()[\]]+/g) ?? [];
+  const page = words.find((word) => URL.canParse(word) && /^https?:/i.test(word)) ?? url.origin;
+  const isSame = (word: string) => {
+    const { host, pathname, search } = attempt(() => new URL(word, page)) ?? {};
+    return host === url.host && pathname === url.pathname && search === url.search;
+  };
+  const named = words.filter((word) => word.includes(end)).map((word) => word.replace(/[.,;:!?]+$/, ''));
+  return named.some((word) => isSame(word) || isSame(`https://${word}`));
+}
+
+/** As a link in a letter, or one made of it: a key to an account opens it with more behind it, too. */
+export function isLinkedIn(text: string, url: URL): boolean {
+  const host = url.host.replace(/^www\./, '').replaceAll('.', '\\.');
+  const path = plainPath(url.pathname);
+  return [...text.matchAll(new RegExp(`(?<![\\w-])${host}(/[^\\s"'<>]*)`, 'gi'))].some(([, link = '']) => {
+    const linked = plainPath(link.replace(/[?#].*/, ''));
+    return linked === '' ? path === '' && /[?#]/.test(link) : path.startsWith(linked) || linked.startsWith(`${path}/`);
+  });
+}
+
+/** Nobody can read the link from it. */
+function keyOf({ host, pathname }: URL): string {
+  return sha256Hex(`${host.replace(/^www\./, '')}/${plainPath(pathname)}`);
+}
+
+/** However it is spelt. */
+function plainPath(path: string): string {
+  const decoded = attempt(() => decodeURIComponent(path)) ?? path;
+  return decoded
+    .toLowerCase()
+    .replace(/\/{2,}/g, '/')
+    .replace(/[/.,;:!?)\]]+$/, '');
+}
