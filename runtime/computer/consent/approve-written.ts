@@ -1,9 +1,11 @@
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { approveLink } from '../../consent/approve-link.ts';
 import { approvePassword } from '../../consent/approve-password.ts';
 import { entersText } from '../../consent/step-kinds.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { listWindows } from '../tools/known-windows.ts';
 import type { ScreenCommit } from './approve-screen-step.ts';
+import { isBrowser } from './programs.ts';
 import { wholeWindow } from './window-facts.ts';
 
 /** Before the agent's own words go into a field, by whatever keys. Throws the refusal. */
@@ -14,9 +16,9 @@ export async function approveWritten(
   if (!entersText(step)) return;
   // What is wrong with the field, the step itself says.
   const { field, window } = await fieldOf(context, element).catch((): Written => ({}));
-  if (!field?.secret) return;
-  const receiver = (await listWindows(context)).find(({ hwnd }) => hwnd === window);
-  await approvePassword(context, receiver?.process ?? 'a program');
+  const { process = 'a program' } = (await listWindows(context)).find(({ hwnd }) => hwnd === window) ?? {};
+  if (field?.secret) await approvePassword(context, process);
+  else if (isBrowser(process)) await approveLink(context, step.value ?? '');
 }
 
 interface Written {

@@ -1,6 +1,7 @@
 import type { Box } from '../../../common/desktop/hands.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
+import { approveLink } from '../../consent/approve-link.ts';
 import { approvePassword } from '../../consent/approve-password.ts';
 import { coverPicture } from '../../media/vision/cover-picture.ts';
 import type { NamedFacts } from '../../security/gate/yes.ts';
@@ -10,6 +11,7 @@ import { maskText } from '../../tools/pipeline/masking.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { namePlace } from '../consent/name-place.ts';
+import { browserApp } from '../consent/refuse-own-app.ts';
 import { siteIn } from '../consent/screen-facts.ts';
 import type { PhoneNode, PhonePicture, StepOptions } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
@@ -51,7 +53,9 @@ export async function valuesToType(context: ToolRun, text: string, serial?: stri
   const ids = secretHandleIds(text);
   if (ids.length === 0) {
     const field = await fieldOn(context, serial).catch(() => undefined);
-    if (field?.password) await approvePassword(context, field.pkg ?? 'the phone');
+    const app = field?.pkg ?? 'the phone';
+    if (field?.password) await approvePassword(context, app);
+    else if (browserApp.test(app)) await approveLink(context, text);
     return useSecrets(context, []);
   }
   const options = stepOptions(context);

@@ -14,7 +14,7 @@ export async function gateStep(
   const named = paths.filter(Boolean);
   try {
     const runs = step.capability === 'commands' && step.given ? gate.filesRun(step.given, step.cwd) : undefined;
-    const whole = { ...step, runs };
+    const whole = { ...gate.withAddress(step), runs };
     const result = await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...whole, path })) : [whole]);
     if (!result.ok) return result;
     if (!(await gate.goesOnHere(step.runId))) return { ok: false, text: movedText };

@@ -11,7 +11,12 @@ const linesLookedAt = 50;
 const names = /(?<=[^\s.!?:]["'(]*[^\S\n]+["'(]*)\p{Lu}[\p{L}\p{M}]+/gu;
 
 /** Their lines in the chat, and the to-dos of theirs that the turn works on. */
-export function ownersWords({ services, conversationId, taskId, split }: ToolContext): string {
+export function ownersWords({
+  services,
+  conversationId,
+  taskId,
+  split,
+}: Pick<ToolContext, 'services' | 'conversationId' | 'taskId' | 'split'>): string {
   const chatId = conversationId ?? split?.parentConversationId;
   const lines = chatId ? services.chats.messages(chatId, { limit: linesLookedAt }) : [];
   const said = lines.flatMap((line) => (isByOwner(services, line) ? line.body : []));
@@ -32,10 +37,13 @@ export function namesSite(words: string, site: string): boolean {
   return domain !== undefined && partsOf(words).some((part) => registrableDomain(part) === domain);
 }
 
-/** By their address, or by a name that stands in it or beside it: "Answer Eva". */
-export function namesPerson(words: string, { address, name = '' }: Addressee): boolean {
+/**
+ * By their address, or by a name that stands in it or beside it: "Answer Eva". Whoever has put the address on a page has chosen
+ * that name, too.
+ */
+export function namesPerson(words: string, { address, name = '' }: Addressee, isFromPage: boolean): boolean {
   const called: string[] = `${name} ${address.replace(/@.*/, '')}`.toLowerCase().match(/[\p{L}\p{M}]{2,}/gu) ?? [];
-  const isCalled = (words.match(names) ?? []).some((word) => called.includes(word.toLowerCase()));
+  const isCalled = !isFromPage && (words.match(names) ?? []).some((word) => called.includes(word.toLowerCase()));
   return isCalled || partsOf(words.toLowerCase()).includes(address.toLowerCase());
 }
 

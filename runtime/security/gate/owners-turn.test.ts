@@ -9,6 +9,7 @@ import { appToolDefinitions } from '../../connectors/app-tools/app-tool-definiti
 import type { AppToolHost } from '../../connectors/app-tools/app-tool-host.ts';
 import type { Connector } from '../../connectors/files/connector.ts';
 import { mailTools } from '../../connectors/mail/tools/mail-tool-table.ts';
+import { claudePermissions } from '../../engines/claude/permissions/claude-permissions.ts';
 import { playedPhone } from '../../phone-use/phone-use.test-support.ts';
 
 // What the owner orders, and how often they are asked: the first time, and when they order it again. An answer is "Always"
@@ -158,7 +159,11 @@ function mailboxTools(at: At) {
           writesTo: [{ name: 'Eva Berg', address: 'berg@mail.example' }],
         });
       if (tool === 'send') sent.push(String(args.to));
-      return answer(tool === 'read' ? `From: Eva Berg\nIt comes today: ${at('3', '/reset?key=4711')}, or ${at('3', '/#/reset/4711')}.` : 'Sent.');
+      return answer(
+        tool === 'read'
+          ? `From: Eva Berg\nIt comes today: ${at('3', '/reset?key=4711')}, or ${at('3', '/#/reset/4711')}.`
+          : 'Sent.',
+      );
     },
   };
   return appToolDefinitions(connector, mailTools, host);
@@ -242,4 +247,20 @@ test.each<[what: string, told: string, tool: string, args: JsonObject]>([
     .toEqual([expect.stringContaining(told)]);
   services.security.answer(services.security.requests()[0]!.id, 'decline');
   expect((await step).isError).toBe(true);
+});
+
+test('a coding agent that opens a mailed link with its own tool asks, too', async () => {
+  const { services, mara, chat } = await testTurns();
+  for (const one of mailboxTools((__, path = '') => `https://bank.example${path}`)) services.tools.register(one);
+  const call = toolsOf(services, mara, { conversationId: chat([mara]) });
+  await call('app.post.read', { id: 'INBOX/1/1' });
+  const place = { cwd: '/work', home: '/home', agentId: mara, runId: call.turn.runId };
+  const { answer } = claudePermissions({ gate: services.security, commandRefusal: () => undefined }, place);
+  const fetched = (url: string) =>
+    answer({ tool_name: 'WebFetch', input: { url, prompt: 'Read it' } }, AbortSignal.abort());
+  expect([await fetched('https://bank.example/help'), await fetched(reset)]).toMatchObject([
+    { behavior: 'allow' },
+    { behavior: 'deny' },
+  ]);
+  expect(services.security.requests()).toMatchObject([{ text: expect.stringContaining('by mail') }]);
 });

@@ -25,7 +25,7 @@ export interface ClaudePermissions {
   answer(request: JsonObject, signal: AbortSignal): Promise<PermissionAnswer>;
 }
 
-const closed: Pick<FileScope, 'read' | 'web'> = { read: [], web: 'ask' };
+const closed: Pick<FileScope, 'read' | 'web'> = { read: 'chosen', web: 'ask' };
 
 /** Holds Claude Code's own tools to the agent's security, in either mode: its permission checks are never bypassed. */
 export function claudePermissions(

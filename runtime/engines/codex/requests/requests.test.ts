@@ -51,7 +51,10 @@ test.each([
   const asked: unknown[] = [];
   const gateAll = async (requests: unknown[]) => ({ ok: asked.push(...requests) > 0 });
   const approvals = new CodexApprovals(
-    { gateAll, filesRun: () => [], goesOnHere: async () => true, maskedStepRefusal() {} } as never,
+    {
+      ...{ gateAll, filesRun: () => [], withAddress: (step: object) => step },
+      ...{ goesOnHere: async () => true, maskedStepRefusal() {} },
+    } as never,
     { agentId: 'ada', runId: 'run' },
     'yes',
   );
