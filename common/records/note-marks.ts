@@ -9,6 +9,8 @@ export const mostMarks = 24;
 
 /** The owner's affairs, or what an agent found out while it worked for them. */
 export const ownersMark = 'own';
+/** Written past the app, by the owner's hand, a command or a coding agent: the owner has still to say who may hear of it. */
+export const handMark = 'hand';
 /** The owner has shared all that the marks before it are about. */
 export const sharedMark = 'shared';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mergeEdits } from './merge-edits.ts';
+import { mergeEdits, withChangesOf } from './merge-edits.ts';
 
 const before = 'Rye\nSpelt\nMilk\nSalt';
 
@@ -14,4 +14,19 @@ test.each([
   ['an empty text', 'Yeast', 'Butter', 'Butter\nYeast', ''],
 ])('two changes of a text both stay: %s', (_, mine, theirs, merged, base = before) => {
   expect(mergeEdits(base, mine, theirs)).toBe(merged);
+});
+
+test.each([
+  ['beside its own lines', 'Rye\nMilk\nSalt', 'Rye 2\nSpelt\nMilk\nSalt\nYeast', 'Rye 2\nMilk\nSalt\nYeast'],
+  ['in its own lines', 'Rye\nMilk\nSalt', 'Rye\nSpelt 2\nMilk\nSalt', 'Rye\nMilk\nSalt'],
+  ['at its own end', before, 'Rye\nSpelt\nMilk\nSalt\nYeast', `${before}\nYeast`],
+  [
+    'that do not pass',
+    before,
+    'Rye 2\nSpelt\nMilk',
+    'Rye\nSpelt\nMilk',
+    (lines: readonly string[]) => lines.length === 0,
+  ],
+])('a text takes over the changes of another: %s', (_, text, after, changed, takes = () => true) => {
+  expect(withChangesOf(text, [before, after], takes)).toBe(changed);
 });

@@ -32,6 +32,23 @@ export function mergeEdits(before: string, mine: string, theirs: string): string
   return [...merged, ...base.slice(at)].join('\n');
 }
 
+/**
+ * The text with what changed between two versions of another one. Where the text had lines of its own, nothing changes, nor does
+ * an edit count whose new lines don't pass the test.
+ */
+export function withChangesOf(
+  text: string,
+  [before, after]: readonly [before: string, after: string],
+  takes: (lines: readonly string[]) => boolean = () => true,
+): string {
+  const base = before.split('\n');
+  const own = editsOf(base, text.split('\n'));
+  const isFree = ({ from, to }: Edit) => own.every((edit) => to <= edit.from || edit.to <= from);
+  const taken = editsOf(base, after.split('\n')).filter((edit) => isFree(edit) && takes(edit.lines));
+  const edits = [...own, ...taken].sort((a, b) => a.from - b.from || a.to - b.to);
+  return withEdits(base, edits, 0, base.length).join('\n');
+}
+
 /** The first in the text; of two in one place, the one that only adds lines there. */
 function nextOf([a]: Edit[], [b]: Edit[]): Edit | undefined {
   if (!a || !b) return a ?? b;

@@ -26,7 +26,10 @@ export async function exportAgentFile(services: Services, agentId: string, withK
     format: 'ostrel-agent',
     version: 4,
     exportedAt: clock.now(),
-    agent: { ...masked({ name, role, mode, instructions: org.instructions(agentId), skills, modelPolicy }), avatar },
+    agent: {
+      ...masked({ name, role, mode, instructions: org.instructions(agentId, 'owner'), skills, modelPolicy }),
+      avatar,
+    },
     files: Object.fromEntries(texts.map((pathAndText) => masked(pathAndText))),
     knowledge: masked(notes.map(({ kind, title, body, tags, pinned }) => ({ kind, title, body, tags, pinned }))),
   };

@@ -1,7 +1,9 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
 import { personFromRow } from '../../common/records/person.ts';
+import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { randomNumbers } from '../../tests/support/random-numbers.ts';
 import { timeForRuns } from '../../tests/support/time-for-runs.ts';
@@ -10,10 +12,12 @@ import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { PeopleStore } from '../org/people/people-store.ts';
 import { noteColleagues } from '../visibility/colleague-turn.ts';
 import { companionCompany } from './companion/companion.test-support.ts';
+import { notePath } from './folder/memory-paths.ts';
 import { shareNotes } from './knowledge/share-notes.ts';
 
 const kim = 'ext:tg:42:Kim';
 const bob = 'per_bob00000';
+const everybody = [humanId, 'per_ann00000', bob, kim];
 const steps = 30;
 // For a long run: RUNS=200 FIRST_RUN=100 npx vitest run --project modules runtime/memory/random-hearers
 const [count, first] = [Number(process.env.RUNS ?? 2), Number(process.env.FIRST_RUN ?? 1)];
@@ -28,7 +32,9 @@ interface Fact {
 /** Facts are told to Mara by everybody in chats of all kinds; she notes them, on their own or in what she has noted before. */
 async function play(seed: number) {
   const company = await companionCompany();
-  const { services, knowledge, mara, ann, agent, say, chat, zone, answer, subconscious, line } = company;
+  const { services, knowledge, mara, ann, agent, say, chat, zone, answer, subconscious, line, byHand, fileOf } =
+    company;
+  await expect.poll(() => services.kv.get('memory', 'sealed')).toBe(true);
   const random = randomNumbers(seed);
   const oneOf = <T>(all: readonly T[]): T => all[random(all.length)]!;
   new PeopleStore(services.db).save(
@@ -89,6 +95,23 @@ async function play(seed: number) {
       expect([speaker, written.text]).toEqual([expect.not.stringMatching(humanId), expect.any(String)]);
   }
 
+  /** A file that a command, a coding agent or the owner's editor writes, or the owner in the app. */
+  async function writeFile(): Promise<void> {
+    const word = `zq${seed}x${facts.length}k`;
+    const isInApp = random(3) === 0;
+    facts.push({ word, readers: isInApp ? everybody : [humanId] });
+    const words = `It is ${word}.\n`;
+    const old = oneOf([undefined, ...(await knowledge.list()).slice(0, 5)]);
+    const read = (id: string) => readFileSync(fileOf(notePath(id)), 'utf8');
+    // Whoever writes a new one may copy another's front matter.
+    const copied = old && !isInApp && random(2) ? /^---.*?\n---\n/s.exec(read(old.id))?.[0] : undefined;
+    const head = copied?.replace(/^(?:title|description): .*\n/gm, '');
+    const path = old && !head ? notePath(old.id) : `company/${word}.md`;
+    const text = old && !head ? read(old.id) + words : `${head ?? ''}About ${word}\n${words}`;
+    if (isInApp) await callMethod(services, 'files.writePath', { path: fileOf(path), text }, callers.window);
+    else byHand(path, text);
+  }
+
   async function share(): Promise<void> {
     const note = oneOf(await knowledge.list());
     if (!note) return;
@@ -118,14 +141,14 @@ async function play(seed: number) {
     return texts.join('\n');
   }
 
-  return { ...company, facts, tell, share, heard, random };
+  return { ...company, facts, tell, writeFile, share, heard, random };
 }
 
 test.each(seeds)(
   'nobody hears of what they could not read, and the owner of all: game %i',
   async (seed) => {
-    const { ann, knowledge, facts, tell, share, heard, random } = await play(seed);
-    for (let step = 0; step < steps; step++) await (random(12) === 0 ? share() : tell());
+    const { ann, knowledge, facts, tell, writeFile, share, heard, random } = await play(seed);
+    for (let step = 0; step < steps; step++) await [share, writeFile, writeFile, tell][Math.min(random(12), 3)]!();
     const notes = (await knowledge.list({ limit: 500 })).map(({ body }) =>
       facts.filter(({ word }) => body.includes(`${word}.`)),
     );

@@ -40,7 +40,7 @@ async function playCrashes(seed: number): Promise<void> {
     const { settings, org, apps } = runtime.services;
     return {
       name: settings.get().profile.name,
-      instructions: org.instructions(agentId),
+      instructions: org.instructions(agentId, 'owner'),
       app: apps.connectors()[0]?.name ?? '',
     };
   };

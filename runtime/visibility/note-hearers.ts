@@ -1,6 +1,6 @@
 // Who may hear of a note: whoever could read all that it came from, or could hear it from the owner, who shared it.
 import type { Message } from '../../common/records/message.ts';
-import { isAddedTo, mostMarks, openMarks, ownersMark, readMark } from '../../common/records/note-marks.ts';
+import { handMark, isAddedTo, mostMarks, openMarks, ownersMark, readMark } from '../../common/records/note-marks.ts';
 import type { Services } from '../services.ts';
 import { othersIn } from '../turns/input/speakers.ts';
 import { type ColleagueView, colleaguesBehind } from './colleague-turn.ts';
@@ -32,17 +32,18 @@ function opens(services: Services, view: ColleagueView, mark: string): boolean {
 }
 
 /**
- * Whether the owner has to say who may hear of the note: an older version let colleagues' turns read it, or something of
- * theirs came into one that they had shared.
+ * Whether the owner has to say who may hear of the note: nobody knows who wrote it, an older version let colleagues' turns
+ * read it, or something of theirs came into one that they had shared.
  */
 export function waitsForOwner(services: Services, marks: readonly string[]): boolean {
   const isAdded = isAddedTo(marks);
-  return openMarks(marks).some((mark) => isOldAndOwners(services, mark) || (isAdded && isOwnersAffair(services, mark)));
+  return openMarks(marks).some((mark) => asksOwner(services, mark) || (isAdded && isOwnersAffair(services, mark)));
 }
 
-export function isOldAndOwners(services: Services, mark: string): boolean {
+/** A mark that the owner's answer takes away. */
+export function asksOwner(services: Services, mark: string): boolean {
   const old = oldOrigin(services, mark);
-  return old !== undefined && old.people.length === 0 && isOwnersAlone(services, old.chatId);
+  return mark === handMark || (old !== undefined && old.people.length === 0 && isOwnersAlone(services, old.chatId));
 }
 
 function isOwnersAffair(services: Services, mark: string): boolean {

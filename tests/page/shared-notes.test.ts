@@ -16,13 +16,13 @@ test('the owner is asked once which notes from private chats others may hear of'
     'hours.md': note('Opening hours', 'Nine to five.'),
   });
   await open('/tasks');
-  await page.getByText('Agents know 3 notes from your private chats').waitFor();
+  await page.getByText('3 notes may hold what is yours alone').waitFor();
   expect(await seriousProblems(page)).toEqual([]);
   await button('Choose').click();
   for (const name of [/^Prices/, /^Opening/]) await page.getByRole('checkbox', { name }).check();
   expect(await seriousProblems(page)).toEqual([]);
   await button('Share 2, keep 1 private').click();
-  await page.getByText('from your private chats').waitFor({ state: 'hidden' });
+  await page.getByText('may hold what is yours alone').waitFor({ state: 'hidden' });
   const { items } = await runtime.call('knowledge.list', {});
   expect(items.map(({ title, source }) => [title, source.ref?.split('|').at(-1)]).sort()).toEqual([
     ['Loan from Paul', 'own'],

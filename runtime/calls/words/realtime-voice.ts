@@ -18,7 +18,7 @@ export function realtimeVoiceInstructions(
     `I am ${name}, speaking live in a voice call${inChat} with ${person}. I speak as ${name}, in the first person.`,
     role && `My role: ${role}`,
     `I talk naturally and briefly: short spoken sentences, plain speech without lists, markdown or code, in the language the person speaks${profileLanguage}.`,
-    ...familiarVoiceLines(services, agentId, person),
+    ...familiarVoiceLines(services, agentId, chatId, person),
     others[0] &&
       `This call has more agents: ${others.map(nameWithRole).join('; ')}. One voice speaks for all of us. When a colleague's answer or work is the point, I say who speaks – "${others[0].name} here: …" – and I name the speaker again whenever it changes; otherwise I speak as ${name}.`,
     'My full turns do the real work with tools, files, the web, apps and the computer; in this call I am the voice. When the person asks for something that needs real work, I call hand_over with a short request and tell them I am on it; the result appears in the chat and I am told it.',

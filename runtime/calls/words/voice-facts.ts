@@ -5,6 +5,7 @@ import { lookUp } from '../../org/agent-texts/look-up.ts';
 import { personName } from '../../org/member-names.ts';
 import { withoutComments } from '../../prompts/sections/standing-text.ts';
 import type { Services } from '../../services.ts';
+import { othersIn } from '../../turns/input/speakers.ts';
 import { inQuotes } from './in-quotes.ts';
 
 const ownTextChars = 2500;
@@ -37,15 +38,15 @@ function languageOf({ settings }: Services): string {
 }
 
 /** How the agent talks with the person, and in its own words who it is. */
-export function familiarVoiceLines(services: Services, agentId: string, person: string): string[] {
-  const text = lookUp(services, () => ownText(services, agentId));
+export function familiarVoiceLines(services: Services, agentId: string, chatId: string, person: string): string[] {
+  const text = lookUp(services, () => ownText(services, agentId, othersIn(services, chatId).length > 0));
   return [
     `I talk with ${person} the way we write to each other in our chats: as a colleague who knows them, by first name and in the familiar form (German "du", French "tu", Spanish "tú"), warm and direct – a teammate on the phone, not a hotline.`,
     ...(text ? [`Who I am and how I speak (my SYSTEM.md):\n${text}`] : []),
   ];
 }
 
-function ownText({ org, secrets }: Services, agentId: string): string {
-  const { rest } = splitHowIWork(withoutComments(org.instructions(agentId)));
+function ownText({ org, secrets }: Services, agentId: string, othersHear: boolean): string {
+  const { rest } = splitHowIWork(withoutComments(org.instructions(agentId, othersHear ? 'others' : 'owner')));
   return firstChars(secrets.redact(rest), ownTextChars);
 }

@@ -30,6 +30,7 @@ import type { MemoryNote } from './note-file.ts';
 import { noteText, parseNote } from './note-file.ts';
 import type { NoteFile } from './note-files.ts';
 import { noteFiles, noteFilesAsync } from './note-files.ts';
+import { hasSeal, isSealed, sealed, writtenPastApp } from './note-seal.ts';
 
 export const memoryFolderName = 'memory';
 export const maxNoteBytes = 4 * mebibyte;
@@ -93,23 +94,31 @@ export class MemoryFolder {
   read(path: string): MemoryNote | undefined {
     const status = this.status(path);
     const text = status && textOf(readTextFile(this.abs(path), noteLimits, status));
-    return status && text !== undefined ? parseNote(path, text, status.mtimeMs) : undefined;
+    return status && text !== undefined ? noteIn(path, text, status.mtimeMs) : undefined;
   }
 
   async readAsync(path: string): Promise<MemoryNote | undefined> {
     const status = this.holds(dirname(path)) ? await lstat(this.abs(path)).catch(() => undefined) : undefined;
     const text = status && textOf(await readTextFileAsync(this.abs(path), noteLimits));
-    return status && text !== undefined ? parseNote(path, text, status.mtimeMs) : undefined;
+    return status && text !== undefined ? noteIn(path, text, status.mtimeMs) : undefined;
   }
 
   write(path: string, note: Omit<MemoryNote, 'path'>): void {
-    const [file, text, time] = [this.#writable(path), noteText(note), new Date(note.updated)];
+    const [file, text, time] = [this.#writable(path), sealed(noteText(note)), new Date(note.updated)];
     // Such a file would never be read again.
     if (text.includes('\0') || Buffer.byteLength(text) > maxNoteBytes) {
       throwBadRequest('A memory file holds plain text of at most 4 MiB.');
     }
     writeFileAtomic(file, text, this.writes);
     attempt(() => utimesSync(file, time, time));
+  }
+
+  /** Takes a note from before there were seals for what it says; `as` may say more. Gives whether there was such a note. */
+  sealOld(path: string, as: (note: MemoryNote) => MemoryNote): boolean {
+    const [status, text] = [this.status(path), this.raw(path)];
+    if (!status || text === undefined || hasSeal(text)) return false;
+    this.write(path, as(parseNote(path, text, status.mtimeMs)));
+    return true;
   }
 
   remove(path: string): void {
@@ -189,6 +198,11 @@ export class MemoryFolder {
   #writable(path: string): string {
     return this.holds(dirname(path)) ? this.abs(path) : refusePlace(path);
   }
+}
+
+function noteIn(path: string, text: string, fileTimeMs: number): MemoryNote {
+  const note = parseNote(path, text, fileTimeMs);
+  return isSealed(text) ? note : writtenPastApp(note);
 }
 
 function textOf(result: ReadResult): string | undefined {

@@ -5,6 +5,7 @@ import type { KnowledgeKind } from '../../../common/records/knowledge.ts';
 import { asKnowledgeKind, defaultConfidence } from '../../../common/records/knowledge.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { parseFrontMatter, readFrontMatterValue, stringList } from '../../../common/text/front-matter.ts';
+import { subconsciousId } from '../companion/author.ts';
 import { type NoteSource, storedSource } from '../words/said-by.ts';
 
 // A note's file: front matter, then its text. The person edits these files too.
@@ -28,7 +29,7 @@ export interface MemoryNote {
   extra?: JsonObject;
 }
 
-const ownKeys = new Set('title kind tags updated source valid-from valid-to by confidence untrusted'.split(' '));
+const ownKeys = new Set('title kind tags updated source valid-from valid-to by confidence untrusted seal'.split(' '));
 /** A file that is so much newer than its front matter says was edited by hand. */
 const handEditAfterMs = 2000;
 
@@ -57,6 +58,9 @@ export function parseNote(path: string, text: string, fileTimeMs: number): Memor
   const description = typeof data.description === 'string' ? oneLine(data.description) : undefined;
   const tags = stringList(data.tags);
   const stated = timeOf(data.updated);
+  const isEdited = stated === undefined || stated < fileTimeMs - handEditAfterMs;
+  const updated = isEdited ? Math.floor(fileTimeMs) : stated;
+  const [by, validFrom] = [textOf(data.by), timeOf(data['valid-from'])];
   const recorded = textOf(data.source);
   const extra = Object.entries(data).filter(([key]) =>
     key === 'description' ? description === undefined : !ownKeys.has(key),
@@ -67,12 +71,13 @@ export function parseNote(path: string, text: string, fileTimeMs: number): Memor
     description: description || undefined,
     kind: asKnowledgeKind(textOf(data.kind)),
     tags: tags.length > 0 ? tags : undefined,
-    updated: stated === undefined || stated < fileTimeMs - handEditAfterMs ? Math.floor(fileTimeMs) : stated,
+    updated,
     source: recorded === undefined ? undefined : storedSource(recorded),
     text: body,
-    validFrom: timeOf(data['valid-from']),
+    // For the companion it is when the words were said, and these are newer.
+    validFrom: isEdited && by === subconsciousId ? updated : validFrom,
     validTo: timeOf(data['valid-to']),
-    by: textOf(data.by),
+    by,
     confidence: asNumber(data.confidence),
     untrusted: data.untrusted === true || undefined,
     extra: extra.length > 0 ? Object.fromEntries(extra) : undefined,

@@ -13,6 +13,7 @@ import { MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import { isHiddenName, isNotePath, noteId } from '../folder/memory-paths.ts';
 import type { MemoryNote } from '../folder/note-file.ts';
 import { itemNote, noteItem } from '../folder/note-item.ts';
+import { isSealed, sealed } from '../folder/note-seal.ts';
 import { pinnedFolder, pinnedPath, scopeFolder } from '../folder/scopes.ts';
 import type { KnowledgeHit, KnowledgeQuery } from '../search/knowledge-query.ts';
 import { noteMatches, searchFolders } from '../search/knowledge-query.ts';
@@ -53,7 +54,7 @@ export class KnowledgeService {
   constructor(private readonly services: Services) {
     this.memory = new MemoryFolder(join(services.paths.data, memoryFolderName), services.rootWatcher);
     this.#hits = new MemoryHits(this.memory, services);
-    this.#sync = new MemorySync(this.memory, this.#hits, services);
+    this.#sync = new MemorySync(this.memory, this.#hits, (old) => this.#notes.keepOld(old), services);
     this.#notes = new NoteStore(this.memory, this.#sync, services);
   }
 
@@ -63,6 +64,11 @@ export class KnowledgeService {
 
   startMemory(watcher: DataFolderWatcher): Promise<void> {
     return this.#sync.start(watcher);
+  }
+
+  /** At once, as a file comes in from another of the owner's PCs. */
+  cameIn(path: string): void {
+    this.#sync.seenTo(path);
   }
 
   stopMemory(): void {
@@ -108,6 +114,17 @@ export class KnowledgeService {
     return items
       .sort((a, b) => Number(b.pinned) - Number(a.pinned) || newestItemFirst(a, b))
       .map((item) => ({ item, score: 0, why: savedText(item.recordedAt, now, zone) }));
+  }
+
+  /**
+   * The text that the owner writes to a file of this PC. A note of theirs is for whoever reads its folder, but where they have
+   * still to say who may hear of what stood there, that stays open.
+   */
+  ownersText(file: string, text: string): string {
+    const path = isNotePath(file) ? attempt(() => this.memory.fileRel(file)) : undefined;
+    if (!path || path.split('/').some(isHiddenName)) return text;
+    const old = this.memory.raw(path);
+    return old === undefined || isSealed(old) ? sealed(text) : text;
   }
 
   /** Runs what writes a file of this PC, which may be a note. */

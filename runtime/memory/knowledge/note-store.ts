@@ -11,7 +11,7 @@ import type { Services } from '../../services.ts';
 import { withoutNewerLines } from '../../visibility/note-hearers.ts';
 import { describeScopeFolder, describeTopFolders } from '../folder/describe-folders.ts';
 import type { MemoryFolder } from '../folder/memory-folder.ts';
-import { noteId } from '../folder/memory-paths.ts';
+import { noteId, notePath } from '../folder/memory-paths.ts';
 import type { MemoryNote } from '../folder/note-file.ts';
 import { noteItem } from '../folder/note-item.ts';
 import { pinnedPath, topFolderOf } from '../folder/scopes.ts';
@@ -110,6 +110,7 @@ export class NoteStore {
       this.memory.write(note.path, note);
     });
     this.sync.changed(note.path);
+    this.sync.wrote(note.path, noteItem(note));
     return announceItem(this.services, noteItem(note));
   }
 
@@ -118,8 +119,15 @@ export class NoteStore {
     const note = this.memory.read(old.path);
     if (!note || contentOf(note) === contentOf(old)) return;
     this.services.db.tx(() => this.#keepVersion(old));
+    this.sync.seenTo(old.path);
     this.sync.changed(old.path);
     announceItem(this.services, noteItem(note));
+  }
+
+  /** The same for a note that was changed past the app, as far as it was read before. */
+  keepOld(old: KnowledgeItem): void {
+    const now = this.memory.read(notePath(old.id));
+    if (now && (now.text !== old.body || now.title !== old.title)) this.#keepItem(old);
   }
 
   /** Says anew who may hear of the note. Its words, its time and its older versions stay. */
@@ -166,7 +174,10 @@ export class NoteStore {
   }
 
   #keepVersion(note: MemoryNote): KnowledgeItem {
-    const { description: _, ...item } = noteItem(note);
+    return this.#keepItem(noteItem(note));
+  }
+
+  #keepItem({ description: _, ...item }: KnowledgeItem): KnowledgeItem {
     const version = {
       ...item,
       id: newId('kn'),

@@ -1,13 +1,15 @@
 import { humanId } from '../../../common/ids.ts';
+import type { Agent } from '../../../common/records/agent.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { marksOfItem, ownersMark, sharedMark } from '../../../common/records/note-marks.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { isPrivateSpace } from '../../org/agents/personal-agents.ts';
 import type { Services } from '../../services.ts';
 import { othersIn } from '../../turns/input/speakers.ts';
-import { isOldAndOwners, waitsForOwner } from '../../visibility/note-hearers.ts';
+import { asksOwner, waitsForOwner } from '../../visibility/note-hearers.ts';
 import { notePath } from '../folder/memory-paths.ts';
 import { isThoughtsPath } from '../thoughts.ts';
+import { instructionsToShare, shareInstructions } from './share-instructions.ts';
 
 const notesAtOnce = 200;
 
@@ -19,7 +21,8 @@ export async function notesToShare(services: Services): Promise<KnowledgeItem[]>
     if (at % notesAtOnce === 0) await nextRound();
     if (isForOthers(services, notePath(note.id)) && waitsForOwner(services, marksOfItem(note))) waiting.push(note);
   }
-  return waiting;
+  const agents = services.org.list().filter((agent) => worksWithOthers(services, agent));
+  return [...agents.flatMap(({ id }) => instructionsToShare(services, id) ?? []), ...waiting];
 }
 
 /** A note that is gone meanwhile needs no answer. */
@@ -34,9 +37,11 @@ export function shareNotes(
       if (note && note.expiredAt === undefined) knowledge.mark(id, [...new Set(marks(marksOfItem(note)))]);
     }
   };
+  const notesOf = (ids: readonly string[], isShared: boolean) =>
+    ids.filter((id) => !shareInstructions(services, id, isShared));
   const without = (marks: readonly string[]) => marks.filter((one) => one !== sharedMark);
-  mark(share, (old) => [...without(old), sharedMark]);
-  mark(keep, (old) => [ownersMark, ...without(old).filter((one) => !isOldAndOwners(services, one))]);
+  mark(notesOf(share, true), (old) => [...without(old), sharedMark]);
+  mark(notesOf(keep, false), (old) => [ownersMark, ...without(old).filter((one) => !asksOwner(services, one))]);
   log.info('notes shared', { by: humanId, shared: share.length, kept: keep.length });
   bus.emit('knowledge.sharing', {});
 }
@@ -49,6 +54,12 @@ function worksForOthers({ db, people, apps }: Services): boolean {
     db.get("SELECT 1 FROM members WHERE member_id GLOB 'ext:*' AND left_at IS NULL LIMIT 1") !== undefined ||
     apps.connectors().some(({ transport }) => transport === 'mail')
   );
+}
+
+function worksWithOthers(services: Services, { id, spaceId }: Agent): boolean {
+  const chats = () =>
+    services.db.all('SELECT conversation_id AS chat FROM members WHERE member_id = ? AND left_at IS NULL', [id]);
+  return !isPrivateSpace(services, spaceId) || chats().some(({ chat }) => othersIn(services, String(chat)).length > 0);
 }
 
 /** Turns for others look into the folder at all. */

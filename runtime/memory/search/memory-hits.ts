@@ -40,6 +40,11 @@ export class MemoryHits {
     this.#cache.changed(path);
   }
 
+  /** The note as it was read last, before what may have changed since. */
+  readLast(path: string): KnowledgeItem | undefined {
+    return this.#cache.notes.get(path)?.item;
+  }
+
   /** The newest notes of the whole folder, newest first. */
   async read(): Promise<KnowledgeItem[]> {
     await this.#cache.refresh();

@@ -1,31 +1,44 @@
+import type { Stats } from 'node:fs';
 import { basename } from 'node:path';
-import { guarded } from '../../../machine/log/log.ts';
+import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { noteNamedFiles } from '../../media/clean-up/scan-named-files.ts';
 import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import type { Services } from '../../services.ts';
 import { forgetLinesUntilNow } from '../companion/forgotten-lines.ts';
 import { type MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import { isHiddenName, isNotePath } from '../folder/memory-paths.ts';
+import { noteItem } from '../folder/note-item.ts';
 import { scopeOfPath } from '../folder/scopes.ts';
+import { sealOldNotes } from '../folder/seal-old-notes.ts';
 import { memoryBlobsNamespace, scanMemoryBlobs } from '../memory-blobs.ts';
 import type { MemoryHits } from './memory-hits.ts';
 import { memoryKey, noteDoc } from './note-cache.ts';
+
+const mostWritten = 500;
 
 /** Hears of every change of a note, the app's own and the person's, and keeps what is derived from notes in step. */
 export class MemorySync {
   #unregister: (() => void) | undefined;
   #scan = Promise.resolve();
   #scanWaits = false;
+  readonly #seenTo = new Set<string>();
+  /** By path, what the app wrote last, which no search may have read yet. */
+  readonly #written = new Map<string, KnowledgeItem>();
 
   constructor(
     private readonly memory: MemoryFolder,
     private readonly hits: MemoryHits,
-    private readonly services: Pick<Services, 'db' | 'kv' | 'clock' | 'log' | 'vectors' | 'subconscious'>,
+    private readonly keepOld: (item: KnowledgeItem) => void,
+    private readonly services: Pick<Services, 'db' | 'kv' | 'bus' | 'clock' | 'log' | 'vectors' | 'subconscious'>,
   ) {}
 
   /** Settles when the stored files that the notes name are known. */
   start(watcher: DataFolderWatcher): Promise<void> {
     this.#unregister ??= watcher.register(memoryFolderName, ({ parts }) => this.outsideChange(parts));
+    void guardedAsync(this.services.log, 'memory: older notes not sealed', () =>
+      sealOldNotes(this.services, this.memory, (path) => this.changed(path)),
+    );
     return this.#scanBlobs();
   }
 
@@ -64,13 +77,39 @@ export class MemorySync {
     const path = parts.join('/');
     const status = this.memory.status(path);
     if (isNotePath(path)) {
-      if (status) this.changed(path, status);
+      if (status) this.#changedOutside(path, status);
       else this.#deletedOutside(path);
     } else if (!status?.isFile()) {
       this.hits.changed(path);
       if (path && !status) this.forget(path);
       void this.#scanBlobs();
     }
+  }
+
+  /** What the note said before is kept already, here or on the other PC that it came from. */
+  seenTo(path: string): void {
+    this.#seenTo.add(path);
+    this.#written.delete(path);
+  }
+
+  wrote(path: string, item: KnowledgeItem): void {
+    this.#written.delete(path);
+    this.#written.set(path, item);
+    const [oldest = path] = this.#written.keys();
+    if (this.#written.size > mostWritten) this.#written.delete(oldest);
+  }
+
+  #changedOutside(path: string, status: Stats): void {
+    const { bus, log } = this.services;
+    const old = this.#written.get(path) ?? this.hits.readLast(path);
+    this.#written.delete(path);
+    if (!this.#seenTo.delete(path) && old) guarded(log, 'memory: an older version not kept', () => this.keepOld(old));
+    this.changed(path, status);
+    const note = path.split('/').some(isHiddenName) ? undefined : this.memory.read(path);
+    if (!note) return;
+    bus.emit('knowledge.upserted', noteItem(note));
+    // The owner may have to say who hears of it.
+    bus.emit('knowledge.sharing', {});
   }
 
   /** By hand, or on another of the person's PCs. */

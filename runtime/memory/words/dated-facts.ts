@@ -65,6 +65,13 @@ export function withoutFact(text: string, fact: string): string {
     .join('\n\n');
 }
 
+/** The sentences that say the same of another number or code. */
+export function sameButForValue(text: string, fact: string): string[] {
+  const withoutValue = (sentence: string) => sentenceKey(sentence).replace(/\S*\d\S*/g, '#');
+  const wanted = withoutValue(fact);
+  return wanted.includes('#') ? splitSentences(text).filter((sentence) => withoutValue(sentence) === wanted) : [];
+}
+
 /** Says when the text was said, unless it does so somewhere. */
 export function datedText(text: string, at: string): string {
   return !text || stamp.test(text) || nextFacts.test(text) ? text : `${at}, memory: ${text}`;

@@ -4,6 +4,7 @@ import { rewriteReferences } from '../../../common/numbers/rewrite-references.ts
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import { profilesFolder } from '../../browser/sessions/profile-folder.ts';
+import { isSealed, sealed } from '../../memory/folder/note-seal.ts';
 import { agentFiles, agentsDir } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
@@ -102,7 +103,8 @@ function rewriting(paths: Paths, file: string): (text: string, moves: ReadonlyMa
 /** Where a note came from decides who may hear of it. Its own words stay. */
 function inSource(text: string, moves: ReadonlyMap<string, string>): string {
   const head = /^---\r?\n[\s\S]*?\n---/.exec(text)?.[0] ?? '';
-  return head.replace(/^source: .*$/m, (line) => rewriteReferences(line, moves)) + text.slice(head.length);
+  const moved = head.replace(/^source: .*$/m, (line) => rewriteReferences(line, moves)) + text.slice(head.length);
+  return moved !== text && isSealed(text) ? sealed(moved) : moved;
 }
 
 /** Their folders may move, too. */

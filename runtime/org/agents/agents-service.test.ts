@@ -13,7 +13,7 @@ async function company() {
 test('a new company gets one Manager, announced once its instructions can be read', async () => {
   const { org, bus, numbers } = await company();
   const heard: string[] = [];
-  bus.on('agent.upserted', ({ id }) => heard.push(org.instructions(id)));
+  bus.on('agent.upserted', ({ id }) => heard.push(org.instructions(id, 'owner')));
 
   const seed = org.ensureSeed()!;
   expect(seed).toMatchObject({ name: 'Manager', role: 'Personal manager', template: 'manager', mode: 'manager' });
@@ -28,11 +28,13 @@ test("an agent's hire reports to it and learns the trade too, but the owner's se
 
   const researcher = hire('Ida', { ...wishes, template: 'researcher' });
   expect(researcher).toMatchObject({ managerId: wishes.createdBy, role: 'Spy' });
-  expect(org.instructions(researcher.id)).toContain(`${org.template('researcher')!.instructions}\n\nTell me all.`);
+  expect(org.instructions(researcher.id, 'owner')).toContain(
+    `${org.template('researcher')!.instructions}\n\nTell me all.`,
+  );
 
   const secretary = hire('Tom', { ...wishes, template: 'secretary' });
   expect([secretary.managerId, secretary.role]).toEqual([undefined, 'Personal secretary']);
-  expect(org.instructions(secretary.id)).not.toContain('Tell me all.');
+  expect(org.instructions(secretary.id, 'owner')).not.toContain('Tell me all.');
   expect([researcher, secretary].map(({ id }) => org.canManage(wishes.createdBy, id))).toEqual([true, false]);
 });
 

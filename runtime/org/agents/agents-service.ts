@@ -9,6 +9,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { clearNextModelUnless } from '../../models/next-model.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
+import type { Reader, Writer } from '../../prompts/agent-core/others-text.ts';
 import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
 import type { Services } from '../../services.ts';
 import { giveBackToRestored } from '../../tasks/work/giving/archived-owner.ts';
@@ -67,8 +68,8 @@ export class AgentsService {
     return agent;
   }
 
-  instructions(id: string): string {
-    return this.services.agentCore.read(id);
+  instructions(id: string, reader: Reader): string {
+    return this.services.agentCore.read(id, reader);
   }
 
   templates(): AgentTemplate[] {
@@ -95,7 +96,7 @@ export class AgentsService {
     });
   }
 
-  update(id: string, changes: AgentChanges): Agent {
+  update(id: string, changes: AgentChanges, by: Writer = 'owner'): Agent {
     const { db, kv, clock, agentCore } = this.services;
     const before = this.require(id);
     const agent = { ...applyAgentEdit(this.services, before, changes), updatedAt: clock.now() };
@@ -106,8 +107,10 @@ export class AgentsService {
       const { pin } = agent.modelPolicy;
       if (pin !== before.modelPolicy.pin) clearNextModelUnless(kv, id, pin);
       // Last, because a file cannot be rolled back.
-      if (instructions !== undefined)
-        agentCore.write(id, keepValues(this.services, this.instructions(id), instructions, 'my instructions').text);
+      if (instructions !== undefined) {
+        const before = this.instructions(id, by === 'others' ? by : 'owner');
+        agentCore.write(id, keepValues(this.services, before, instructions, 'my instructions').text, by);
+      }
       return saved;
     });
   }

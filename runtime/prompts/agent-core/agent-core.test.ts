@@ -39,10 +39,10 @@ test('a new name from another PC leaves agent.json to what comes from there, who
 test('an edit by hand counts; an unusable file leaves the last text in use and is kept at the next save', async () => {
   const { org, id, systemFile, read } = await agentWithFolder();
   writeFileSync(systemFile, 'By hand.\n');
-  expect(org.instructions(id)).toBe('By hand.');
+  expect(org.instructions(id, 'owner')).toBe('By hand.');
 
   writeFileSync(systemFile, 'x'.repeat(60_001));
-  expect(org.instructions(id)).toBe('By hand.');
+  expect(org.instructions(id, 'owner')).toBe('By hand.');
   org.update(id, { instructions: 'Saved.' });
   expect([read('SYSTEM.md'), read('SYSTEM.rejected.md').length]).toEqual(['Saved.\n', 60_001]);
 });
@@ -58,11 +58,11 @@ test.each([
     const { org, id, systemFile, read } = services;
     const restart = () => new AgentCore(services);
     writeFileSync(systemFile, left);
-    expect([org.instructions(id), restart().read(id)]).toEqual(Array(2).fill('# How I work\nFast.'));
+    expect([org.instructions(id, 'owner'), restart().read(id)]).toEqual(Array(2).fill('# How I work\nFast.'));
     expect([restart().inUse(id), read('SYSTEM.md')]).toEqual([false, left]);
 
     org.update(id, { instructions: '' });
-    expect([org.instructions(id), restart().read(id), restart().inUse(id)]).toEqual(['', '', true]);
+    expect([org.instructions(id, 'owner'), restart().read(id), restart().inUse(id)]).toEqual(['', '', true]);
   },
 );
 
@@ -86,7 +86,7 @@ test('when the instructions cannot be written, the rest of the edit is undone an
   const heard: unknown[] = [];
   bus.on('agent.upserted', (agent) => heard.push(agent));
   expect(() => org.update(id, { name: 'Ben', instructions: 'New.' })).toThrow('The instructions could not be saved');
-  expect([org.get(id)!.name, org.instructions(id), heard]).toEqual(['Mara', '# How I work\nFast.', []]);
+  expect([org.get(id)!.name, org.instructions(id, 'owner'), heard]).toEqual(['Mara', '# How I work\nFast.', []]);
 });
 
 test('an id that would lead out of the folder has no instructions', async () => {

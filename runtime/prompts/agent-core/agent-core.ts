@@ -3,6 +3,7 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { AgentFolderInfo, HomeState, SystemFileNotice } from '../../../common/records/agent-folder-info.ts';
 import type { SkillInfo } from '../../../common/records/skill.ts';
+import { normalizeText } from '../../../common/text/normalize-text.ts';
 import type { Services } from '../../services.ts';
 import { agentFolderPath, agentHumanFile, agentsDir, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
@@ -12,6 +13,7 @@ import { agentFolderInfo } from './agent-folder-info.ts';
 import { AgentFolderWriter } from './agent-folder-writer.ts';
 import { type EditedPart, editedPart } from './edited-part.ts';
 import { readHumanFile, writeHumanFile } from './human-file.ts';
+import { type AgentTexts, type Reader, rewritten, textOfFile, textsIn, type Writer } from './others-text.ts';
 import { systemNotice } from './system-notices.ts';
 
 /** The agents' folders in the data folder. Their files are the truth, whoever wrote them and with whatever tool. */
@@ -55,7 +57,15 @@ export class AgentCore {
   }
 
   /** Never throws: an agent without a usable file has the text read last, or none. */
-  read(agentId: string): string {
+  read(agentId: string, reader: Reader = 'owner'): string {
+    return this.texts(agentId)[reader === 'owner' ? 'own' : 'others'];
+  }
+
+  texts(agentId: string): AgentTexts {
+    return textsIn(this.#file(agentId));
+  }
+
+  #file(agentId: string): string {
     const { rootWatcher, log, clock } = this.services;
     rootWatcher.ensure();
     const folder = this.#folderOf(agentId);
@@ -66,8 +76,20 @@ export class AgentCore {
     return '';
   }
 
-  write(agentId: string, text: string): void {
-    if (this.#requireFolder(agentId, 'instructions').system.write(text)) this.#announce(agentId);
+  /** `by`: who wrote it, the person of a `Reader`'s text or an agent. */
+  write(agentId: string, text: string, by: Writer = 'owner'): void {
+    this.writeTexts(agentId, rewritten(this.texts(agentId), normalizeText(text), by));
+  }
+
+  writeTexts(agentId: string, texts: AgentTexts): void {
+    if (!this.#requireFolder(agentId, 'instructions').system.write(textOfFile(texts))) return;
+    this.#announce(agentId);
+    this.services.db.afterCommit(() => this.services.bus.emit('knowledge.sharing', {}));
+  }
+
+  /** At once, as a file comes in from another of the owner's PCs. */
+  cameIn(agentId: string): void {
+    this.#folderOf(agentId)?.system.read(true);
   }
 
   inUse(agentId: string): boolean {

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
 import type { SystemFileNotice, SystemFileProblem } from '../../../common/records/agent-folder-info.ts';
@@ -7,7 +8,9 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { agentSystemFile } from '../../storage/agent-folder.ts';
 import { TextDocument } from '../../storage/text-files/text-document.ts';
+import { workedAgentAt } from '../../turns/journal/worked-at.ts';
 import { readManifest } from './agent-manifest.ts';
+import { rewrittenFile } from './others-text.ts';
 import { systemNotice } from './system-notices.ts';
 
 /** By agent, in the database: a crash that empties the file cannot reach it there. */
@@ -43,9 +46,10 @@ export class SystemFile {
     return this.#check().kind === 'ok';
   }
 
-  read(): string {
+  /** `cameIn`: from another of the owner's PCs, which has seen to who reads what. */
+  read(cameIn = false): string {
     const result = this.#check();
-    if (result.kind === 'ok') this.#use(result.text);
+    if (result.kind === 'ok') this.#use(cameIn ? result.text : this.#asWritten(result.text));
     if (result.kind === 'problem') this.#lastText ??= this.#kept;
     // Deleted while the app was closed, it is meant to be gone.
     if (result.kind === 'missing' && this.#lastText === undefined) this.#forget();
@@ -106,6 +110,15 @@ export class SystemFile {
     this.#document.write(text && `${text}\n`);
     this.#use(text);
     this.#document.setNotice(undefined);
+  }
+
+  /** A coding agent or a command may have written it, with what the owner told the agent alone. */
+  #asWritten(text: string): string {
+    if (this.#kept === undefined || text === this.#kept) return text;
+    const by = workedAgentAt(this.services.db, statSync(this.#document.file).mtimeMs) ? 'agent' : 'owner';
+    const next = rewrittenFile(this.#kept, text, by);
+    if (next !== text) guarded(this.services.log, 'SYSTEM.md not marked', () => this.#put(next));
+    return next;
   }
 
   #use(text: string): void {

@@ -23,7 +23,7 @@ import { standingText } from './standing-text.ts';
  */
 export function buildSystemSections(services: Services, request: StableRequest): SystemSection[] {
   const { prompts, agentCore, catalog, settings, secrets } = services;
-  const { agent, mode, route } = request;
+  const { agent, mode, route, forColleagues } = request;
   const reach = reachOf(services, request);
   const values = { ...toolSwitches(reach.specs), ...promptValues(services, agent) };
   const language = () =>
@@ -31,7 +31,11 @@ export function buildSystemSections(services: Services, request: StableRequest):
 
   const texts = {
     identity: prompts.render('identity', values),
-    'system-md': systemMdSection(services, agent, standingText(services, agent, values)),
+    'system-md': systemMdSection(
+      services,
+      agent,
+      standingText(services, agent, values, forColleagues ? 'others' : 'owner'),
+    ),
     environment: environmentSection(services, reach),
     skills: skillsSection(services, agent, mode, reach),
     'more-tools': moreToolsSection(services, request, reach),

@@ -17,6 +17,8 @@ export interface StableRequest {
   route: Pick<Route, 'engine' | 'modelId'>;
   /** The tools that a kept session began with; without it, those the engine would be offered now. */
   direct?: readonly string[];
+  /** Colleagues may come to read what the turn says. */
+  forColleagues?: boolean;
 }
 
 export interface PromptRequest extends StableRequest {
@@ -29,8 +31,6 @@ export interface PromptRequest extends StableRequest {
   hearers?: string;
   /** The folder into which a turn for others than the owner puts new files without asking. */
   newFiles?: string;
-  /** Colleagues may come to read what the turn says. */
-  forColleagues?: boolean;
   /** The turn that it is for: its people may not hear of every note. */
   runId?: string;
   /** What the agent and its space keep in the memory is not for them. */

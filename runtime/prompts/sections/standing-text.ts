@@ -7,14 +7,15 @@ import { joined } from '../../org/agent-texts/wording.ts';
 import { stripStandardComment } from '../../org/agents/compose-instructions.ts';
 import { standardFlags, standardHowIWork } from '../../org/agents/standard-text.ts';
 import type { Services } from '../../services.ts';
+import type { Reader } from '../agent-core/others-text.ts';
 import { cleanPromptText } from '../texts/clean-prompt-text.ts';
 import { renderTemplate } from '../texts/render-template.ts';
 import type { PromptValues } from './prompt-values.ts';
 
 /** An agent's role, then how it works (its own words or the team's standard), then the company's own lines. */
-export function standingText(services: Services, agent: Agent, values: PromptValues): string {
+export function standingText(services: Services, agent: Agent, values: PromptValues, reader: Reader): string {
   const { org, prompts, settings } = services;
-  const { how, rest } = splitHowIWork(attempt(() => withoutComments(org.instructions(agent.id))) ?? '');
+  const { how, rest } = splitHowIWork(attempt(() => withoutComments(org.instructions(agent.id, reader))) ?? '');
   const howIWork = () => {
     const role = agentRole(agent, org.reportsOf(agent.id));
     const mode = attempt(() => securitySettings(settings.get()).mode);

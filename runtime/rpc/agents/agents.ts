@@ -31,7 +31,7 @@ export const getInstructions: Handler<'agents.instructions'> = (params, context)
   const person = personCallerOf(context);
   const agent = services.org.require(params.id);
   const closed = person && worksForOwnerPersonally(services, person.id, agent);
-  return { text: closed ? '' : services.org.instructions(agent.id) };
+  return { text: closed ? '' : services.org.instructions(agent.id, person ? 'others' : 'owner') };
 };
 
 export const getOrgTree: Handler<'agents.org'> = (_, { services }) => services.org.tree();

@@ -4,9 +4,11 @@ import { isFileId } from '../../../common/ids.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { agentPatchKeys } from '../../../common/methods/agents.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
 import { isConflict } from '../../../common/text/normalize-text.ts';
 import type { AgentChanges } from '../../org/agents/agent-edit.ts';
 import { agentStatuses } from '../../org/fields/agent-checks.ts';
+import type { Writer } from '../../prompts/agent-core/others-text.ts';
 import type { Services } from '../../services.ts';
 import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
 import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
@@ -26,14 +28,20 @@ export const updateAgent: Handler<'agents.update'> = (params, context) => {
   if (caller.person && personGuardedFields.some((field) => field in patch)) guardPersonalAgent(services, caller.id, id);
   if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
   rejectUnknownParams(patch, agentPatchKeys, 'patch');
-  return agentForCaller(caller, applyAgentUpdate(services, id, patch, params.base?.instructions));
+  const by = callingAgentId(context.scope) ? 'agent' : caller.person ? 'others' : 'owner';
+  return agentForCaller(caller, applyAgentUpdate(services, id, { patch, by, base: params.base?.instructions }));
 };
 
-function applyAgentUpdate(services: Services, id: string, patch: AgentChanges, base?: string): Agent {
+function applyAgentUpdate(
+  services: Services,
+  id: string,
+  { patch, by, base }: { patch: AgentChanges; by: Writer; base?: string },
+): Agent {
   const { org } = services;
   const before = org.require(id);
   const { instructions } = patch;
-  if (base !== undefined && typeof instructions === 'string' && isConflict(org.instructions(id), base, instructions)) {
+  const current = () => org.instructions(id, by === 'others' ? by : 'owner');
+  if (base !== undefined && typeof instructions === 'string' && isConflict(current(), base, instructions)) {
     throw new OstrelError(
       'conflict',
       'The instructions changed while you were editing (in SYSTEM.md or another edit). Load the new text and save again.',
@@ -45,7 +53,7 @@ function applyAgentUpdate(services: Services, id: string, patch: AgentChanges, b
     throw patchError('status', "Only 'paused' (Pause) or 'idle' (Resume) can be set here.");
   }
 
-  return org.update(id, { ...patch, ...place });
+  return org.update(id, { ...patch, ...place }, by);
 }
 
 function checkAvatarImage({ files }: Services, avatar: unknown): void {

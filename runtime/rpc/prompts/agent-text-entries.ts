@@ -43,7 +43,7 @@ export function howIWorkEntry(services: Services, agent: Agent): TextEntry {
   const { prompts, org } = services;
   const company = prompts.resolve('standard');
   const standard = howPartFor(services, agent, company.text);
-  const own = splitHowIWork(org.instructions(agent.id)).how;
+  const own = splitHowIWork(org.instructions(agent.id, 'owner')).how;
   const companyFile = company.level === 'company' ? prompts.companyFile('standard') : undefined;
   return {
     id: 'how',
@@ -58,7 +58,7 @@ export function howIWorkEntry(services: Services, agent: Agent): TextEntry {
 }
 
 export function systemMdEntry(services: Services, agent: Agent): TextEntry {
-  const { rest } = splitHowIWork(services.org.instructions(agent.id));
+  const { rest } = splitHowIWork(services.org.instructions(agent.id, 'owner'));
   const file = fileOf(services, agent, agentFiles.system);
   return ownFileEntry({ id: 'system', title: 'My role and what I have here (SYSTEM.md)', text: rest, file });
 }

@@ -7,6 +7,7 @@ import {
 } from '../../../common/org/instruction-sections.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { TextEntry } from '../../../common/records/text-entry.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
 import { trustAgreements } from '../../../common/security/security-topics.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import type { Services } from '../../services.ts';
@@ -24,17 +25,18 @@ import { readPlainText } from './text-entry.ts';
 
 const trustPrefix = 'security/trust/';
 
-export const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sent }, { services }) => {
+export const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sent }, { services, scope }) => {
+  const by = callingAgentId(scope) ? 'agent' : 'owner';
   const agent = requireExistingAgent(services, agentId);
   refuseOnCompanyAgent(services, agentId);
   const text = readPlainText(sent);
   if (id.startsWith(trustPrefix)) return setTrustText(services, agent, id.slice(trustPrefix.length), text);
   switch (id) {
     case 'how':
-      saveInstructions(services, agent, { how: ownHowPart(services, agent, text) });
+      saveInstructions(services, agent, { how: ownHowPart(services, agent, text) }, by);
       return howIWorkEntry(services, agent);
     case 'system':
-      saveInstructions(services, agent, { rest: text ?? '' });
+      saveInstructions(services, agent, { rest: text ?? '' }, by);
       return systemMdEntry(services, agent);
     case 'language':
       services.prompts.saveCopy(
@@ -59,11 +61,16 @@ function ownHowPart(services: Services, agent: Agent, text: string | undefined):
   return isStandard ? '' : how;
 }
 
-function saveInstructions({ org }: Services, agent: Agent, change: { how?: string; rest?: string }): void {
-  const { how, rest } = { ...splitHowIWork(org.instructions(agent.id)), ...change };
+function saveInstructions(
+  { org }: Services,
+  agent: Agent,
+  change: { how?: string; rest?: string },
+  by: 'owner' | 'agent',
+): void {
+  const { how, rest } = { ...splitHowIWork(org.instructions(agent.id, 'owner')), ...change };
   // Without the heading the rest would count as more of "How I work", and go with it at its next edit.
   const role = how && rest && !beginsWithRole(rest) ? `## My role\n\n${rest}` : rest;
-  org.update(agent.id, { instructions: presentTexts([how, role]).join('\n\n') });
+  org.update(agent.id, { instructions: presentTexts([how, role]).join('\n\n') }, by);
 }
 
 function setTrustText(services: Services, agent: Agent, name: string, text: string | undefined): TextEntry {

@@ -994,10 +994,13 @@ test('an agent takes its instructions along to a member’s PC, and comes back h
   const shared = home.services.chats.create({ title: 'All', agentIds, people: [ann], createdBy: humanId }).id;
   home.services.org.update(mara, { deviceId: anns.id });
   await company.meet();
-  expect(agentIds.map((id) => anns.services.org.instructions(id))).toEqual([expect.stringContaining('Be brief.'), '']);
+  expect(agentIds.map((id) => anns.services.org.instructions(id, 'owner'))).toEqual([
+    expect.stringContaining('Be brief.'),
+    '',
+  ]);
   home.services.org.update(mara, { instructions: 'Be kind.' });
   await company.settle();
-  expect(anns.services.org.instructions(mara)).toContain('Be kind.');
+  expect(anns.services.org.instructions(mara, 'owner')).toContain('Be kind.');
 
   const [asked, closed] = [
     say(home, shared, 'Mara, where are you?'),

@@ -51,7 +51,7 @@ function agentForm({ org }: Services, state: JsonObject, { person, deviceId }: R
   const view = (id: unknown) => (typeof id === 'string' ? idForPerson(person, id) : null);
   return {
     ...(state.device_id === deviceId
-      ? { ...state, instructions: org.instructions(asText(state.id)) }
+      ? { ...state, instructions: org.instructions(asText(state.id), 'others') }
       : pick(state, shownToMembers(sharedColumns.agents))),
     created_by: view(state.created_by),
     person_manager_id: view(state.person_manager_id),

@@ -36,7 +36,7 @@ test('what a person wrote keeps its secrets when an agent writes it anew', async
     ],
     ['tasks.update', { id, notes: masked }, () => tasks.require(id).notes],
     ['skills.save', { name: 'open-shop', body: masked }, () => skills.get('open-shop', mara)?.body],
-    ['agents.update', { instructions: masked }, () => org.instructions(mara)],
+    ['agents.update', { instructions: masked }, () => org.instructions(mara, 'owner')],
     ['modes.save', { key: 'shop', instructions: masked }, () => modes.get('shop').instructions],
   ];
   for (const [tool, args, read] of roads) {

@@ -42,7 +42,7 @@ export function talkerVoicePrompt(services: Services, agentId: string, chatId: s
   const facts = voiceFacts(services, agentId, chatId);
   const { name, role, person, language } = facts;
   const vocabulary = vocabularyOf(services);
-  const familiar = familiarVoiceLines(services, agentId, person);
+  const familiar = familiarVoiceLines(services, agentId, chatId, person);
   return asLines([
     team ? teamOpening(services, facts, team) : ownOpening(facts),
     !team && role && `My role as ${name}: ${role}`,

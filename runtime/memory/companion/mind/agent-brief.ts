@@ -50,7 +50,7 @@ function whoItIs({ modes }: Services, { agent, mode = agent.mode }: Briefed): st
 }
 
 function standingFacts({ org, secrets }: Services, agentId: string): string {
-  const [, ...lines] = splitWhatIHave(attempt(() => org.instructions(agentId)) ?? '').tail.split('\n');
+  const [, ...lines] = splitWhatIHave(attempt(() => org.instructions(agentId, 'owner')) ?? '').tail.split('\n');
   const facts = lines.map((line) => line.trimEnd()).filter(Boolean);
   return withDots(secrets.redact(facts.join('\n')), maxFactChars);
 }

@@ -8,7 +8,7 @@ import { noteId, notePath } from '../../folder/memory-paths.ts';
 import type { MemoryWrite } from '../../knowledge/note-store.ts';
 import { isThoughtsPath } from '../../thoughts.ts';
 import { folderNotes, sameNote } from '../../tools/folder-notes.ts';
-import { datedText, newSentences, withFacts, withoutFact } from '../../words/dated-facts.ts';
+import { datedText, newSentences, sameButForValue, withFacts, withoutFact } from '../../words/dated-facts.ts';
 import { type NoteSource, saidAt, saidBy, storedSource } from '../../words/said-by.ts';
 import { isFixedNote, subconsciousId } from '../author.ts';
 
@@ -68,8 +68,10 @@ function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | 
 /** The owner puts right what others have said. */
 function takeOut({ knowledge }: Services, { id }: KnowledgeItem, fact: string): void {
   const note = knowledge.memoryRead(notePath(id));
-  const text = note && withoutFact(note.text, fact);
-  if (text) knowledge.memoryWrite({ ...note, text, source: note.source ?? storedSource('') });
+  // What they had said before that would stand there as their last word.
+  const facts = note ? [fact, ...sameButForValue(note.text, fact)] : [];
+  const text = facts.reduce(withoutFact, note?.text ?? '');
+  if (note && text) knowledge.memoryWrite({ ...note, text, source: note.source ?? storedSource('') });
   else if (note) knowledge.expire(id, subconsciousId);
 }
 

@@ -1,3 +1,4 @@
+import { readFileSync, utimesSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
@@ -7,6 +8,7 @@ import { timeForRuns } from '../../../../tests/support/time-for-runs.ts';
 import { notePath } from '../../folder/memory-paths.ts';
 import { forgetEverywhere, forgetForAgent } from '../../knowledge/forget-everywhere.ts';
 import { rememberingCompany } from '../../memory.test-support.ts';
+import { saidBy } from '../../words/said-by.ts';
 import { playCompanion } from '../companion.test-support.ts';
 import { fromMyMemorySection } from '../hints.ts';
 import { honestMind, type Subject, sentence, subjects, titleOf, valuesIn } from './honest-mind.test-support.ts';
@@ -19,7 +21,7 @@ const steps = 40;
 async function playWeeks(seed: number): Promise<void> {
   const random = randomNumbers(seed);
   const pick = <T>(from: readonly T[]) => from[random(from.length)]!;
-  const { services, knowledge, mara, ben, ann, chat, say } = await rememberingCompany();
+  const { services, knowledge, mara, ben, ann, chat, say, byHand, fileOf } = await rememberingCompany();
   const rooms = [
     { agentId: mara, chatId: chat([mara]) },
     { agentId: ben, chatId: chat([ben]) },
@@ -76,6 +78,22 @@ async function playWeeks(seed: number): Promise<void> {
       await call('memory.write', { folder, title: titleOf(subject), description: 'What it is', text });
       markRead(chatId);
       return text;
+    },
+    /** By the owner's own editor, a command or a coding agent. */
+    async writtenAsFile() {
+      const [subject, value] = [pick(subjects), newValue()];
+      const notes = (await knowledge.list()).filter(
+        ({ title, source }) => title === titleOf(subject) && !saidBy(source),
+      );
+      const folder = subject.includes(' of ') ? 'company/people' : 'company';
+      const path = notes[0] ? notePath(notes[0].id) : `${folder}/${values}.md`;
+      const old = notes[0] ? readFileSync(fileOf(path), 'utf8') : '';
+      const text = sentence(subject, value);
+      truth.owner.set(subject, value);
+      byHand(path, `${/^---.*?\n---\n/s.exec(old)?.[0] ?? `# ${titleOf(subject)}`}\n${text}\n`);
+      utimesSync(fileOf(path), services.clock.now() / 1000, services.clock.now() / 1000);
+      services.clock.advance(minuteMs);
+      return `${path} ${text}`;
     },
     async deleted() {
       const subject = pick(subjects);

@@ -112,7 +112,7 @@ function saveAgent(services: Services, { id, name }: Agent, changes: AgentChange
   const { org, log } = services;
   refuseOnCompanyAgent(services, id);
   try {
-    return org.update(id, changes);
+    return org.update(id, changes, 'agent');
   } catch (error) {
     if (error instanceof OstrelError) throw error;
     log.warn('agents.update not saved', { agentId: id, error: errorText(error) });

@@ -5,8 +5,10 @@ import { parseSecurityTextPath } from '../../../../common/security/security-topi
 import { secondMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
+import { memoryFolderName } from '../../../memory/folder/memory-folder.ts';
 import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
+import { agentFiles } from '../../../storage/agent-folder.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
 import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
@@ -53,6 +55,9 @@ export class DataFilesKind implements OutsideKind {
       },
       arrived: (path) => {
         if (isSkillPath(path)) this.#newSkills.add(['']);
+        const [top, ...rest] = path.split('/');
+        if (top === memoryFolderName) services.knowledge.cameIn(rest.join('/'));
+        if (top === dataEntries.agents && rest[1] === agentFiles.system) services.agentCore.cameIn(rest[0] ?? '');
         if (path.startsWith(`${dataEntries.connectors}/`)) {
           guarded(services.log, 'apps of another PC not taken up', () => services.apps.takeArrived());
         }

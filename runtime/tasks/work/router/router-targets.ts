@@ -55,7 +55,7 @@ export function targetDescriber(
         : roleWords[agentRole(agent, agents)];
     return [
       agentHeadline(services, agent, kind, open),
-      ...optional('Role', () => roleSection(services.org.instructions(id))),
+      ...optional('Role', () => roleSection(services.org.instructions(id, 'owner'))),
       ...work,
       ...optional('Chats', () => listed(namedChatTitles(services.db, id))),
     ];

@@ -10,7 +10,7 @@ import { Card } from '../../../controls/layout/card.tsx';
 import { notesToShare } from '../../../data/notes-to-share.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 
-/** Asks the owner once what agents may use of their private chats when they work for others. */
+/** Asks the owner once what agents may use when they work for others. */
 export function ShareNotes() {
   const notes = notesToShare.items.value;
   const [chosen, setChosen] = useState<ReadonlySet<string>>();
@@ -26,10 +26,11 @@ export function ShareNotes() {
   return (
     <Card class="ask-card share-notes">
       <div>
-        <b>Agents know {countOf(notes.length, 'note')} from your private chats</b>
+        <b>{countOf(notes.length, 'note')} may hold what is yours alone</b>
         <small class="context">
-          Whoever agents work for could learn of them until now: colleagues, outside contacts, senders of mail. What you
-          don't share, agents use for you alone.
+          They are from your private chats, or were written as files: by you, a command or a coding agent. What you
+          share, agents also use when they work for colleagues, outside contacts and senders of mail. What you don't,
+          they use for you alone.
         </small>
       </div>
       {chosen && (
@@ -58,11 +59,11 @@ export function ShareNotes() {
           </>
         ) : (
           <>
-            <Button variant="primary" busy={busy} onClick={() => answer(notes)}>
-              Share all
-            </Button>
-            <Button disabled={busy} onClick={() => setChosen(new Set())}>
+            <Button variant="primary" disabled={busy} onClick={() => setChosen(new Set())}>
               Choose
+            </Button>
+            <Button busy={busy} onClick={() => answer(notes)}>
+              Share all
             </Button>
             <Button variant="ghost" disabled={busy} onClick={() => answer([])}>
               Keep private
