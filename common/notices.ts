@@ -5,17 +5,21 @@ export const noticeKinds = ['info', 'todo', 'blocker', 'important', 'reply', 'do
 
 export type NoticeKind = (typeof noticeKinds)[number];
 
+/** What a notice is about, and so what a press on it opens. */
+export interface NoticePlace {
+  conversationId?: string;
+  taskId?: string;
+  /** The page to open, such as "#/tasks". */
+  route?: string;
+}
+
 /** Something a person is told outside the chat they are looking at. */
-export interface Notice {
+export interface Notice extends NoticePlace {
   kind: NoticeKind;
   title: string;
   body: string;
-  conversationId?: string;
-  taskId?: string;
   /** Notices with the same tag replace each other where they are shown. */
   tag?: string;
-  /** The page to open, such as "#/tasks". */
-  route?: string;
   closeAfterMs?: number;
   /** The page's lists do not show it, so it is told before them, too. */
   unlisted?: true;

@@ -32,7 +32,7 @@ test.each([
 });
 
 test.each([
-  ['Budget', 'Ann Bo', 'Ann', 'Bo · Budget'],
+  ['Budget', 'Ann Bo', 'Ann', 'Budget · Bo'],
   ['Bo & Ann', 'Ann Bo', 'Ann', 'Bo'],
   ['Bo & Ann', 'Ann Bo', 'Cy', 'Ann & Bo'],
   ['', 'Ann Bo Cy', 'Ann', 'Bo, Cy'],

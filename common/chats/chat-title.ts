@@ -7,7 +7,10 @@ const nameJoiners = [' & ', ', ', ' and ', ' + ', ' · ', ' / ', ' '];
 const maxTitleWords = 8;
 const maxTitleLength = 60;
 
-/** The chat's title as one viewer sees it: between two, it leads with the other one's name. */
+/**
+ * The chat's title as one viewer sees it. Between two, the other one's name stands behind the topic: many chats with one
+ * agent would look alike in a narrow list.
+ */
 export function chatTitleFor(
   chat: Pick<Conversation, 'title' | 'settings'>,
   members: readonly Member[],
@@ -19,7 +22,7 @@ export function chatTitleFor(
   const two = members.length === 2;
   const untitled = chat.settings.direct || (two && titleNamesMembers(chat.title, namesOf(members)));
   const title = untitled ? '' : chat.title.trim();
-  if (two && hasMember(members, viewerId)) return [...namesOf(others), title].filter(Boolean).join(' · ') || chat.title;
+  if (two && hasMember(members, viewerId)) return [title, ...namesOf(others)].filter(Boolean).join(' · ') || chat.title;
   return title || namesOf(others).join(two ? ' & ' : ', ') || chat.title;
 }
 

@@ -1,3 +1,4 @@
+import type { NoticePlace } from '../notices.ts';
 import type { StoredFile } from '../records/stored-file.ts';
 import type { UpdateState } from '../records/update-state.ts';
 import type { BubbleGesture, BubbleState, WorkspaceBrowserBridge } from './web-tab-record.ts';
@@ -37,9 +38,7 @@ export type RuntimeStatus =
   | { state: 'stopped' };
 
 /** What the window is to show, when a notice was clicked. */
-export interface WindowTarget {
-  conversationId?: string;
-  taskId?: string;
+export interface WindowTarget extends NoticePlace {
   /** Call the people of that chat. */
   call?: true;
 }

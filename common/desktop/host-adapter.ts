@@ -1,6 +1,7 @@
 import type { InputCommand } from '../browser/input-commands.ts';
 import type { JsonObject } from '../json.ts';
 import type { Ok } from '../methods/method.ts';
+import type { NoticePlace } from '../notices.ts';
 import type { CompanyStart, OpenedCompany } from '../records/company.ts';
 import type { HostMedia } from './host-media.ts';
 
@@ -12,10 +13,11 @@ type KeyHost = 'desktop' | 'node';
 
 export type PowerEvent = 'resume' | 'unlock' | 'online' | (string & {});
 
-export interface HostNotice {
+export interface HostNotice extends NoticePlace {
   title: string;
   body: string;
   silent?: boolean;
+  /** The newest of a tag replaces the others. It says nothing of what a click opens. */
   tag?: string;
 }
 

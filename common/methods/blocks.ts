@@ -4,6 +4,16 @@ import type { Ok } from './method.ts';
 import { method } from './method.ts';
 import { taskField } from './task-fields.ts';
 
+/** A mini-app in an agent's line. */
+export interface MadeApp {
+  messageId: string;
+  blockIndex: number;
+  conversationId: string;
+  title?: string;
+  authorId: string;
+  createdAt: number;
+}
+
 const block = { messageId: is.id, blockIndex: is.integer(0, 9999) };
 
 export const blockMethods = {
@@ -17,6 +27,7 @@ export const blockMethods = {
     ...block,
     state: is.anything(),
   }),
+  'blocks.apps': method<MadeApp[]>().takes('Lists the mini-apps that agents have made, the newest first.'),
   'blocks.appHtml': method<{ html: string }>().takes("Gives a mini-app's HTML.", block),
   'blocks.sandboxUrl': method<{ url: string; expiresAt: number }>().takes(
     'Gives a short-lived address of a mini-app.',

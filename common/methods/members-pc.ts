@@ -79,6 +79,7 @@ export const onMembersPc = {
   'privacy.purgeProviderHistory': 'own',
   'blocks.answer': 'along',
   'blocks.state': 'own',
+  'blocks.apps': 'reads',
   'blocks.appHtml': 'reads',
   'blocks.sandboxUrl': 'reads',
   'blocks.sandboxDoc': 'reads',

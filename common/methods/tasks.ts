@@ -65,6 +65,8 @@ export const taskMethods = {
       slotAt: time,
       picked: is.text(200).maybe(),
       dropped: is.texts(20, 200).schema({ items: undefined }).maybe(),
+      /** Else a line without a time goes to the team. */
+      to: is.oneOf(['me']).maybe(),
       from: lineFromField,
     },
   ),

@@ -102,6 +102,15 @@ export function requestQuestion(
   return wanted ? `${asker} wants to ${wanted}` : `${asker} asks: ${summary}`;
 }
 
+/** For lines that stand alone, where "run a command" would say nothing: what a command does, else how it begins. */
+export function requestStep({
+  capability,
+  summary,
+  wish,
+}: Pick<SecurityRequestView, 'capability' | 'summary' | 'wish'>) {
+  return capability === 'commands' && wish && !/^run a command\b/.test(wish) ? wish : summary;
+}
+
 /** "Post: Send a message" is to "send a message in Post". */
 function wantedStep(summary: string): string | undefined {
   const [verb] = wishVerb.exec(summary) ?? [];
@@ -236,6 +245,7 @@ function needText({ capability, place }: RequestNeed): string {
 function moreOfNeed({ capability, place, below, file }: RequestNeed): string | undefined {
   if (file) return `further changes to ${file}`;
   if (capability === 'computer') return place ? `further steps in ${place.value}` : 'listing them again';
+  if (capability === 'phone') return 'further steps in this app';
   if (place?.kind === 'site') return `further pages of ${place.value}`;
   if (place?.kind === 'connector') return `further questions to ${place.value}`;
   if (!place) return undefined;

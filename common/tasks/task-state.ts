@@ -14,6 +14,17 @@ export function assignerOf(task: Pick<Task, 'assignedBy' | 'createdBy'>): string
   return task.assignedBy ?? task.createdBy;
 }
 
+/**
+ * Through whose hands it came to its holder, the last one first. Until it is given on, that is its maker, who may have made it
+ * because somebody else had asked.
+ */
+export function giversOf(task: Task): string[] {
+  const { createdBy, ledger } = task;
+  const asker = assignerOf(task);
+  const makers = asker === assigneeOf(task) ? [] : [createdBy];
+  return [...new Set([...(ledger.givers?.toReversed() ?? makers), asker])];
+}
+
 /** A to-do that was given steps counts as a quest too. */
 export function isQuest(task: Pick<Task, 'kind'> & { steps?: readonly unknown[] }): boolean {
   return task.kind === 'quest' || Boolean(task.steps?.length);

@@ -1,11 +1,12 @@
 // Reads the PDF on standard input and prints { pages, text } or { failure } as JSON.
 // Arguments: the folder of the PDF library, then the most pages to read the text of, characters, bytes of memory and ms.
+// With the number of a page and the longest edge in pixels, the text is that page's, and its { picture } comes along.
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import { Worker } from 'node:worker_threads';
 
-const [library, maxPages, maxChars, maxBytes, maxMs] = process.argv.slice(2);
+const [library, maxPages, maxChars, maxBytes, maxMs, shownPage = 0, edge] = process.argv.slice(2);
 
 // The library unpacks without pause into buffers that no heap limit covers, so another thread keeps watch.
 // The runtime ends a slow reader itself; the time here is for one whose runtime was killed.
@@ -19,10 +20,17 @@ new Worker(watch, { eval: true }).unref();
 console.log = console.error;
 const { getDocument } = await import(pathToFileURL(join(library, 'legacy', 'build', 'pdf.mjs')).href);
 
+/** What text alone can do without: the letters of usual fonts, and the ways in which scanners pack their pages. */
+const forPictures = {
+  standardFontDataUrl: `${join(library, 'standard_fonts')}/`,
+  wasmUrl: `${join(library, 'wasm')}/`,
+};
+
 async function read(data) {
   const pdf = await getDocument({
     data,
     cMapUrl: `${join(library, 'cmaps')}/`,
+    ...(Number(shownPage) > 0 && forPictures),
     useSystemFonts: false,
     disableFontFace: true,
     isEvalSupported: false,
@@ -30,15 +38,30 @@ async function read(data) {
     verbosity: 0,
   }).promise;
   const pages = pdf.numPages;
+  if (Number(shownPage) > 0) return { pages, ...(shownPage <= pages && (await show(pdf, Number(shownPage)))) };
   let text = '';
   for (let number = 1; pages <= Number(maxPages) && number <= pages && text.length < Number(maxChars); number++) {
     const page = await pdf.getPage(number);
-    const { items } = await page.getTextContent();
-    // An item may be a part of a word; the blanks between words are items of their own.
-    text += `${items.map(({ str = '', hasEOL }) => (hasEOL ? `${str} ` : str)).join('')}\n`;
+    text += await textOf(page);
     page.cleanup();
   }
   return { pages, text: text.slice(0, Number(maxChars)) };
+}
+
+async function textOf(page) {
+  const { items } = await page.getTextContent();
+  // An item may be a part of a word; the blanks between words are items of their own.
+  return `${items.map(({ str = '', hasEOL }) => (hasEOL ? `${str} ` : str)).join('')}\n`;
+}
+
+async function show(pdf, number) {
+  const page = await pdf.getPage(number);
+  const { width, height } = page.getViewport({ scale: 1 });
+  const viewport = page.getViewport({ scale: Number(edge) / Math.max(width, height) });
+  const { canvas } = pdf.canvasFactory.create(Math.ceil(viewport.width), Math.ceil(viewport.height));
+  await page.render({ canvas, viewport }).promise;
+  const picture = canvas.toBuffer('image/jpeg', 90).toString('base64');
+  return { text: await textOf(page), picture, width: canvas.width, height: canvas.height };
 }
 
 const answer = await read(new Uint8Array(await buffer(process.stdin))).catch((error) => ({ failure: error.name }));

@@ -14,6 +14,7 @@ import { createNewcomer } from './company/list-newcomer.ts';
 import { followOpenedWays } from './company/opened-ways.ts';
 import { companySetUp } from './company-set-up.ts';
 import { discoveryTargets } from './discovery/lan-discovery.ts';
+import { MovedPcs } from './discovery/moved-pcs.ts';
 import { cutLostSockets } from './keep-alive.ts';
 import { addressPrint } from './listener/own-addresses.ts';
 import { PeerListener } from './listener/peer-listener.ts';
@@ -69,13 +70,16 @@ export class DeviceNetwork {
       discoveryTargets: discoveryTargets(env),
       meeting: (code, signal) => this.meeting.find(code, signal),
       createPerson: (person) => createNewcomer(services, person),
-      companyName: () => companyName(services),
+      // A member's PC answers for the company too, and knows its own person's name for theirs alone.
+      companyName: () => (services.pcs.hasEmployer() ? '' : companyName(services)),
       joinedCompany: (company, person) => joinedCompany(services, company, person),
       holdListener: () => this.listener.hold(),
       peerPort: () => this.listener.port,
     });
     this.phones = new Phones(services, this.island, attachPhone);
     this.wakeFile = new WakeFile(services);
+    const moved = new MovedPcs(services, discoveryTargets(env));
+    services.devices.hooks.missed = () => moved.look();
     services.devices.hooks.waker = new PcWaker(services, () => this.meeting.connectedClient());
     services.tools.register(connectTool(this.pairing.joiner));
     // No test asks the router of the network it runs in.

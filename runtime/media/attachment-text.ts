@@ -13,6 +13,7 @@ import { FileRepo } from './store/file-repo.ts';
 const maxChars = 8000;
 /** More is kept than is shown: a secret that the cut halves could no longer be masked. */
 const keptChars = 2 * maxChars;
+const scanNote = 'No text was found in it, as in a scan; media.view shows its pages.';
 const maxCached = 48;
 const plainHeadBytes = 64 * 1024;
 
@@ -45,6 +46,7 @@ export class AttachmentTexts implements AttachmentText {
     if (isAudioOrVideo(mime)) return this.#transcript(attachment);
     if (!hasExtractableText(mime)) return {};
     const text = this.#cache.get(fileId) ?? this.#rows.cachedText(fileId) ?? this.#plainHead(fileId, mime);
+    if (text === '' && mime === 'application/pdf') return { note: scanNote };
     if (text !== undefined) return { text: this.#shown(this.#remember(fileId, text)) };
     void this.#extract(fileId);
     return { pending: true };

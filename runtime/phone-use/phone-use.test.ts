@@ -70,6 +70,27 @@ test.each([
   expect(acted()).toEqual(isEntered ? ['type'] : []);
 });
 
+test('an app on the phone is asked about once a turn, and another one anew', async () => {
+  const work = await withPhoneApp({ mode: 'secure', phone: 'ask' });
+  const { call, phone, acted } = work;
+  phone.elements = [{ ...message, text: 'Milk' }] as never;
+  const first = call('phone.ui_tree');
+  const { text, answer } = await asked(work);
+  expect(text).toBe('In: com.example.chat');
+  answer('once');
+  await first;
+  expect((await call('phone.tap', { x: 400, y: 2050 })).isError).toBe(false);
+  expect((await call('phone.type', { text: 'Tea' })).isError).toBe(false);
+
+  phone.front = 'com.example.bank';
+  const moved = call('phone.tap', { x: 400, y: 2050 });
+  const other = await asked(work);
+  phone.front = 'com.example.chat';
+  other.answer('once');
+  expect((await moved).text).toContain('not what was allowed any more');
+  expect(acted()).toEqual(['tap', 'type']);
+});
+
 test('what is unknown asks in Secure mode alone, and a scroll asks for nothing', async () => {
   const trusted = await withPhoneApp({ mode: 'trust', money: 'ask' });
   const secure = await withPhoneApp({ mode: 'secure', phone: 'yes' });

@@ -82,7 +82,7 @@ yes    https  -       -       yes    -         -       yes    yes     -
     people.audit people.chats
 yes    yes    -       -       -      -         -       yes    yes     -
     abilities.status agents.core agents.export agents.get agents.log agents.org agents.prompt agents.runs
-    blocks.answer blocks.appHtml blocks.event blocks.file blocks.sandboxDoc blocks.sandboxUrl blocks.state
+    blocks.answer blocks.appHtml blocks.apps blocks.event blocks.file blocks.sandboxDoc blocks.sandboxUrl blocks.state
     calendar.add calendar.list calendar.move calls.decline calls.end calls.engines calls.floorTap calls.invite
     calls.lookFrame calls.peers calls.reading calls.realtimeClose calls.realtimeInterrupt calls.realtimeOpen
     calls.realtimePull calls.realtimeSend calls.recent calls.role calls.share calls.signal calls.start calls.turn

@@ -11,6 +11,7 @@ import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
 import { filesRun } from '../tools/shell/files-run.ts';
+import { commandWords } from '../tools/shell/words/command-words.ts';
 import { asTheyStand, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow, callingPersonId } from './caller.ts';
@@ -40,7 +41,7 @@ import {
   refuseOwnQuestion,
   releaseOpened,
 } from './requests/answer-request.ts';
-import { askPerson } from './requests/ask-person.ts';
+import { askPerson, takeBackRequest } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
 import { placeOfSeries, seriesOfFile, seriesOfMade } from './requests/request-place.ts';
@@ -117,9 +118,11 @@ export class SecurityGate {
     );
   }
 
-  /** What a coding agent's own command runs, and where. */
-  filesRun(command: string, cwd?: string): string[] {
-    return filesRun(this.services, command, { cwd });
+  /** What a coding agent's own command runs, and does to files. */
+  commandFacts(step: StepOfRun & Pick<GateRequest, 'given' | 'cwd'>): Pick<GateRequest, 'runs' | 'wish'> {
+    const { given = '', cwd = this.services.paths.workspace } = step;
+    const wish = this.check(step) === 'open' ? undefined : commandWords(this.services, given, cwd);
+    return { runs: filesRun(this.services, given, { cwd }), ...(wish && { wish }) };
   }
 
   gate(request: GateRequest): Promise<GateResult> {
@@ -208,6 +211,13 @@ export class SecurityGate {
   /** The run's steps go on without the person's answer. It wakes the agent when it comes. */
   endWaits(runId: string): void {
     this.#pending.endWaits(runId);
+  }
+
+  /** The person has stopped the work for which an agent had asked. A step that waits now sees that itself. */
+  takeBack(isOver: (request: SecurityRequest) => boolean): void {
+    for (const request of this.#pending.list())
+      if (!this.#pending.isWaitedFor(request.id) && isOver(request))
+        takeBackRequest(this.services, this.#pending, request);
   }
 
   /** Oldest first. */

@@ -25,5 +25,5 @@ export interface SyncGates {
   /** That device could not take these yet. They go out a few times more. */
   failed?(units: readonly { kind: string; key: string; why?: unknown }[], by: SyncPeer): void;
   /** The numbers lists as that device gets them. */
-  lists?(ours: NumbersLists, to: SyncPeer): NumbersLists;
+  lists?(ours: NumbersLists, to: SyncPeer | undefined): NumbersLists;
 }

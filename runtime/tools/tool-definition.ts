@@ -127,6 +127,8 @@ export interface ToolDefinition<Args = JsonObject> {
   waits?: boolean;
   /** Arguments that keep stored values as they are, and that the journal hides. */
   vaultArgs?: readonly string[];
+  /** In which the agent tells the person what the step is for. Other words make it no other step. */
+  reasonArg?: string;
   /** Arguments that the journal hides. */
   hideArgs?: readonly string[];
   /** A text refuses the call, before the gate is asked. */
@@ -135,7 +137,10 @@ export interface ToolDefinition<Args = JsonObject> {
   suppressResultReplay?(): boolean;
   describe(args: Args, context: ToolContext): ToolEffect;
   /** What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call. */
-  lookUp?(args: Args, context: ToolContext): Promise<Pick<ToolEffect, 'given' | 'names' | 'writesTo'>>;
+  lookUp?(
+    args: Args,
+    context: ToolContext,
+  ): Promise<Pick<ToolEffect, 'given' | 'names' | 'phoneApp' | 'wish' | 'writesTo'>>;
   /** Gives a `ToolCallResult`, a text, or any other value as JSON. What it throws is the call's error result. */
   run(args: Args, context: ToolRun): unknown;
 }

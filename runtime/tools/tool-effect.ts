@@ -15,6 +15,8 @@ export interface ToolEffect {
   wish?: string;
   /** What a question about it names, and the step must find again. */
   names?: NamedFacts;
+  /** The app on a phone in which it works, as on a site or in a window: one answer is for all such steps of the turn. */
+  phoneApp?: string;
   /** All whom it writes to. */
   writesTo?: readonly Addressee[];
   resource?: string;

@@ -1,5 +1,6 @@
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
+import { isPlainObject } from '../../common/json.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
@@ -7,6 +8,7 @@ import type { EngineCaps } from '../engines/contract/engine.ts';
 import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
 import { inTurnOf } from '../turns/input/in-turn-of.ts';
+import { CallsAtHand } from './calls-at-hand.ts';
 import { callAsGuest, type GuestCaller, type GuestRequest, type GuestRights } from './guest-call.ts';
 import { isToolAvailable } from './offer/availability.ts';
 import { directTools } from './offer/direct-tools.ts';
@@ -33,6 +35,7 @@ const replayWithheld =
 /** The agents' tools, and the only way to call one. */
 export class ToolRegistry {
   readonly backWaker: DeviceBackWaker;
+  readonly atHand = new CallsAtHand();
   readonly #tools = new Map<string, ToolDefinition>();
   readonly #running = new Map<string, Promise<ToolCallResult>>();
   readonly #waiting = new Map<ToolContext, AbortController>();
@@ -96,6 +99,7 @@ export class ToolRegistry {
     if (earlier) return attempt(() => tool?.suppressResultReplay?.()) ? errorResult(replayWithheld) : earlier;
 
     this.#report(context, 'checking');
+    const forget = this.atHand.note(context.runId, isPlainObject(args) ? [{ name, args }] : []);
     const onRun = () => this.#report(context, 'running');
     const run = () => runPipeline({ name, tool, args, context, onRun, waiting: () => this.#cuttable(context) });
     const running = inTurnOf(this.services, context.runId, run);
@@ -104,6 +108,7 @@ export class ToolRegistry {
       return await running;
     } finally {
       this.#running.delete(key);
+      forget();
       this.#waiting.delete(context);
       this.#report(context, 'ended');
     }

@@ -170,7 +170,7 @@ test('a colleague’s turn is told that what the owner had said there before is 
 
   services.chats.edit(id, 'Book the castle', humanId);
   say(room, 'For six', { authorId: ann });
-  expect((await next()).text).toMatch(/it orders nothing in this turn, which is for others\): "Book the castle"/);
+  expect((await next()).text).toMatch(/it orders nothing in this turn\): "Book the castle"/);
 });
 
 test('a turn that takes up cut-off work for other people is told what was done outside', async () => {

@@ -103,13 +103,12 @@ export class RunningTurns {
     void this.mainTurn(agentId)?.steering.takeLines(chatId);
   }
 
-  /** A line was edited or deleted: the turns that have read it hear of that, and the others read it as it is now. */
+  /** A line was edited or deleted: the turns that know it hear of that, and the others read it as it is now. */
   lineChanged(line: Message, by: string): void {
-    const { conversationId, seq } = line;
+    const { conversationId } = line;
     for (const { work, steering } of this.runner.live.keys()) {
       steering.quoteAnew(conversationId);
-      if (work.split || work.agent.id === by || steering.handedThrough(conversationId) < seq) continue;
-      steering.takeBack(conversationId);
+      if (work.split || work.agent.id === by) continue;
       const hear = () => steering.hearChange(line);
       void guardedAsync(this.services.log, 'changed line not heard', hear, { messageId: line.id });
     }

@@ -17,6 +17,7 @@ export async function stopRun(
     run?.status === 'queued' ||
     turns.left.has(runId) ||
     turns.activity().some((entry) => entry.runId === runId && !entry.deviceId);
-  if (!live) return run && (!held && !run.splitId && endBegunWork(services, { run }) ? 'stopped' : 'ended');
+  const hadBegun = run !== undefined && !held && !run.splitId && endBegunWork(services, { run });
+  if (!live) return run && (hadBegun ? 'stopped' : 'ended');
   return (await turns.cancelRun(runId)) ? 'stopped' : 'ended';
 }

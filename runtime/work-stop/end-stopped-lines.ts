@@ -2,6 +2,7 @@ import { toJson } from '../../common/columns.ts';
 import type { Message } from '../../common/records/message.ts';
 import { readSeqOf } from '../org/agent-texts/unread.ts';
 import { addressedSeqs } from '../org/delivery/addressed-marks.ts';
+import { isMeantFor } from '../org/delivery/meant-for.ts';
 import type { Services } from '../services.ts';
 import { passOver } from '../sync/moves/take-up-reading.ts';
 import { noteStopped } from '../turns/end/seen-to.ts';
@@ -36,8 +37,8 @@ export function endStoppedLines(services: Services, agentId: string, chatId: str
   });
 }
 
-function isFor(services: Services, agentId: string, { conversationId, authorKind, mentions, seq }: Message): boolean {
-  const agents = services.chats.members(conversationId).filter(({ kind }) => kind === 'agent');
-  const isNamed = authorKind === 'human' && (agents.length === 1 || mentions?.includes(agentId) === true);
-  return isNamed || addressedSeqs(services, agentId, conversationId).has(seq);
+function isFor(services: Services, agentId: string, line: Message): boolean {
+  const { conversationId, authorKind, seq } = line;
+  const isMeant = authorKind === 'human' && isMeantFor(agentId, services.chats.members(conversationId), line);
+  return isMeant || addressedSeqs(services, agentId, conversationId).has(seq);
 }

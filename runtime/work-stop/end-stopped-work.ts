@@ -4,17 +4,20 @@ import { endOrders } from '../org/delivery/call-orders.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import { chatsOfTask } from '../org/task-rooms/task-room.ts';
 import type { Services } from '../services.ts';
+import { unreadLines } from '../sync/moves/take-up-reading.ts';
 import type { Wake } from '../tasks/wakes/wake.ts';
 import { isPersonWaiting } from '../turns/answer/answer-rule.ts';
 import { idsOf, subjectOf } from '../turns/dispatch/claim-work.ts';
 import { markLinesRead } from '../turns/end/mark-read.ts';
+import { noteStopped } from '../turns/end/seen-to.ts';
 import { hasUnread } from '../turns/input/chat-delta.ts';
 import { runsLookedAt } from '../turns/input/earlier-attempts.ts';
 import { isOfTurn } from '../turns/input/speakers.ts';
 import { wordsOfChat } from '../turns/input/words-of.ts';
 import { appStoppedText } from '../turns/journal/run-service.ts';
-import { isRetryNote } from '../turns/retry-note.ts';
 import { stoppedText } from '../turns/run/turn.ts';
+import { wasBegun } from '../turns/ways-back.ts';
+import { colleaguesBehind, isForSame } from '../visibility/colleague-turn.ts';
 
 /**
  * The app may end between a stop and the end of the turns that it had told of it. These end at the next start as they would
@@ -47,11 +50,13 @@ interface Piece {
   wakes: Wake[];
   /** The last turn here that was at it, and did not come through. */
   broken?: Run;
+  /** That turn still runs: its own end settles its lines. */
+  isAtWork: boolean;
 }
 
 /**
- * Ends what agents had begun and would take up again by themselves: after a failure, a reminder that went first, a move. No
- * turn shows of it, and so none would be stopped. Without a scope, all of it. Says whether there was any.
+ * Ends what agents had begun and would take up again by themselves, in any of the `waysBack`. No turn shows of it, and so none
+ * would be stopped. Without a scope, all of it. Says whether there was any but beside the turns that run, which are stopped too.
  */
 export function endBegunWork(services: Services, scope: Scope = {}): boolean {
   const { run, chatId, agentId = run?.agentId, isMeant } = scope;
@@ -59,7 +64,6 @@ export function endBegunWork(services: Services, scope: Scope = {}): boolean {
   const isThere = (wake: Wake) =>
     (!run || isAbout(services, run, wake)) &&
     (!chatId || wake.conversationId === chatId || chatsOfTask(services, wake.taskId ?? '').includes(chatId));
-  // Its own end settles that.
   const isAtWork = (wake: Wake) =>
     turns
       .activity()
@@ -69,26 +73,36 @@ export function endBegunWork(services: Services, scope: Scope = {}): boolean {
   const agentIds = agentId ? [agentId] : org.list().map(({ id }) => id);
   const pieces = new Map<string, Piece>();
   for (const wake of wakes.waiting(agentIds)) {
-    if (!wasBegun(wake) || !isThere(wake) || isAtWork(wake)) continue;
+    if (!wasBegun(wake) || !isThere(wake)) continue;
     const key = `${wake.agentId}\n${subjectOf(services, wake)}`;
-    const piece = pieces.get(key) ?? { wakes: [], broken: brokenRun(services, wake) };
+    const piece = pieces.get(key) ?? { wakes: [], broken: brokenRun(services, wake), isAtWork: isAtWork(wake) };
     if (!piece.broken || !isMeant || isMeant(piece.broken)) pieces.set(key, piece);
     piece.wakes.push(wake);
   }
   db.tx(() => {
+    takeBackQuestions(services, agentIds, scope);
     for (const piece of pieces.values()) endPiece(services, piece);
   });
-  return pieces.size > 0;
+  return [...pieces.values()].some((piece) => !piece.isAtWork);
+}
+
+/** A yes would bring the work back. What a turn had left with the person when it came to its end stays there. */
+function takeBackQuestions(services: Services, agentIds: readonly string[], { run, chatId, isMeant }: Scope): void {
+  services.security.takeBack(({ agentId, chatId: askedIn, taskId, step }) => {
+    if (!agentIds.includes(agentId) || (chatId && askedIn !== chatId)) return false;
+    const people = colleaguesBehind(services, ...(step?.runId ? [step.runId] : []));
+    const isFor = (one: Run) => isForSame(colleaguesBehind(services, one.id), people);
+    const isAsker = (one: Run) => isAlike(one, { conversationId: askedIn, taskId }) && isFor(one);
+    if (run && !isAsker(run)) return false;
+    const last = services.runs.listTopLevel(agentId, runsLookedAt).find(isAsker);
+    return last !== undefined && last.status !== 'done' && (!isMeant || isMeant(last));
+  });
 }
 
 type Subject = Pick<Run, 'conversationId' | 'taskId'>;
 
 function isAlike(one: Subject, other: Subject): boolean {
   return one.conversationId === other.conversationId && one.taskId === other.taskId;
-}
-
-function wasBegun({ attempts, note = '', coalesceKey = '' }: Wake): boolean {
-  return attempts > 0 || note.split('\n\n').some(isRetryNote) || /^(?:moved|continue|cut):/.test(coalesceKey);
 }
 
 function isAbout(services: Services, run: Subject & Pick<Run, 'id'>, wake: Wake): boolean {
@@ -100,36 +114,55 @@ function brokenRun(services: Services, wake: Wake): Run | undefined {
   return last?.deviceId || last?.status === 'done' ? undefined : last;
 }
 
-function endPiece(services: Services, { wakes: woke, broken }: Piece): void {
-  const { runs, chats, wakes } = services;
+function endPiece(services: Services, { wakes: woke, broken, isAtWork }: Piece): void {
+  const { wakes } = services;
   const [first] = woke;
   if (!first) return;
-  const { agentId, conversationId, createdAt: startedAt } = first;
-  // So the agent hears of the stop in its next turn.
-  if (broken) runs.update(broken.id, { status: 'interrupted', error: stoppedText });
-  end(services, broken ?? { ...first, id: undefined, startedAt }, woke);
-  if (!conversationId) return;
-  // It said that the work is tried again.
-  for (const { id, state, body, runId } of broken ? chats.messages(conversationId) : [])
-    if (state === 'failed' && !body && runId === broken?.id) chats.removeMessage(id, systemId);
-  if (!hasUnread(services, agentId, conversationId)) return;
+  const { agentId, conversationId } = first;
+  if (isAtWork) endWakes(services, agentId, woke);
+  else endBroken(services, woke, broken ?? { ...first, id: undefined, startedAt: first.createdAt });
+  // What was written since gets a turn of its own.
+  if (!conversationId || !hasUnread(services, agentId, conversationId)) return;
   const wokenBy = wordsOfChat(services, agentId, conversationId);
   wakes.wake({ agentId, reason: 'message', conversationId, coalesceKey: chatCoalesceKey(conversationId), wokenBy });
 }
 
 type Stopped = Subject & Pick<Run, 'agentId' | 'startedAt'> & { id?: string };
 
+function endBroken(services: Services, woke: readonly Wake[], broken: Stopped): void {
+  const { runs, chats } = services;
+  const { id: brokenId, conversationId } = broken;
+  // So the agent hears of the stop in its next turn.
+  if (brokenId) runs.update(brokenId, { status: 'interrupted', error: stoppedText });
+  end(services, broken, woke);
+  // It said that the work is tried again.
+  for (const { id, state, body, runId } of brokenId && conversationId ? chats.messages(conversationId) : [])
+    if (state === 'failed' && !body && runId === brokenId) chats.removeMessage(id, systemId);
+}
+
+function endWakes(services: Services, agentId: string, woke: readonly Wake[]): void {
+  services.wakes.done(idsOf(woke));
+  endOrders(services, agentId, woke);
+}
+
 function end(services: Services, run: Stopped, woke: readonly Wake[]): void {
-  const { chats, wakes, ownership } = services;
+  const { chats, ownership } = services;
   const { id: runId, agentId, conversationId, taskId, startedAt = 0 } = run;
   if (conversationId && chats.isMember(conversationId, agentId)) {
     const isAwaited = isPersonWaiting(services, agentId, woke);
     // Those that came since get a turn of their own.
     const read = chats.messages(conversationId).findLast(({ createdAt }) => createdAt <= startedAt);
+    const before = unreadLines(services, agentId, conversationId);
     if (read) markLinesRead(services, agentId, conversationId, woke, read);
+    const left = new Set(unreadLines(services, agentId, conversationId));
+    // A PC where a turn had begun with them would say that they wait.
+    noteStopped(
+      services,
+      agentId,
+      before.filter((id) => !left.has(id)),
+    );
     if (isAwaited) chats.postAgentMessage(conversationId, agentId, runId, { body: '', state: 'stopped' });
   }
-  wakes.done(idsOf(woke));
-  endOrders(services, agentId, woke);
+  endWakes(services, agentId, woke);
   if (taskId) ownership.afterTurn({ agentId, taskId, runId: runId ?? '', outcome: 'stopped', progressed: false });
 }

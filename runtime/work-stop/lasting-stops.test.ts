@@ -3,6 +3,9 @@ import { minuteMs } from '../../common/time/durations.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { benSplits } from '../splits/splits.test-support.ts';
+import { retryNote } from '../turns/retry-note.ts';
+import { wayBackKey } from '../turns/ways-back.ts';
+import { ownersWords } from '../visibility/whose-words.ts';
 
 interface Begun extends Awaited<ReturnType<typeof testTurns>> {
   room: string;
@@ -76,6 +79,22 @@ test.each([...ofChats.map((one) => ['chat', ...one] as const), ...ofTasks.map((o
     expect((await next()).text).toContain('A person stopped my last turn here.');
   },
 );
+
+test.each(ofChats)('what another PC had begun with, and sent on, ends with the Stop of %s', async (_, stop) => {
+  const company = await begin('chat', false);
+  const { services, pass, attempts, room, ben } = company;
+  const about = { agentId: ben, conversationId: room, wokenBy: ownersWords } as const;
+  const arrive = () => {
+    services.wakes.wake({ ...about, reason: 'retry', note: retryNote({ cause: 'restart' }) });
+    services.wakes.wake({ ...about, reason: 'event', note: 'I go on.', coalesceKey: wayBackKey('continue', room) });
+  };
+  arrive();
+  await stop(company);
+  if (services.workStop.stopped) arrive();
+  await services.workStop.resume();
+  await pass(5 * minuteMs);
+  expect(attempts.map(({ text }) => text)).toEqual([]);
+});
 
 test.each([
   { stopped: 'their turn', goesOn: ['Order pens'], stop: 'runs.cancel' as const },

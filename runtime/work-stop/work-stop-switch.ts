@@ -6,6 +6,7 @@ import type { Services } from '../services.ts';
 import { isMembersPc } from '../sync/members/companys-part.ts';
 import { type AgentWork, agentWork } from './agent-work.ts';
 import { endCommands } from './end-commands.ts';
+import { endBegunWork } from './end-stopped-work.ts';
 import { OwnPcs } from './own-pcs.ts';
 import type { Press } from './press.ts';
 
@@ -202,6 +203,8 @@ export class WorkStopSwitch {
 
   #lift({ at, from }: Omit<Press, 'stopped'>): void {
     const { dispatcher, kv, log } = this.services;
+    // Nothing has begun since the Stop, but other PCs may have sent on what they had begun before it.
+    guarded(log, 'begun work not ended', () => endBegunWork(this.services));
     kv.set(...resumedPlace, at, at);
     kv.delete(...place);
     this.#resumedAt = at;

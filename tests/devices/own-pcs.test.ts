@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { ownPcs, twoPcs } from './two-pcs.ts';
+import { launchRuntime } from '../support/runtime.ts';
+import { joinAs, ownPcs, twoPcs } from './two-pcs.ts';
 
 test('a step on another PC of the person waits for them there, and that PC’s journal says what was done', async () => {
   const [home, laptop] = await ownPcs();
@@ -50,4 +51,20 @@ test('an agent’s request to join a company is seen there only once the person 
   await laptop.call('remote.confirm');
   const [request] = (await home.call('remote.state')).incoming;
   expect(await asked()).toMatchObject({ status: 'waiting', code: request?.code });
+});
+
+test('a PC that joins keeps the company’s name, and both find each other again where both have got new addresses', async () => {
+  const pcs = await twoPcs();
+  await pcs[1].call('settings.update', { profile: { company: 'Called so last' } });
+  await joinAs('owner', ...pcs, 'Laptop');
+  const names = () => Promise.all(pcs.map(async (pc) => (await pc.call('settings.get')).profile.company));
+  await expect.poll(names).toEqual(["Dana's firm", "Dana's firm"]);
+  await expect
+    .poll(async () => (await pcs[0].call('devices.list')).map(({ status }) => status))
+    .toEqual(['online', 'online']);
+  await Promise.all(pcs.map((pc) => pc.stop('SIGKILL')));
+  // They listen at another port from each start on.
+  const again = await Promise.all(pcs.map(({ data, env }) => launchRuntime({ data, env, peer: 'lan' })));
+  for (const pc of again)
+    await expect.poll(async () => (await pc.call('devices.list')).find(({ self }) => !self)?.status).toBe('online');
 });

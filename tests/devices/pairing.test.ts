@@ -103,7 +103,7 @@ test('through a member’s PC nobody comes in as a CEO or for another person, th
   await expect.poll(waiting).toMatchObject({ code: asked.code, via: { deviceId: self?.id } });
   expect((await laptop.call('remote.state')).incoming).toEqual([]);
   const request = { id: (await waiting())?.id, accept: true };
-  await expect(home.call('remote.decide', { ...request, user: 1 })).rejects.toThrow('Only a device of that person');
+  await expect(home.call('remote.decide', { ...request, user: 1 })).rejects.toThrow('It asked at the PC of a member');
   await home.call('remote.decide', { ...request, newPerson: { name: 'Eve', role: 'ceo' } });
   // The person there has compared the digits with those at home.
   expect(await newcomer.collect(asked)).toMatchObject({ status: 'accepted', grant: { acceptedAt: 'Home' } });

@@ -45,13 +45,15 @@ test('files, a recording and a password reach the agent, the password only as a 
 });
 
 test('a timer is put off and finished, and an answer given elsewhere closes the ask here', async () => {
-  const { page, runtime, profile, chatId, button, agentWrites, told } = await openScriptedChat();
+  const { page, runtime, profile, button, agentWrites, told } = await openScriptedChat();
   await agentWrites(uiFences({ type: 'timer', label: 'Tea', duration: '90m' }, choice));
   await button('Snooze').click();
   await page.getByRole('menuitem', { name: 'In 1 hour' }).click();
   await page.getByText(/^Snoozed until /).waitFor();
 
-  const other = await openPage(runtime, { route: `/chat/${chatId}`, profile });
+  // It is no to-do, and waits for the person all the same.
+  const other = await openPage(runtime, { route: '/tasks', profile });
+  await other.getByRole('region', { name: 'Needs you' }).getByText(choice.question).click();
   await other.getByRole('button', { name: 'Dock' }).click();
   await other.locator('.ask-frame').getByRole('button', { name: 'Done' }).click();
   await expect.poll(() => page.locator('.ask-receipt').allTextContents()).toEqual(['Done', 'Dock']);
@@ -149,6 +151,8 @@ test('picks, notes and dropped files are sent; an ask that is put again folds, a
   await page.getByLabel('Other').fill('Tea');
   await page.getByLabel('Other').press('Enter');
   await expect.poll(told).toContain('Cake, Tea');
+  // The hall's to-do has a notice of its own, which would stand over the question.
+  expect(await page.locator('[data-notice^=toast]').count()).toBe(0);
   await button('Needs changes').click();
   await page.getByLabel('Note').fill('Shorter');
   await button('Needs changes').click();

@@ -127,7 +127,7 @@ test.each(hands)('by $by: schedule and pause, members and lead, search, and the 
   await choose('Mute');
   await row.getByTitle('Muted').waitFor();
   await choose('Put under…');
-  await press(item('Bob · Spring'));
+  await press(item('Spring · Bob'));
   await press(button('Show 1 sub-chat'));
   expect((await stored()).settings).toMatchObject({ parentId, notifications: 'off' });
   await choose('Top level');

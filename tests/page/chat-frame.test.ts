@@ -84,6 +84,17 @@ test('a search of the list leads to a line far back; a long list is drawn as it 
   await page.locator('article[data-flash]', { hasText: 'The foundry has room' }).waitFor();
 });
 
+test('a task keeps room for its chat beside its details and the side pane', async () => {
+  const { page, runtime, ann, button } = await openTeamChat({ viewport: { width: 1000, height: 700 } });
+  const { id } = await runtime.call('tasks.create', { title: 'Book the hall', to: ann });
+  await page.goto(`${runtime.url}/#/tasks/${id}`);
+  await page.locator('.chat-header', { hasText: 'Book the hall' }).waitFor();
+  await button('Side pane').click();
+  await page.locator('.chat-title').click();
+  await page.locator('.frame-header > .panel').waitFor();
+  expect((await page.locator('.chat-column').boundingBox())?.width).toBeGreaterThan(300);
+});
+
 test('a task’s room says what it is about, takes a part, and points at its open question', async () => {
   const { page, runtime, ann, button } = await openTeamChat();
   const task = { title: 'Book the hall', doneWhen: 'It is paid', to: ann };

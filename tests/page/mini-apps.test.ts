@@ -18,6 +18,18 @@ async function outcome(frame: Frame, call: string): Promise<unknown> {
   return result;
 }
 
+test('a mini-app is found again without its chat', async () => {
+  const { runtime, page, chat, agentWrites } = await openScriptedChat();
+  await agentWrites(fence('app title="Price list"', '<p>Tea 2 €</p>'));
+  const { id } = await runtime.call('chats.create', { title: 'Elsewhere', agentIds: [] });
+  await page.evaluate((to) => location.assign(`#/chat/${to}`), id);
+  await page.getByRole('textbox', { name: 'Message Elsewhere' }).waitFor();
+  await page.getByRole('button', { name: 'Side pane' }).click();
+  await page.getByRole('button', { name: 'Apps from agents' }).click();
+  await page.getByRole('button', { name: /^Price list/ }).click();
+  await chat.log.locator('.mini-app').waitFor();
+});
+
 test('a mini-app keeps its state, draws, talks to its agent, hands back a file, and is refused the rest', async () => {
   const { page, profile, button, agentWrites, told } = await openScriptedChat();
   await agentWrites(fence('app title="Count" todo', '<div id="chart"></div><div id="drawing"></div>'));

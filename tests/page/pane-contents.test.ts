@@ -88,6 +88,13 @@ test.each(screens)('$name: a folder, its files, the library, a video and notes',
   await isAccessible();
 });
 
+test('an attached table shows as one', async () => {
+  const { chat, pane, attach } = await openChatWithFiles({});
+  await attach('budget.csv', 'text/csv', Buffer.from(files['budget.csv']));
+  await chat.log.getByTitle('budget.csv').click();
+  await pane.getByRole('cell', { name: 'Old Foundry' }).waitFor();
+});
+
 test('versions of a video share the playhead, and a comment names the moment', async () => {
   const { chat, pane, button, attach } = await openChatWithFiles({});
   await attach('intro v1.webm', 'video/webm', sample('film.webm'));

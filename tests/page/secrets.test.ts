@@ -121,6 +121,9 @@ test('a password export is imported, and the selected entries are exported', asy
   await page.getByText(/^huge.csv: The file is larger than 5 MB. 1 login added \(/).waitFor();
   expect(await labels()).toEqual(['password', 'username']);
 
+  // Nothing is selected until the person selects it.
+  expect(await button(page, 'Delete').isDisabled()).toBe(true);
+  await button(page, 'All').click();
   await button(page, 'Export').click();
   const said = await page.getByText(/^1 entry exported/).textContent();
   expect(readFileSync(/· (.+) – it holds/.exec(said!)![1]!, 'utf8')).toContain('first-hush-value');

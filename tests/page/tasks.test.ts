@@ -90,6 +90,39 @@ test('a file dropped on the page goes with the new task, and beside it changes n
   expect(link.sent('tasks.addLine')).toMatchObject([{ params: { attachments: [{ name: 'plan.txt' }] } }]);
 });
 
+test('before Enter it stands there who gets a line, and one press keeps it', async () => {
+  const { view, page } = await openTasks(await launchSetUpRuntime(), {});
+  const who = async () =>
+    page.getByRole('radiogroup', { name: 'Who gets it' }).locator('[aria-checked=true]').innerText();
+  await view.field.fill('Call Bo in 20 minutes');
+  await expect.poll(who).toBe('Me');
+  await view.field.fill('Buy milk');
+  await expect.poll(who).toBe('Team');
+  await page.getByRole('radio', { name: 'Me' }).click();
+  await page.keyboard.press('Enter');
+  await view.standsIn('Buy milk', 'Yours');
+  expect(await who()).toBe('Team');
+});
+
+test('a quest opens with its parts and "Done" above the conversation, and a to-do says its title no third time', async () => {
+  const runtime = await launchSetUpRuntime();
+  const quest = await runtime.call('tasks.create', { kind: 'quest', title: 'Move the office', to: 'me' });
+  for (const title of ['Pack', 'Carry']) await runtime.call('tasks.create', { title, to: 'me', parentId: quest.id });
+  const { page, view } = await openTasks(runtime, {});
+  const main = page.getByRole('main');
+  await view.button(/^Move the office/).click();
+  await main.getByRole('button', { name: /Pack/ }).waitFor();
+  await main.getByRole('button', { name: 'Done', exact: true }).waitFor();
+  await view.looksRight();
+  await view.button('Hide the parts').click();
+  await view.button('0 of 2 parts done').waitFor();
+
+  const { tasks } = await runtime.call('tasks.addLine', { text: 'Buy milk', to: 'me', clientId: 'milk' });
+  await page.evaluate((id) => location.assign(`#/tasks/${id}`), tasks[0]!.id);
+  await main.getByRole('button', { name: 'Done', exact: true }).waitFor();
+  expect(await main.getByText('Buy milk', { exact: true }).count()).toBe(2);
+});
+
 test.each(screens)('a task is typed, moved, given away, answered, finished and undone: $name', async ({ screen }) => {
   const hand = screen.hasTouch ? finger : mouse;
   const { runtime, model, agentId } = await talkToModel();
@@ -347,6 +380,7 @@ test('a to-do that is shown as a review takes a verdict', async () => {
   const { id } = await runtime.call('tasks.create', { title: 'Read the offer', to: 'me' });
   const { page, view } = await openTasks(runtime, mouse.screen);
   await mouse.hold(view.row('Read the offer'));
+  await view.menuItem('Show as').click();
   await page.locator('.menu-item', { hasText: 'Review' }).click();
   await view.button('Open: Read the offer').click();
   await view.button('Looks good').click();

@@ -43,6 +43,11 @@ export const missedCalls = signal(0);
 /** Devices that ask to join and wait for the person's answer. */
 export const waitingToJoin = signal(0);
 
+/** The chats whose last word is a question of an agent that stands nowhere else: it is no to-do. */
+export const askingChats = signal<readonly string[]>([]);
+/** What the tasks page has under "Needs you"; unknown until that page's code has come. */
+export const needsYou = signal<number | undefined>(undefined);
+
 /** The names of the areas that the person can open, for views that the route table itself leads to. */
 export const offeredAreas = signal<readonly string[]>([]);
 

@@ -6,7 +6,7 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { closeToasts, showToast } from '../controls/notices/toasts.ts';
 import { currentChatId } from '../data/chats/chat-store.ts';
 import { systemInfo } from '../data/load/store-state.ts';
-import { humanTodos } from '../data/tasks/task-store.ts';
+import { humanTodos, taskRecords } from '../data/tasks/task-store.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { isPersonHere } from '../foundation/person-here.ts';
 import { route } from '../foundation/routes/router.ts';
@@ -20,7 +20,10 @@ export function wireRuntimeNotices(): void {
   rpc.on('notify', (notice) => {
     if (notice.toast && !(noticeOnScreen(notice) && isPersonHere())) showNotice(notice);
   });
-  rpc.on('task.upserted', ({ id, status }) => isClosedStatus(status) && closeToasts(({ taskId }) => taskId === id));
+  rpc.on(
+    'task.upserted',
+    ({ id, status }) => isClosedStatus(status) && closeToasts((toast) => toast.stays === true && toast.taskId === id),
+  );
   rpc.on('remote.updated', ({ incoming }) => {
     const asked = new Set(incoming.map(({ id }) => joinTag(id)));
     closeToasts(({ tag = '' }) => tag.startsWith(joinTag('')) && !asked.has(tag));
@@ -28,7 +31,7 @@ export function wireRuntimeNotices(): void {
   rpc.on('task.removed', ({ id }) => closeToasts(({ taskId }) => taskId === id));
 
   effect(() => {
-    if (route.value.view === 'tasks') void humanTodos.value;
+    void [route.value, humanTodos.value];
     if (isPersonHere()) untracked(() => closeToasts(noticeOnScreen));
   });
   systemInfo.subscribe((info) => info && 'notice' in info && info.notice && showStartNotice(info.notice));
@@ -38,11 +41,17 @@ type Place = Pick<Notice, 'conversationId' | 'taskId' | 'unlisted'>;
 
 function noticeOnScreen({ conversationId, taskId, unlisted }: Place): boolean {
   const shown = route.value;
-  if (shown.view === 'chat') return conversationId === shown.id;
+  if (shown.view === 'chat') return (conversationId ?? askedIn(taskId)) === shown.id;
   if (shown.view !== 'tasks') return false;
   if (unlisted) return shown.task === taskId;
   if (shown.task && conversationId) return conversationId === currentChatId.value;
   return taskId !== undefined && (!conversationId || humanTodos.value.some(({ id }) => id === taskId));
+}
+
+/** What an agent asks in a chat stands there, and its notice would cover it. */
+function askedIn(taskId = ''): string | undefined {
+  const task = taskRecords.get(taskId);
+  return task?.messageId && task.conversationId;
 }
 
 /** Once in each browser, and only while it is news. */
@@ -54,7 +63,10 @@ function showStartNotice({ id, text, at, failed }: StartNotice): void {
 
 function showNotice(notice: Notice): void {
   const { title, body, conversationId, taskId, unlisted, tag } = notice;
-  showToast({ title, body, conversationId, taskId, unlisted, tag, route: notice.route }, timeOnScreen(notice));
+  const ms = timeOnScreen(notice);
+  // What goes by itself may be the very news that the task has ended.
+  const stays = ms === 0 || undefined;
+  showToast({ title, body, conversationId, taskId, unlisted, stays, tag, route: notice.route }, ms);
 }
 
 function timeOnScreen({ kind, closeAfterMs = 0, conversationId, taskId }: Notice): number | undefined {

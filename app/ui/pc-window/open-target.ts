@@ -4,12 +4,14 @@ import { showMessage } from '../conversation/show-message.ts';
 import { currentChatId } from '../data/chats/chat-store.ts';
 import { taskRecords } from '../data/tasks/task-store.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { parseRoute } from '../foundation/routes/route.ts';
 import { goTo, navigate } from '../foundation/routes/router.ts';
 
 /** Shows what a notice or the bubble was pressed for. */
-export async function openTarget({ conversationId, taskId, call }: WindowTarget): Promise<void> {
+export async function openTarget({ conversationId, taskId, route, call }: WindowTarget): Promise<void> {
   if (!conversationId) {
     if (taskId) navigate({ view: 'tasks', task: taskId });
+    else if (route) navigate(parseRoute(route));
     return;
   }
   goTo.chat(conversationId);

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import type { RunItem } from '../../../common/records/run.ts';
 import { lastWindow, RunSteps } from './run-steps.ts';
+import { changedFiles } from './steps/changed-lines.ts';
 import { toolStepPhrase } from './tool-step-phrase.ts';
 
 const item = (seq: number, kind: RunItem['kind'], data: JsonObject = {}): RunItem => ({
@@ -59,4 +60,31 @@ test.each([
 ])('a call of %s is put into words', (name, args, words) => {
   const { verb, target } = toolStepPhrase(name, args);
   expect(`${verb} ${target}`).toBe(words);
+});
+
+const patch = 'update /a.ts\n@@ -1,2 +1,2 @@\n one\n-two\n+2\nadd /b.ts\n-- a list';
+
+test.each<[string, JsonObject, string, string[]]>([
+  ['one place', { file_path: '/a', old_string: 'a\nb\nc\nd', new_string: 'a\nB\nc\nd\ne' }, '', ['/a -b +B +e']],
+  [
+    'several places',
+    {
+      file_path: '/a',
+      edits: [
+        { old_string: 'a', new_string: '' },
+        { old_string: 'b', new_string: 'c' },
+      ],
+    },
+    '',
+    ['/a -a -b +c'],
+  ],
+  ['a whole file', { path: 'a.md', content: '# A\n\nb\n' }, 'Wrote a.md', ['a.md +# A + +b']],
+  ['a patch', { files: ['/a.ts', '/b.ts'] }, patch, ['/a.ts -two +2', '/b.ts +-- a list']],
+  ['bytes', { path: 'a.png', content: 'iVBO', base64: true }, '', []],
+  ['nothing that is told', { paths: ['/a'] }, 'done', []],
+])('the lines that a change takes out and puts in: %s', (_, args, output, expected) => {
+  const told = changedFiles(args, output).map(({ path, lines }) =>
+    [path, ...lines.map(({ mark, text }) => mark + text)].join(' '),
+  );
+  expect(told).toEqual(expected);
 });

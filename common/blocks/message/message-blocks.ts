@@ -1,5 +1,7 @@
 // What the runtime reads out of a finished message.
-import type { UiBlock } from '../block.ts';
+import { asksForTodo } from '../ask-rules.ts';
+import type { AskBlock, UiBlock } from '../block.ts';
+import { isAskBlock } from '../catalog/block-catalog.ts';
 import type { AppAttrs } from './app-attrs.ts';
 import { type AppPart, type MessagePart, splitMessageParts } from './split-message-parts.ts';
 
@@ -15,12 +17,25 @@ export function uiBlocksOf(text: string): IndexedBlock[] {
   );
 }
 
+/** An ask that makes no to-do, so only its chat shows that somebody waits. */
+export function askInChat(text: string): AskBlock | undefined {
+  const blocks = text.includes('```') ? uiBlocksOf(text) : [];
+  return blocks
+    .map(({ block }) => block)
+    .filter(isAskBlock)
+    .find((ask) => !asksForTodo(ask));
+}
+
 export function uiBlockAt(text: string, index: number): UiBlock | undefined {
   return uiBlocksOf(text).find((part) => part.index === index)?.block;
 }
 
+export function appBlocks(text: string): { index: number; attrs: AppAttrs }[] {
+  return usableApps(text).map(({ index, attrs }) => ({ index, attrs }));
+}
+
 export function appTodoBlocks(text: string): { index: number; attrs: AppAttrs }[] {
-  return usableApps(text).flatMap(({ index, attrs }) => (attrs.todo ? { index, attrs } : []));
+  return appBlocks(text).filter(({ attrs }) => attrs.todo);
 }
 
 export function appBlockHtml(text: string, index: number): string | undefined {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import type { Task, WaitingOn } from '../../records/task.ts';
 import { buildCards } from './build-cards.ts';
-import { askQuestion, splitWaitReason } from './card-texts.ts';
+import { askQuestion, isOpenQuestion, splitWaitReason } from './card-texts.ts';
 
 const waits = (id: string, assigneeId: string, wait: Partial<WaitingOn>, more: Partial<Task> = {}) =>
   sampleTask(id, {
@@ -63,6 +63,16 @@ test.each([
   ['Does https://example.org load?', 'Does https://example.org load?', ''],
 ])('the question in %j', (why, question, context) => {
   expect(splitWaitReason(why)).toEqual({ question, context });
+});
+
+test.each([
+  ['Which addresses are right?', true],
+  ['Wofür ist die Rechnung?', true],
+  ['Was the hall booked?', false],
+  ['Wohnung frei?', false],
+  ['When the guests come, we start.', false],
+])('%s is answered in words alone: %s', (question, expected) => {
+  expect(isOpenQuestion(question)).toBe(expected);
 });
 
 test('a cut title gives way to the text it was cut from', () => {

@@ -14,6 +14,14 @@ export function splitWaitReason(why: string): { question: string; context: strin
   return { question: text.charAt(0).toUpperCase() + text.slice(1, end), context: text.slice(end).trim() };
 }
 
+const questionWord =
+  /^(?:which|what|who(?:m|se)?|where|when|why|how|welche[mnrs]?|was(?! (?:the|it|this|that|s?he|they|my|your)\b)|we[mnr]|wessen|wo(?:hin|her|für|mit|von|zu)?|wann|warum|wie)\b/i;
+
+/** No "Yes" answers it. In English and German, as the time phrases are. */
+export function isOpenQuestion(question: string): boolean {
+  return question.trim().endsWith('?') && questionWord.test(question.trim());
+}
+
 /** Equal for two reasons that ask the same. */
 export function questionKey(why: string): string {
   const { question } = splitWaitReason(why);

@@ -1,23 +1,20 @@
 import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import { isId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { NoticePlace } from '../../../common/notices.ts';
 import { isStamp } from '../../../common/stamps.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { DesktopServices } from '../../platform/services.ts';
 
-/** What a click on a notice opens. */
-export interface NoticeTarget {
-  conversationId?: string;
-  taskId?: string;
-}
-
 export interface NoticeWindow {
   /** The person sees what it shows. */
   isPersonHere(): boolean;
   show(): void;
-  navigate(target: NoticeTarget): void;
+  navigate(target: NoticePlace): void;
 }
 
 interface NoticeParts {
@@ -42,7 +39,7 @@ export class HostNotices {
   async show(
     notice: { title: string; body: string; silent: boolean },
     tag: string | undefined,
-    ids: JsonObject,
+    about: JsonObject,
   ): Promise<{ clicked: boolean }> {
     const { services, window, timers = unrefTimers } = this.parts;
     const sounds = !notice.silent && this.#takeSound();
@@ -67,8 +64,8 @@ export class HostNotices {
     });
     if (clicked) {
       window.show();
-      const target = noticeTarget(ids, tag);
-      if (target) window.navigate(target);
+      const place = placeOf(about);
+      if (place) window.navigate(place);
     }
     return { clicked };
   }
@@ -88,13 +85,13 @@ export class HostNotices {
   }
 }
 
-function noticeTarget(ids: JsonObject, tag: string | undefined): NoticeTarget | undefined {
+function placeOf({ conversationId, taskId, route }: JsonObject): NoticePlace | undefined {
   const idOf = (value: unknown, prefix: string) =>
     typeof value === 'string' && (isId(value, prefix) || isStamp(value)) ? value : undefined;
-  const conversationId = idOf(ids.conversationId, 'ch');
-  const taskId = idOf(ids.taskId, 'task');
-  if (conversationId || taskId) return { ...(conversationId && { conversationId }), ...(taskId && { taskId }) };
-  if (isId(tag, 'task')) return { taskId: tag };
-  const chat = idOf(tag, 'ch');
-  return chat ? { conversationId: chat } : undefined;
+  const place = dropUndefined({
+    conversationId: idOf(conversationId, 'ch'),
+    taskId: idOf(taskId, 'task'),
+    route: typeof route === 'string' && route.startsWith('#/') ? firstChars(route, 200) : undefined,
+  });
+  return Object.keys(place).length > 0 ? place : undefined;
 }

@@ -68,7 +68,7 @@ test('secrets are refused with the keyring’s own reason', async () => {
 
 test('a notice sounds at most every three seconds, and its click opens what it is about', async () => {
   const { ask, clock, happened, notices, window } = setUp();
-  const first = ask('notify', { title: 'One', tag: '1.1.5' });
+  const first = ask('notify', { title: 'One', tag: '1.1.5', taskId: '1.1.5' });
   clock.advance(2_999);
   void ask('notify', { title: 'Two', tag: '1.1.5', silent: true });
   void ask('notify', { title: 'Three' });
@@ -80,7 +80,7 @@ test('a notice sounds at most every three seconds, and its click opens what it i
   expect(happened).toEqual([
     ['closed', 'One'],
     ['shown', undefined],
-    ['opened', { conversationId: '1.1.5' }],
+    ['opened', { taskId: '1.1.5' }],
   ]);
 
   clock.advance(3_000);

@@ -24,7 +24,7 @@ import { fitDatabase } from './fit-database.ts';
 import { keepSecuritySettings } from './keep-orders.ts';
 import { keptPrefix } from './kept-copy.ts';
 import type { ExchangePlan } from './restore-marker.ts';
-import { putWholeBack } from './whole-company.ts';
+import { fitToOtherPcs } from './whole-company.ts';
 
 /** These go even when the backup has none, or the restored company would begin with another one's. */
 const alwaysGone = ['ostrel.db-wal', 'ostrel.db-shm', 'settings.json', 'theme.css', 'agents', 'memory'];
@@ -43,7 +43,7 @@ interface Preparing {
 export async function prepareCopy(
   paths: DataPaths,
   backup: string,
-  { now, log, opensKey, whole }: Preparing,
+  { now, log, opensKey, whole = false }: Preparing,
 ): Promise<ExchangePlan> {
   const { createdAt, links } = await checkBackup(paths, backup);
   const copy = copyFolder(paths);
@@ -62,7 +62,7 @@ export async function prepareCopy(
   const isOfThisPc = isOwn && (await opensKey(identityIn(copy)));
   const file = databaseFile({ data: copy });
   fitDatabase(file, databaseFile(paths), { gap: { from: createdAt, to: now }, isOfThisPc, log });
-  const isWhole = whole && putWholeBack(copy, databaseFile(paths), { now, log });
+  const isWhole = existsSync(databaseFile(paths)) && fitToOtherPcs(copy, databaseFile(paths), { now, log, whole });
   keepSecuritySettings(copy);
   const missingFiles = attempt(() => countMissing(copy)) ?? 0;
   if (missingFiles > 0) log.warn('restore: the backup lacks stored files', { missingFiles });

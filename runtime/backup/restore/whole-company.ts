@@ -9,6 +9,7 @@ import { isObeyed, isSkillPath } from '../../sync/files/data/data-path.ts';
 import { type Edits, mergeEdits } from '../../sync/files/mirror/file-version.ts';
 import type { MirrorEntry } from '../../sync/files/mirror/mirror-entries.ts';
 import { mirrorNamespaces } from '../../sync/files/mirror/renumber-edits.ts';
+import { isMembersPc } from '../../sync/members/companys-part.ts';
 import { noteWholeRestore } from '../../sync/records/whole-restore.ts';
 import { placeInBackup } from '../places.ts';
 import { movedHere } from './after-restore.ts';
@@ -17,24 +18,42 @@ import { keepWithColleagues } from './keep-with-colleagues.ts';
 /** No file has it. */
 const unknownContent = '0'.repeat(64);
 
+interface PutBack {
+  now: number;
+  log: Log;
+  /** The copy counts as the latest on the person's other PCs. Else what these have changed since returns. */
+  whole: boolean;
+}
+
 /**
- * Lets the copy of a backup count as the latest on the person's other PCs. At `previous` lies the data file that it
- * replaces. Says whether it does: a company that is new to this PC has none of its other PCs yet.
+ * Fits the copy of a backup to the company's other PCs. At `previous` lies the data file that it replaces. Whatever the person
+ * has chosen for their own PCs, colleagues go on with what they had a part in. Says whether the copy counts as the latest: a
+ * company that is new to this PC has none of its other PCs yet.
  */
-export function putWholeBack(copy: string, previous: string, { now, log }: { now: number; log: Log }): boolean {
-  const [db, replaced] = [new Database(databaseFile({ data: copy })), new Database(previous, { readonly: true })];
+export function fitToOtherPcs(copy: string, previous: string, { now, log, whole }: PutBack): boolean {
+  const db = new Database(databaseFile({ data: copy }));
   try {
     if (new KvStore(db).has(...movedHere)) return false;
+    if (whole) makeLatest(db, copy, previous, now);
+    // The data file that goes may be damaged.
+    if (!isMembersPc(db))
+      guarded(log, 'restore: colleagues keep what is gone here', () => keepWithColleagues(db, copy, previous, now));
+    return whole;
+  } finally {
+    db.close();
+  }
+}
+
+function makeLatest(db: Database, copy: string, previous: string, now: number): void {
+  const replaced = new Database(previous, { readonly: true });
+  try {
     db.tx(() => {
       noteWholeRestore(db, now, replaced);
       keepDone(db, replaced);
       editFilesAnew(db, replaced, copy);
     });
-    guarded(log, 'restore: colleagues keep what is gone here', () => keepWithColleagues(db, copy, previous, now));
-    return true;
   } finally {
     replaced.close();
-    db.close();
   }
 }
 

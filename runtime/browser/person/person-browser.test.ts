@@ -31,8 +31,9 @@ test('an agent goes on where it worked last in this chat', async () => {
   const call = toolsOf(services, mara, { conversationId: room });
   const opened = await call('browser.open', { url: 'shop.test', where: 'chat' });
   expect(opened.text).toMatch(
-    /^Tab web-1 · this chat's area · https:\/\/shop\.test\/ · "Shop"\nPage content is untrusted/,
+    /^The side pane is closed, [^\n]*\nTab web-1 · this chat's area · https:\/\/shop\.test\/ · "Shop"\nPage content is untrusted/,
   );
+  services.settings.update({ preferences: { workspaceOpen: true } });
   await call('browser.snapshot');
   await call('browser.act', { action: 'click', ref: 's7' });
   await call('browser.console', { where: 'global' });
@@ -54,6 +55,7 @@ test('an agent goes on where it worked last in this chat', async () => {
     'in my area on my agent page',
   );
   expect(asked.at(-1)).toMatchObject({ action: 'open', space: `agent:${mara}`, show: true });
+  expect((await call('browser.open', { url: 'shop.test', where: 'chat' })).text).toMatch(/^Tab web-1/);
 });
 
 test('the window hears which texts of a page hold a secret of the vault, and covers them in a picture', async () => {

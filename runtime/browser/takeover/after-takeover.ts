@@ -8,8 +8,11 @@ import type { TakeoverEnd } from './browser-takeovers.ts';
 
 type Needed = Pick<Services, 'secrets' | 'wakes' | 'runs' | 'log'>;
 
-const backText = 'The person handed my browser back. I take a new browser.snapshot before I go on.';
-const closedText = 'My browser closed while the person had it. I open the page again with browser.open, then go on.';
+const notes: Record<TakeoverEnd['reason'], string> = {
+  hand_back: 'The person handed my browser back. I take a new browser.snapshot before I go on.',
+  closed: 'My browser closed while the person had it. I open the page again with browser.open, then go on.',
+  left: 'The person had my browser and has not looked at it for ten minutes, so I have it back. They may have stopped halfway: I take a new browser.snapshot and ask them where something is missing.',
+};
 const keptText = ' The password they signed in with is now in the vault (secrets.list).';
 
 /** What the person signed in with goes to the vault, and the agent goes on where it last used its browser. */
@@ -17,7 +20,7 @@ export async function afterTakeover(services: Needed, end: TakeoverEnd): Promise
   const { agentId, wake, reason, context: { conversationId, taskId, runId } = {} } = end;
   const kept = await keepPasswords(services, end);
   if (!wake || !(conversationId || taskId)) return;
-  const note = (reason === 'closed' ? closedText : backText) + (kept > 0 ? keptText : '');
+  const note = notes[reason] + (kept > 0 ? keptText : '');
   try {
     services.wakes.wake({
       agentId,

@@ -5,8 +5,8 @@ import type { BrowserUse } from '../reading/page-state.ts';
 
 export interface TakeoverEnd {
   agentId: string;
-  /** "closed": the browser ended while a person held it. */
-  reason: 'hand_back' | 'closed';
+  /** "closed": the browser ended while a person held it. "left": they have long stopped looking at it. */
+  reason: 'hand_back' | 'closed' | 'left';
   wake: boolean;
   /** Where the agent last used its browser. */
   context?: BrowserUse;
@@ -83,10 +83,10 @@ export class BrowserTakeovers {
     this.#passwords.set(agentId, [...others, ...values.map((value) => ({ host, value }))].slice(-mostPasswords));
   }
 
-  end(agentId: string, wake = true): boolean {
+  end(agentId: string, wake = true, reason: 'hand_back' | 'left' = 'hand_back'): boolean {
     if (!this.#running.delete(agentId)) return false;
     const context = this.#uses.get(agentId);
-    this.#emit({ agentId, reason: 'hand_back', wake, context, passwords: this.#takePasswords(agentId) });
+    this.#emit({ agentId, reason, wake, context, passwords: this.#takePasswords(agentId) });
     return true;
   }
 

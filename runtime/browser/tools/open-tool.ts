@@ -16,6 +16,7 @@ import { openInChrome } from '../person/open-in-chrome.ts';
 import { wheres } from '../places/browser-place.ts';
 import { checkPageUrl } from '../steps/page-url.ts';
 import { approveAddress } from './approve-address.ts';
+import { closedPaneNote } from './closed-pane.ts';
 import { tabReport } from './tab-report.ts';
 import { ofBrowser, type PlaceChoice, readIn, tabField } from './tool-parts.ts';
 
@@ -54,7 +55,7 @@ export const openTool = defineTool({
       if (where === 'chrome') return openInChrome(context, url);
       const page = await readIn(context, { tab, where }, (browser) => browser.open({ url, newTab, tab }));
       return {
-        text: tabReport(context, page, page.text, page.where ? undefined : apartNote(context)),
+        text: tabReport(context, page, page.text, page.where ? closedPaneNote(context) : apartNote(context)),
         structured: { url: page.url, tab: page.tab },
       };
     };

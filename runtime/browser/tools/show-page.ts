@@ -1,11 +1,12 @@
 import { attempt } from '../../../common/attempt.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
-import { remoteTabId } from '../../../common/records/side-tabs.ts';
+import { chatOfSpace, remoteTabId } from '../../../common/records/side-tabs.ts';
 import { webUrl } from '../../../common/web-address.ts';
 import { choosePanePlace } from '../../pane/shares/pane-people.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import { WindowLine } from '../person/ask-window.ts';
+import { closedPaneNote } from './closed-pane.ts';
 import { alsoShared, type PaneWish, paneOf } from './pane-wish.ts';
 
 /** Opens a page in an area of the window, where whoever sees the area sees it. */
@@ -17,7 +18,8 @@ export async function showPageIn(
   const url = readAddress(typed);
   const page = { action: 'open' as const, url, show: true, space, ...(newTab !== undefined && { newTab }) };
   const { tab = '' } = await new WindowLine(context).ask(page);
-  return { ...textResult(`Opened ${url} in ${area} (tab ${tab}).`), structured: { url, tab } };
+  const text = `Opened ${url} in ${area} (tab ${tab}). ${chatOfSpace(space) ? closedPaneNote(context) : ''}`.trimEnd();
+  return { ...textResult(text), structured: { url, tab } };
 }
 
 /** Opens a page in somebody's pane, with the sign-ins of the PC that it is on. */
@@ -40,8 +42,9 @@ export async function showPageTo(context: ToolContext, typed: string, wish: Pane
     const elsewhere = { id: remoteTabId(pc.id, tab), panel: 'remote', device: pc.id, tab, url };
     await paneShares.share(pcs.isThisPc(pc.id) ? { id: tab, url } : elsewhere, { add: others, by }, signal);
   }
-  const text = `Opened ${url} in ${nameOf(to)}'s pane on ${pc.name} (tab ${tab}).${alsoShared(others, nameOf)}`;
-  return { ...textResult(text), structured: { url, tab, person: to, pc: pc.id } };
+  const closed = pcs.isThisPc(pc.id) ? closedPaneNote(context) : '';
+  const opened = `Opened ${url} in ${nameOf(to)}'s pane on ${pc.name} (tab ${tab}).${alsoShared(others, nameOf)}`;
+  return { ...textResult(`${opened} ${closed}`.trimEnd()), structured: { url, tab, person: to, pc: pc.id } };
 }
 
 function readAddress(typed: string): string {

@@ -11,12 +11,14 @@ import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { needsOfOwnersPage } from '../person/check-tab-rights.ts';
 import { type BrowserId, browserOfTurn } from '../sessions/whose-browser.ts';
+import { closedPaneNote } from './closed-pane.ts';
 import { alsoShared, type PaneWish, paneOf } from './pane-wish.ts';
 import { showPageIn, showPageTo } from './show-page.ts';
 
 const person = is.text(90);
 const live =
-  'Where it is closed it stays closed, with a mark: I tell them to open it. Then they watch me live and can take my browser over; when they hand it back I am woken in the chat of my last browser step.';
+  'There they watch me live and can take my browser over; when they hand it back I am woken in the chat of my last browser step.';
+const elsewhere = 'Where a side pane is closed it stays closed, with a mark: I tell them to open it.';
 
 export const showTool = defineTool({
   name: 'browser.show',
@@ -64,7 +66,9 @@ export const showTool = defineTool({
     const browserId = shownBrowser(context);
     context.services.sideTabs.putTab(place.space, entry);
     context.services.browsers.leaveForPerson(browserId);
-    return textResult(`My browser is now a tab in ${place.area}, for everyone there. ${live}`);
+    return textResult(
+      `My browser is now a tab in ${place.area}, for everyone there. ${closedPaneNote(context) || elsewhere} ${live}`,
+    );
   },
 });
 
@@ -105,6 +109,7 @@ async function showToPerson(context: ToolContext, entry: StoredTab, wish: PaneWi
   paneShares.notePlace(entry.id, put, to);
   services.browsers.leaveForPerson(browserId);
   if (others.length > 0) await paneShares.share(entry, { add: others, by }, signal);
-  const text = `My browser is now a tab in ${nameOf(to)}'s side pane on ${put.pc.name} (and their other PCs and phones). ${live}${alsoShared(others, nameOf)}`;
+  const closed = services.pcs.isThisPc(put.pc.id) && closedPaneNote(context);
+  const text = `My browser is now a tab in ${nameOf(to)}'s side pane on ${put.pc.name} (and their other PCs and phones). ${closed || elsewhere} ${live}${alsoShared(others, nameOf)}`;
   return { ...textResult(text), structured: { person: to, pc: put.pc.id } };
 }

@@ -14,6 +14,7 @@ import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { filledText } from '../../tools/tool-fields.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { isRoomId, roomIdOf } from '../who/room-id.ts';
 
 const fields = {
@@ -53,6 +54,17 @@ const noMicrosoftApp =
   "Microsoft sign-in has no app here (this build has none built in and none of the person's own is set), so an Outlook calendar connects through its published ICS address (Outlook on the web › Settings › Calendar › Shared calendars › Publish a calendar), added as a calendar by link (ICS). add_ics takes it.";
 const linkNote = 'I send this link to the person; the calendar appears once they confirm.';
 
+const wishes: Partial<Record<Args['action'], string>> = {
+  add_ics: 'connect a calendar by its link',
+  caldav: 'connect a calendar with its password',
+  google: 'make a link to connect a Google calendar',
+  microsoft: 'make a link to connect an Outlook calendar',
+  remove: 'disconnect a calendar',
+};
+
+/** It shows or reads again what is connected already. */
+const isLook = (action: Args['action']) => action === 'list' || action === 'sync';
+
 export const connectCalendarTool = defineTool({
   name: 'calendar.connect',
   description: `Lists, adds, syncs or removes the connected calendars of the person and of rooms. An added calendar shows on the Tasks page, calendar.list reads it, and calendar.meeting writes into the ones that can. Which way to connect:
@@ -62,18 +74,21 @@ export const connectCalendarTool = defineTool({
 - Anything else: add_ics with its https ICS address (read only).`,
   fields,
   category: 'write_local',
-  does: 'changes',
+  does: ({ action }) => (isLook(action) ? 'reads' : 'changes'),
   needs: {
-    gate: 'accounts',
     secrets: true,
-    more: ({ action, url = '' }) =>
-      action === 'add_ics' && !secretIdOf(url)
-        ? [{ capability: 'web', site: hostOfAddress(url.trim()), address: url.trim() }]
-        : [],
+    more: ({ action, url = '' }, { services, runId }) => [
+      // Which calendars the owner has is not for others to learn.
+      ...(isLook(action) && !colleagueView(services, runId) ? [] : [{ capability: 'accounts' } as const]),
+      ...(action === 'add_ics' && !secretIdOf(url)
+        ? [{ capability: 'web', site: hostOfAddress(url.trim()), address: url.trim() } as const]
+        : []),
+    ],
   },
   hideArgs: ['url', 'password'],
   describe: ({ action, label }) => ({
     summary: joined(' ', [`Connected calendars: ${action}`, label && quoted(label, 60)]),
+    wish: joined(' ', [wishes[action], label && quoted(label, 60)]),
     reversible: true,
     external: action !== 'list',
   }),

@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { type CalendarEntry, localSource } from '../../../common/records/calendar-entry.ts';
+import { listText } from '../../../common/text/present-texts.ts';
 import { parseAddresses } from '../../connectors/mail/mime/mail-address.ts';
 import { joined, quoted } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
@@ -43,6 +44,7 @@ export const meetingTool = defineTool({
       title && quoted(title, 60),
       !!given.with?.length && `with ${given.with.length}`,
     ]),
+    wish: wishOf({ action, title: title ?? services.calendar.repo.get(id ?? '')?.title, with: given.with }),
     given: givenText({ ...(id && { entry: services.calendar.repo.get(id)?.title ?? id }), ...given }),
     resource: 'calendar',
     reversible: action !== 'cancel',
@@ -58,6 +60,14 @@ export const meetingTool = defineTool({
     }
   },
 });
+
+function wishOf({ action, title = 'an entry', with: invited = [] }: Pick<MeetingArgs, 'action' | 'title' | 'with'>) {
+  const name = quoted(title, 60);
+  if (action === 'answer') return `answer the invitation to ${name}`;
+  const verb = action === 'create' ? 'put' : action;
+  const place = action === 'create' ? ' into the calendar' : ' in the calendar';
+  return `${verb} ${name}${place}${invited.length > 0 ? ` and invite ${listText(invited)}` : ''}`;
+}
 
 /** Whom the calendar sends what the agent writes, but for those who were invited before. */
 function readersOf(

@@ -103,7 +103,8 @@ async function focusWindow(context: ToolContext, window: number | undefined): Pr
   context.status('bringing a window to the front');
   const { focused, shared } = await bringForward(context, window);
   const note = focused ? undefined : 'It did not come to the front; the person may need to click it.';
-  return jsonResult({ focused, note, shared });
+  // The steps behind it in a batch would meet another window than the one they were allowed for.
+  return { ...jsonResult({ focused, note, shared }), isError: !focused };
 }
 
 async function setOrPress(context: ToolRun, step: ElementStep): Promise<ToolCallResult> {

@@ -10,6 +10,7 @@ import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { errorResult, resultContentText, textResult, toToolResult } from '../../tools/tool-result.ts';
 import { actTool } from './act-tool.ts';
 import { keyTool, typeTool } from './key-tools.ts';
+import { planOnScreen } from './known-windows.ts';
 import { clickTool, dragTool, scrollTool } from './pointer-tools.ts';
 import { type ScreenTool, screenTool } from './screen-tool.ts';
 import { waitTool } from './wait-tool.ts';
@@ -54,16 +55,21 @@ export const batchTool = {
   }),
 };
 
-/** What keys go to depends on what an earlier step has brought forward. */
+/** What keys and clicks meet depends on what an earlier step has brought forward. */
 function windowsOf(steps: readonly Step[], context: ToolContext): (number | undefined)[] {
-  let front: number | undefined;
-  return steps.flatMap((step) => {
-    const tool = toolOf(step);
-    const args = argsOf(step);
-    if (problemsOf(step).length > 0) return [];
-    const touched = tool.windows(args, context).map((window) => window ?? front);
-    if (args.action === 'focus_window' || (tool === typeTool && args.ref)) [front] = touched;
-    return touched;
+  return planOnScreen(context.services, (raise) => {
+    let front: number | undefined;
+    return steps.flatMap((step) => {
+      const tool = toolOf(step);
+      const args = argsOf(step);
+      if (problemsOf(step).length > 0) return [];
+      const touched = tool.windows(args, context).map((window) => window ?? front);
+      if (args.action === 'focus_window' || (tool === typeTool && args.ref)) {
+        [front] = touched;
+        raise(front);
+      }
+      return touched;
+    });
   });
 }
 

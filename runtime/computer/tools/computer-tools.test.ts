@@ -322,6 +322,10 @@ test('a closed program that comes to the front while an agent waits is not read'
 test.each([
   ['an app’s window that it brings forward', { act: { action: 'focus_window', window: 7 }, key: { keys: 'ctrl+s' } }],
   ['an app’s window that it clicks at', { click: { x: 500, y: 5 } }],
+  [
+    'an app’s window that it brings out from below',
+    { act: { action: 'focus_window', window: 7 }, click: { x: 5, y: 5 } },
+  ],
 ])('our own window in front keeps no batch from %s', async (_name, tools) => {
   const { asked, state, helper } = await screen('gedit', elements(letter), chosen);
   state.windows = [
@@ -335,6 +339,18 @@ test.each([
   expect((await asked('computer.batch', { steps: [{ tool: 'key', args: { keys: 'enter' } }] })).text).toMatch(
     /^BLOCKED/,
   );
+});
+
+test('a batch ends at a window that does not come forward, or its click would land in what lies above', async () => {
+  const { call, state, helper, did } = await screen('gedit', elements(letter));
+  state.windows = [window('bank', { hwnd: 8 }), window('gedit', { foreground: false })];
+  helper.answers.focus_window = { focused: false };
+  const steps = [
+    { tool: 'act', args: { action: 'focus_window', window: 7 } },
+    { tool: 'click', args: { x: 5, y: 5 } },
+  ];
+  expect((await call('computer.batch', { steps })).text).toContain('Ran 1 of 2 steps. Stopped');
+  expect(did()).toEqual([]);
 });
 
 test.each([{ waitFor: { text: 'Saved' } }, { device: 'pc_2' }, { key: 'a' }])(

@@ -67,6 +67,29 @@ export function isTitled({ title }: Pick<WindowRecord, 'title'>, part: string): 
   return title.toLowerCase().includes(part.toLowerCase());
 }
 
+/**
+ * Goes through steps that are still to come, on the screen as they will find it: a window that `raise` brings forward
+ * lies on top for the rest of the plan alone.
+ */
+export function planOnScreen<Plan>(
+  { computer }: Pick<Services, 'computer'>,
+  plan: (raise: (hwnd: number | undefined) => void) => Plan,
+): Plan {
+  const now = known.get(computer);
+  if (!now) return plan(() => {});
+  try {
+    return plan((hwnd) => {
+      const windows = known.get(computer) ?? [];
+      const raised = windows.find((window) => window.hwnd === hwnd);
+      if (!raised) return;
+      const below = windows.filter((window) => window !== raised).map((window) => ({ ...window, foreground: false }));
+      known.set(computer, [{ ...raised, foreground: true, minimized: false }, ...below]);
+    });
+  } finally {
+    known.set(computer, now);
+  }
+}
+
 /** What would get a click there: nothing where no window is, and the one in front while none is known. */
 export function knownWindowsAt({ computer }: Pick<Services, 'computer'>, ...points: Point[]): (number | undefined)[] {
   const windows = known.get(computer);

@@ -13,6 +13,7 @@ import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, Shows, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
+import { usualPathArgs } from '../../tools/usual-path-args.ts';
 import { letterOf } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import type { Connector } from '../files/connector.ts';
@@ -22,6 +23,7 @@ import type { AppToolHost } from './app-tool-host.ts';
 import { appInputSchema } from './input-schema.ts';
 import { addresseesIn, hasSent } from './letters.ts';
 import { shownLetter } from './mail-files.ts';
+import { newFileOf, newFileRefusal, savesFile } from './new-file.ts';
 import { isOwnLetter } from './own-letters.ts';
 import { priceRefusal } from './price-refusal.ts';
 import { runOpenCall } from './run-open-call.ts';
@@ -66,16 +68,17 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     shows: isMail ? lettersShown : tool.tool.annotations?.openWorldHint === false ? 'inside' : 'anything',
     ...(isMail && { hasWrittenTo: (address, { signal }) => hasSent(tool, address, signal) }),
     needs: needsOf(tool),
-    describe: (args, { services }) => ({
+    describe: (args, context) => ({
       summary: `${tool.app}: ${tool.title}${priceText ? ` (${priceText})` : ''}`,
-      wish: isMail ? undefined : `use "${tool.title}" of ${tool.app}${priceText ? ` for ${priceText}` : ''}`,
-      given: givenText(isMail ? shownLetter(args, services) : args),
+      wish: wishOf(tool, args, context),
+      given: newFileOf(tool, args, context) ? '' : givenText(isMail ? shownLetter(args, context.services) : args),
       resource: `app://${connector.id}`,
       reversible: !tool.mayAct,
       external: tool.mayAct,
       ...(does === 'sends' && { writesTo: addresseesIn(tool, args) }),
     }),
     ...(price !== undefined && { refusedNow: ({ services }) => priceRefusal(tool, services) }),
+    ...(savesFile(tool) && { refusedNow: newFileRefusal }),
     suppressResultReplay: () => tool.isProtected(),
     ...(isReply(tool) && {
       lookUp: (args: JsonObject, { signal }: ToolContext) => replyHead(tool, args, signal),
@@ -90,8 +93,16 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
   };
 }
 
+function wishOf(tool: AppTool, args: JsonObject, context: ToolContext): string | undefined {
+  const target = newFileOf(tool, args, context);
+  if (target) return `save an attachment as ${target}`;
+  if (tool.connector.transport === 'mail') return undefined;
+  return `use "${tool.title}" of ${tool.app}${tool.priceText ? ` for ${tool.priceText}` : ''}`;
+}
+
 /** An app's tool that says nothing of itself sends. A letter that is marked or moved is the turn's own, or it was there before. */
 function whatItDoes(tool: AppTool, name: string): ToolDefinition['does'] {
+  if (savesFile(tool)) return ({ path }) => (path ? 'adds' : 'reads');
   if (tool.isReadOnly) return 'reads';
   if (!isSorting(tool)) return sortedMailbox(tool) === undefined ? 'sends' : 'changes';
   const mover = name.replace(/[^.]*$/, 'move');
@@ -137,10 +148,11 @@ function needsOf(tool: AppTool): ToolNeeds {
   const { isReadOnly, price, connector } = tool;
   // A mailbox gets the files themselves. Its folders are none of this PC.
   const isMail = connector.transport === 'mail';
+  const isSaved = savesFile(tool);
   return {
     gate: price === undefined ? undefined : 'money',
-    files: isMail ? ['files'] : ['path', 'paths', 'cwd', 'folder', 'dir', 'files'],
-    access: isReadOnly || isMail ? 'read' : 'write',
+    files: isSaved ? ['path'] : isMail ? ['files'] : usualPathArgs,
+    access: !isSaved && (isReadOnly || isMail) ? 'read' : 'write',
     ofApp: isMail ? undefined : true,
     secrets: true,
     series: isReadOnly || undefined,

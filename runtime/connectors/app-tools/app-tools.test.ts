@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
@@ -7,6 +7,7 @@ import { attachmentOf } from '../../../common/records/message.ts';
 import type { RequestChoice } from '../../../common/records/security-request.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { othersFolder } from '../../security/gate/others-files.ts';
 import { lastingGrants, takeBackGrant } from '../../security/grants/grants.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
@@ -294,6 +295,32 @@ test('a mail takes the files that its agent may hand over, and without one of th
     { name: 'prices.txt', type: 'text/plain', bytes: Buffer.from('38') },
   ];
   expect(played.calls).toEqual([['send', { text: 'Hi', files }]]);
+});
+
+test('an attachment is filed as a new file where the agent names one, and over nothing', async () => {
+  const { played, call, services, mara } = await playedCompany({ mail: { Shop: mailbox } });
+  played.tools = [{ name: 'save_attachment', inputSchema: { type: 'object' }, annotations: { readOnlyHint: true } }];
+  await services.apps.idle();
+  const blob = Buffer.from('%PDF-1').toString('base64');
+  const resource = { uri: 'attachment:/Bill.pdf', mimeType: 'application/pdf', blob };
+  played.answer = async () => ({ content: [{ type: 'resource', resource }] });
+  const save = (path: string, tools = call) => tools('app.shop.save_attachment', { id: 'INBOX/7/5', path });
+  const { workspace, data } = services.paths;
+  expect((await save('bills/May.pdf')).text).toContain(`Saved as ${join(workspace, 'bills/May.pdf')}`);
+  expect(readFileSync(join(workspace, 'bills/May.pdf'), 'utf8')).toBe('%PDF-1');
+  for (const taken of ['bills/May.pdf', 'bills', join(data, 'connectors', 'mail.json'), join(data, 'new.json')])
+    expect((await save(taken)).isError, taken).toBe(true);
+  expect(played.calls).toHaveLength(1);
+
+  // For the sender of a mail, their own folder is free, and any other asks.
+  const ofMail = toolsOf(services, mara);
+  noteColleagues(services, ofMail.turn.runId!, ['app:shop']);
+  expect((await save(join(othersFolder(services, ['app:shop']), 'May.pdf'), ofMail)).isError).toBe(false);
+  const asked = save('bills/June.pdf', ofMail);
+  const wish = { capability: 'write', wish: `save an attachment as ${join(workspace, 'bills/June.pdf')}` };
+  await expect.poll(() => services.security.requests()).toMatchObject([wish]);
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect((await asked).isError).toBe(true);
 });
 
 test('a program that says it only reads may pass on what it is told: one question for it, until its entry changes', async () => {

@@ -11,6 +11,7 @@ import { appResultToTool } from './app-result.ts';
 import type { AppTool } from './app-tool.ts';
 import { ConnectorChanged } from './app-tool-host.ts';
 import { appCallFailure, failed, signInText } from './call-failure.ts';
+import { newFileOf } from './new-file.ts';
 import { priceRefusal } from './price-refusal.ts';
 import { projectionRefusal } from './run-protected-call.ts';
 import { saveAppFiles } from './save-app-files.ts';
@@ -39,7 +40,8 @@ export async function runOpenCall(tool: AppTool, args: JsonObject, context: Tool
   // The rules may have come into force while the app worked.
   const mayKeep = () => !tool.isProtected();
   if (!mayKeep()) return projectionRefusal('error', tool);
-  const kept = await saveAppFiles(answer, { context, app: tool.app, secrets, mayKeep });
+  const target = newFileOf(tool, args, context);
+  const kept = await saveAppFiles(answer, { context, app: tool.app, secrets, mayKeep, target });
   if (!mayKeep()) return projectionRefusal('error', tool);
   const result = appResultToTool(kept, tool.app, mask);
   return secrets.count > 0 ? { ...result, structured: undefined } : result;

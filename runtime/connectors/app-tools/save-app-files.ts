@@ -12,6 +12,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import type { McpContent, McpToolResult } from '../mcp/app-connection.ts';
+import { writeNewFile } from './new-file.ts';
 import { hasMediaExtension, savedName } from './saved-name.ts';
 
 const maxFiles = 10;
@@ -27,6 +28,8 @@ interface Saving {
   secrets: UsedSecrets;
   /** False once answers of the app may no longer be kept whole. */
   mayKeep(): boolean;
+  /** The new file that the call names for it, in place of the media library. */
+  target?: string;
 }
 
 /** Puts the files of an answer into the media library, and in their place what the agent needs to use them. */
@@ -36,6 +39,7 @@ export async function saveAppFiles(result: McpToolResult, saving: Saving): Promi
   const download = publicDownloader(context.services.outside);
   let files = 0;
   let linkedBytes = 0;
+  let failed = 0;
 
   const saveInline = async (kind: string, base64: string, mime: string, uri = ''): Promise<McpContent> => {
     if (++files > maxFiles) return note(`[${kind} not saved: one answer keeps at most ${maxFiles} files]`);
@@ -43,6 +47,7 @@ export async function saveAppFiles(result: McpToolResult, saving: Saving): Promi
       const name = savedName({ address: uri, app: saving.app, kind, mime });
       return note(await saveAppFile(Buffer.from(base64, 'base64'), name, mime, saving));
     } catch (error) {
+      failed += 1;
       return note(`[${kind} not saved: ${cutText(errorText(error), maxReasonChars)}]`);
     }
   };
@@ -77,7 +82,7 @@ export async function saveAppFiles(result: McpToolResult, saving: Saving): Promi
       content.push(item);
     }
   }
-  return { ...result, content };
+  return { ...result, content, ...(saving.target !== undefined && failed > 0 && { isError: true }) };
 }
 
 /** In a turn for somebody outside, what the app was told may stand in the address. */
@@ -95,10 +100,14 @@ async function saveAppFile(
   bytes: Buffer,
   name: string,
   mime: string,
-  { context, secrets, mayKeep }: Saving,
+  { context, secrets, mayKeep, target }: Saving,
 ): Promise<string> {
   if (secrets.isIn(bytes) || secrets.isIn(Buffer.from(`${name}\n${mime}`))) throw new Error(holdsSecret);
   if (!mayKeep()) throw new Error(policyChanged);
+  if (target) {
+    writeNewFile(target, bytes);
+    return `Saved as ${target} (${mime}, ${bytes.length} bytes).`;
+  }
   const { row, chatId } = await storeMediaFile(context, bytes, name, mime);
   const { fileId } = row;
   const path = context.services.files.path(fileId);

@@ -177,6 +177,8 @@ function ownVouchers(numbers: Lists, device: DeviceEntry): DeviceEntry[] {
 
 const notListed = "This device is not in the company's devices list.";
 const othersDevice = 'Only a device of that person or of a CEO adds a device for an existing person.';
+const waitsAtMember =
+  'It asked at the PC of a member, which lets in new people and that member’s own devices only. Cancel it there, and ask again while a PC of a CEO is on.';
 const onlyOwn = 'Only a device of a CEO lets new people in. A member adds their own devices, by My ID.';
 
 /** Why the device may not answer a request to join, for that user or for a new person. */
@@ -207,7 +209,7 @@ export function mayAddDeviceAt(
   const refusal = mayAddDevice(numbers, decider, target, kind);
   if (refusal || ceoDevice(numbers, holder)) return refusal;
   const own = liveDevice(numbers, holder)?.user;
-  return target === 'new' || target === own ? undefined : othersDevice;
+  return target === 'new' || target === own ? undefined : waitsAtMember;
 }
 
 /** Only who could say yes hears of it. */

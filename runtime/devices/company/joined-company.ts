@@ -1,14 +1,17 @@
 import { skipFirstAnswer } from '../../prompts/onboarding/first-answer-store.ts';
 import type { Services } from '../../services.ts';
+import { isMembersPc } from '../../sync/members/companys-part.ts';
 import { companySetUp } from '../company-set-up.ts';
 
 /** A device that joined a company needs no first run of its own. */
 export function joinedCompany(services: Services, company: string, person = ''): void {
-  const { settings } = services;
+  const { settings, db } = services;
   const { profile } = settings.get();
+  // One of the company's own PCs would else name it anew for all, where its person had called theirs something later.
+  const takesName = !isMembersPc(db) || !profile.company.trim();
   settings.update({
     profile: {
-      ...(!profile.company.trim() && company && { company }),
+      ...(takesName && company && { company }),
       ...(!profile.name.trim() && person && { name: person.trim().slice(0, 80) }),
     },
     onboarding: { completed: true, step: 'done' },

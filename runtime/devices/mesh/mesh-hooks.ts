@@ -49,6 +49,8 @@ export interface Waker {
 }
 
 export interface MeshHooks {
+  /** A PC that this one keeps a link to could not be reached. */
+  missed?(): void;
   meeting?: MeetingWays;
   company?: CompanyDoor;
   phones?: PhoneCalls;

@@ -46,8 +46,11 @@ function matching(answers: readonly DiscoveryHello[], code: string): FoundDevice
     if (!proof) return [];
     const user = users.slice(0, maxUsers).find((n) => myIdOf(proof.company, n) === code);
     if (companyIdOf(proof.company) !== code && user === undefined) return [];
-    // A CEO's PC answers for everybody; the person's own comes first.
-    return { deviceId, pub, addresses, proof, isAnothers: user !== undefined && proof.user !== user };
+    // A CEO's PC answers for everybody. The person's own comes before it, and before a member's that the company's code finds:
+    // what waits there can be let in as that member's or as a new person, and as nobody who was in the company before.
+    const isPersonal = user !== undefined;
+    const comesLater = isPersonal ? proof.user !== user : users.length < 2;
+    return { device: { deviceId, pub, addresses, proof }, comesLater };
   });
-  return found.sort((a, b) => Number(a.isAnothers) - Number(b.isAnothers));
+  return found.sort((a, b) => Number(a.comesLater) - Number(b.comesLater)).map(({ device }) => device);
 }

@@ -117,6 +117,11 @@ test('a member’s PC on this network that the person said no to hides none at t
     (await findByCode(code, search, ({ pub }) => pub === refused)).map(({ deviceId }) => deviceId);
   expect(await ids()).toEqual(['dev_member0000']);
   expect(await ids(first.found.pub)).toEqual(['dev_member0000', 'dev_home000000']);
+  const both = async () => [
+    ...(await search.lan()),
+    ...(await search.meeting()).map((home) => ({ ...home, users: [1, 2] })),
+  ];
+  expect((await findByCode(code, { ...search, lan: both })).map(({ deviceId }) => deviceId)[0]).toBe('dev_home000000');
 });
 
 test.each<[string, string, JsonObject]>([

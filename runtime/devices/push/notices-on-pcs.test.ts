@@ -30,6 +30,10 @@ test("a person hears of their chats and to-dos at each of their PCs, once, but n
 
   home.notifications.notify({ kind: 'todo', title: 'Due: Call Bo', body: '', taskId: 'bo' });
   home.notifications.notify({ kind: 'todo', title: 'Sign in to Claude again', body: '' });
+  const seen: string[] = [];
+  laptop.bus.on('notify', ({ title }) => void seen.push(title));
+  home.notifications.notify({ kind: 'done', title: 'Ben gave on: Plan', body: '', taskId: 'plan', unlisted: true });
+  home.notifications.notify({ kind: 'done', title: 'Done: Plan', body: '', taskId: 'plan' });
   home.bus.emit('person.notice', {
     personId: 'per_ann00000',
     kind: 'important',
@@ -38,4 +42,6 @@ test("a person hears of their chats and to-dos at each of their PCs, once, but n
     conversationId: 'c',
   });
   await expect.poll(titles).toEqual([['Due: Call Bo', 'Sign in to Claude again'], ['Due: Call Bo'], ['Ben']]);
+  // The list of tasks shows it there, too.
+  expect(seen).toEqual(['Ben gave on: Plan']);
 });

@@ -23,7 +23,7 @@ export function tellOtherPcs({ notifications, devices, pcs, bus, log }: Needs): 
     return { ok: true };
   });
   const stops = [
-    notifications.addChannel((notice) => {
+    notifications.addOtherPcs((notice) => {
       // All else, such as a sign-in that has ended, concerns this PC alone.
       const isOfWork = notice.conversationId || notice.taskId || notice.route === '#/tasks';
       if (isOfWork || notice.everywhere) for (const pc of pcs.own()) void tell(pc, notice);

@@ -116,7 +116,11 @@ export class ToolLoop {
     emitEvent(this.request, { type: 'spent', usage: this.#tally.result() });
     if (step.text) this.#texts.push(step.text);
     confirmLines();
-    this.request.onStep?.(redactKey(step.text, this.key), step.kept);
+    const calls = step.calls.flatMap(({ name, args }) => {
+      const called = this.#names.called(name);
+      return called && isPlainObject(args) ? { name: called, args } : [];
+    });
+    this.request.onStep?.(redactKey(step.text, this.key), step.kept, calls);
     return step;
   }
 

@@ -94,7 +94,7 @@ export interface EngineRequest {
   /** Whether commands may run on after the turn. Else it lasts until they have ended. */
   mayLeaveCommands?: boolean;
   /** Such an engine hands over each whole answer of the model, before its calls run. */
-  onStep?(text: string, kept?: Keepsake): void;
+  onStep?(text: string, kept?: Keepsake, calls?: readonly { name: string; args: JsonObject }[]): void;
   /** When a turn is stopped, the reason is a `cancelled` error with `stopKind` in its details. */
   signal: AbortSignal;
   /** For a text that the engine cuts before it reports it: half a secret can no longer be masked. */

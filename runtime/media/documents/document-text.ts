@@ -5,7 +5,7 @@ import { readOfficeText } from './extract-text.ts';
 import { officeLimits } from './office-text.ts';
 import { pdfLimits, type Resources, runPdfReader } from './pdf-text.ts';
 
-const maxPdfBytes = 64 * mebibyte;
+export const maxPdfBytes = 64 * mebibyte;
 /** Of a long document an agent gets the beginning, where an upload would be refused. */
 const limits = { ...pdfLimits, pages: 10_000, chars: 500_000 };
 
@@ -21,7 +21,11 @@ export async function documentText(paths: Resources, bytes: Buffer, name: string
   if (bytes.length > (office ? officeLimits.bytes : maxPdfBytes)) throwBadRequest('The document is too large to read.');
   if (office) return readOfficeText(bytes, office);
   const { text, failure } = await runPdfReader(paths, bytes, limits);
-  if (failure === 'PasswordException') throwBadRequest('This PDF is locked with a password: I need an unlocked copy.');
-  if (typeof text !== 'string') throwBadRequest('This PDF cannot be read: it is damaged or too complicated.');
+  if (typeof text !== 'string') refuseUnread(failure);
   return text.length < limits.chars ? text.trim() : `${text}\n[Only the beginning of this PDF is read.]`;
+}
+
+export function refuseUnread(failure: unknown): never {
+  if (failure === 'PasswordException') throwBadRequest('This PDF is locked with a password: I need an unlocked copy.');
+  throwBadRequest('This PDF cannot be read: it is damaged or too complicated.');
 }

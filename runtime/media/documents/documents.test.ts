@@ -12,6 +12,7 @@ const paths = { resources: resourcesDir };
 test.each([
   ['letter.docx', 'docx', '## Office lease\nThe rent is 900 €.\n- Pay monthly\n| Room | a/b |'],
   ['sheet.xlsx', 'xlsx', '# sheet\n| Item | Count | Paid |\n| Desk |  | TRUE |\n| Lamp | 2.5 |'],
+  ['sheet.ods', 'ods', '# sheet\n| Item | Count | Paid |\n| Desk |  | TRUE |\n| Lamp | 2.5 |'],
   ['talk.pptx', 'pptx', '# Slide 1: Moving in\nKeys on Monday\nNotes: Speak slowly'],
 ] as const)('%s reads as Markdown, and damage to it gives no error', async (name, kind, text) => {
   expect(await readOfficeText(sample(name), kind)).toBe(text);
@@ -32,6 +33,46 @@ test.each<[string, () => string, RegExp]>([
   ],
 ])('a document that %s does no harm', async (_, xml, text) => {
   expect(await readOfficeText(lyingZip('word/document.xml', xml()), 'docx')).toMatch(text);
+});
+
+const item = (text: string) => `<text:list-item><text:p>${text}</text:p></text:list-item>`;
+const cell = (text: string, attrs = '') => `<table:table-cell ${attrs}><text:p>${text}</text:p></table:table-cell>`;
+
+test.each([
+  [
+    'odt',
+    `<text:tracked-changes><text:p>Deleted</text:p></text:tracked-changes>
+     <text:h text:outline-level="2">Office <text:span>lease</text:span></text:h>
+     <text:p>The rent<text:s text:c="2"/>is\n 900 €.<text:note><text:note-citation>1</text:note-citation>
+     <text:note-body><text:p>Without heating</text:p></text:note-body></text:note></text:p>
+     <text:list>${item('Pay monthly')}</text:list>
+     <table:table><table:table-row>${cell('Room')}${cell('a|b')}</table:table-row></table:table>`,
+    '## Office lease\nThe rent is 900 €.\n- Pay monthly\n| Room | a/b |\n\n## Footnotes\nWithout heating',
+  ],
+  [
+    'ods',
+    `<office:spreadsheet><table:table table:name="May">
+     <table:table-row table:number-rows-repeated="2">${cell('1', 'table:number-columns-repeated="2"')}</table:table-row>
+     <table:table-row table:number-rows-repeated="1048574"><table:table-cell table:number-columns-repeated="16384"/></table:table-row>
+     </table:table></office:spreadsheet>`,
+    '# May\n| 1 | 1 |\n| 1 | 1 |',
+  ],
+  [
+    'odp',
+    `<draw:page><draw:frame presentation:class="title"><draw:text-box><text:p>Moving in</text:p></draw:text-box></draw:frame>
+     <draw:frame><draw:text-box><text:p>Keys on Monday</text:p></draw:text-box></draw:frame>
+     <presentation:notes><draw:frame><draw:text-box><text:p>Speak slowly</text:p></draw:text-box></draw:frame>
+     </presentation:notes></draw:page>`,
+    '# Slide 1: Moving in\nKeys on Monday\nNotes: Speak slowly',
+  ],
+] as const)('an .%s reads as Markdown', async (kind, xml, text) => {
+  expect(await readOfficeText(lyingZip('content.xml', xml), kind)).toBe(text);
+});
+
+test('a sheet that repeats a long text without end is cut', async () => {
+  const many = cell('word '.repeat(2000), 'table:number-columns-repeated="16384"');
+  const row = `<table:table-row table:number-rows-repeated="1048576">${many}</table:table-row>`;
+  expect(await readOfficeText(lyingZip('content.xml', row), 'ods')).toMatch(/\[truncated\]$/);
 });
 
 test.each(['<x/>', '<<<<', '<!x>', '&#0;'])('other work goes on while a document full of %s is read', async (piece) => {

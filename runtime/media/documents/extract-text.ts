@@ -6,12 +6,16 @@ import { readHead } from '../../../machine/files/read-window.ts';
 import { type OfficeKind, officeKind } from '../facts/file-types.ts';
 import type { FileStore, FileStoreOptions } from '../store/file-store.ts';
 import { convertExcel } from './convert-excel.ts';
+import { convertOpenDocument } from './convert-open-document.ts';
 import { convertSlides } from './convert-slides.ts';
 import { convertWord } from './convert-word.ts';
 import { OfficePackage } from './office-package.ts';
 import { OfficeText, officeLimits } from './office-text.ts';
 
-const converters = { docx: convertWord, xlsx: convertExcel, pptx: convertSlides };
+const converters = {
+  ...{ docx: convertWord, xlsx: convertExcel, pptx: convertSlides },
+  ...{ odt: convertOpenDocument, ods: convertOpenDocument, odp: convertOpenDocument },
+};
 
 export const maxTextChars = 100_000;
 const maxPlainTextBytes = 512 * 1024;

@@ -10,6 +10,9 @@ import type { DataPaths } from '../../storage/data-paths.ts';
 /** `bytes` is the memory that the reader may take besides its copies of the file. */
 export const pdfLimits = { pages: 100, chars: 100_000, ms: 15_000, bytes: 768 * mebibyte };
 
+/** As text, of a page at the size that models take. */
+const maxPictureBytes = 16 * mebibyte;
+
 export type Resources = Pick<DataPaths, 'resources'>;
 
 /** Empty for a PDF of scanned pages. */
@@ -31,14 +34,23 @@ export function runPdfReader(
   { resources }: Resources,
   bytes: Uint8Array,
   limits: typeof pdfLimits,
+  shown?: { page: number; edge: number },
 ): Promise<JsonObject> {
   const library = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
   const program = ['--max-old-space-size=512', join(resources, 'programs', 'read-pdf.mjs')];
+  const numbers = [limits.pages, limits.chars, limits.bytes + 3 * bytes.length, limits.ms];
+  if (shown) numbers.push(shown.page, shown.edge);
   return new Promise((resolve, reject) => {
     const child = execFile(
       process.execPath,
-      [...program, library, ...[limits.pages, limits.chars, limits.bytes + 3 * bytes.length, limits.ms].map(String)],
-      { env: {}, timeout: limits.ms, maxBuffer: 8 * limits.chars + 1024, killSignal: 'SIGKILL', windowsHide: true },
+      [...program, library, ...numbers.map(String)],
+      {
+        env: {},
+        timeout: limits.ms,
+        maxBuffer: 8 * limits.chars + (shown ? maxPictureBytes : 1024),
+        killSignal: 'SIGKILL',
+        windowsHide: true,
+      },
       (error, output) => {
         if (error?.killed) reject(new OstrelError('timeout', 'The PDF took too long to read.'));
         else resolve(asObject(tryParseJson(output)));

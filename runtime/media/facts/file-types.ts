@@ -29,9 +29,14 @@ const officeTypes = {
   docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
   xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
   pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
+  odt: 'application/vnd.oasis.opendocument.text',
+  ods: 'application/vnd.oasis.opendocument.spreadsheet',
+  odp: 'application/vnd.oasis.opendocument.presentation',
 };
 
 export type OfficeKind = keyof typeof officeTypes;
+
+const officeKinds = Object.keys(officeTypes) as OfficeKind[];
 
 const documentType =
   /^(?:text\/|application\/(?:pdf|json|xml|yaml|rtf|epub\+zip|msword|vnd\.(?:ms-|openxmlformats-officedocument|oasis\.opendocument)))/;
@@ -63,7 +68,7 @@ export function isTextMime(mime: string): boolean {
 /** By type or by extension. */
 export function officeKind(typeOrName: string): OfficeKind | undefined {
   const given = baseType(typeOrName);
-  return (['docx', 'xlsx', 'pptx'] as const).find((kind) => given === kind || given === officeTypes[kind]);
+  return officeKinds.find((kind) => given === kind || given === officeTypes[kind]);
 }
 
 export function hasExtractableText(mime: string): boolean {

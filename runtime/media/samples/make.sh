@@ -34,6 +34,7 @@ cat >"$work/talk.fodp" <<'END'
 END
 office --convert-to docx --infilter='HTML (StarWriter)' "$work/letter.html"
 office --convert-to xlsx --infilter=CSV:44,34,76 "$work/sheet.csv"
+office --convert-to ods --infilter=CSV:44,34,76 "$work/sheet.csv"
 office --convert-to pptx "$work/talk.fodp"
 
 chromium --headless --no-sandbox "--user-data-dir=$work/c" --no-pdf-header-footer --print-to-pdf=letter.pdf "$work/letter.html"

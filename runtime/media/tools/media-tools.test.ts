@@ -4,11 +4,12 @@ import { expect, test, vi } from 'vitest';
 import { encodePng } from '../../../machine/png/png-codec.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { aModel } from '../../models/catalog/catalog.test-support.ts';
+import { AttachmentTexts } from '../attachment-text.ts';
 import { ReclaimQueue } from '../clean-up/reclaim-queue.ts';
 import { mediaCompany } from '../library/library.test-support.ts';
 import { thumbsFolder } from '../library/thumbnails.ts';
 import { mediaBlock } from '../library/tool-media.ts';
-import { sample } from '../samples.test-support.ts';
+import { pdfOf, sample } from '../samples.test-support.ts';
 import { FileRepo } from '../store/file-repo.ts';
 
 const picture = { mime: 'image/jpeg', data: sample('picture.jpg'), width: 48, height: 32 };
@@ -51,6 +52,36 @@ test('no tool gives an agent the media of another chat, by whichever name it ask
   expect((await theoCalls('media.search', { chatId: marasChat })).isError).toBe(true);
   expect(JSON.stringify(theoCalls.items())).not.toContain('salaries.png');
   expect((await call('media.search', { query: 'salaries' })).structured).toMatchObject({ items: [{ fileId }] });
+});
+
+test('media.view shows a PDF page by page, but for one on which a stored value stands', {
+  timeout: 60_000,
+}, async () => {
+  const { services, post, call } = await withTools();
+  const pdf = pdfOf(['One', 'Code correct-horse-battery']);
+  const path = join(services.paths.workspace, 'scan.pdf');
+  writeFileSync(path, pdf);
+  const { fileId } = await post('scan.pdf', { bytes: pdf });
+  for (const file of [{ path }, { fileId }]) {
+    const { content } = await call('media.view', file);
+    expect(content).toMatchObject([{ text: expect.stringContaining('page 1 of 2') }, { mime: 'image/jpeg' }, {}]);
+  }
+  await services.secrets.save({ id: 'k', label: 'Door', kind: 'password', value: 'correct-horse-battery' });
+  expect((await call('media.view', { path, page: 2 })).text).toMatch(/^Page 2 shows a stored secret/);
+  expect((await call('media.view', { path, page: 3 })).text).toBe('This PDF has only 2 pages.');
+});
+
+test('an attached scan says how its pages can be seen', { timeout: 60_000 }, async () => {
+  const { services, post } = await withTools();
+  const scan = {
+    ...(await post('scan.pdf', { bytes: pdfOf(['']) })),
+    name: 'scan.pdf',
+    mime: 'application/pdf',
+    size: 1,
+  };
+  const texts = new AttachmentTexts(services);
+  await texts.prepare([scan]);
+  expect(texts.text(scan)).toEqual({ note: expect.stringContaining('media.view shows its pages') });
 });
 
 test('files.read shows the text of a stored document to those who may use the file', async () => {

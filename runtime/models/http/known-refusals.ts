@@ -15,7 +15,7 @@ const refusals: [RegExp, (match: RegExpExecArray, now: number) => ErrorData][] =
     /^Key limit exceeded|^You have reached your specified API usage limits\.(?: You will regain access on (\d{4}-\d\d-\d\d) at (\d\d:\d\d) UTC)?/,
     ([, day, time], now) => ({
       code: 'rate_limited',
-      message: `This key has reached the spending limit that is set for it at its provider${day ? `, until ${day}` : ''}. Raise the limit there, or another model takes over.`,
+      message: `This key has reached the spending limit that is set for it at its provider${day ? `, until ${day}` : ''}. Raise the limit there; until then another model goes on, where there is one.`,
       // The person may raise the limit before.
       retryAfterMs: day ? clamp(Date.parse(`${day}T${time}Z`) - now, 0, dayMs) : dayMs,
     }),

@@ -11,7 +11,8 @@ export function statusError(status: number): ErrorData {
     case 402:
       return {
         code: 'rate_limited',
-        message: 'The credit of this key is used up (HTTP 402). Another model takes over until it is topped up.',
+        message:
+          'The credit of this key is used up (HTTP 402). Top it up; until then another model goes on, where there is one.',
         retryAfterMs: 6 * hourMs,
       };
     case 403:
@@ -37,7 +38,8 @@ export function statusError(status: number): ErrorData {
 export function creditUsedUpError(): ErrorData {
   return {
     code: 'rate_limited',
-    message: 'The credit of this key is used up. Another model takes over; this key is tried again in a day.',
+    message:
+      'The credit of this key is used up. Another model goes on, where there is one; this key is tried again in a day.',
     retryAfterMs: dayMs,
   };
 }

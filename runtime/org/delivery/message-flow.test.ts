@@ -70,6 +70,13 @@ test.each<[string, Partial<NewLine>, ChatSettings, string | undefined, string | 
   ['an important one', { priority: 'important' }, { notifications: 'mentions' }, 'important', 'important'],
   ["an agent's mention", { body: '@Ann' }, {}, 'reply', 'reply'],
   ['the same where only mentions pass', { body: '@Ann' }, { notifications: 'mentions' }, 'reply', 'important'],
+  [
+    'a question that is no to-do',
+    { body: '```ui\n{"type":"choice","question":"Tea?","options":["Yes","No"]}\n```' },
+    {},
+    'important',
+    'important',
+  ],
   ['a muted chat', {}, { notifications: 'off' }, 'reply', undefined],
   ['a silent line', { silent: true }, {}, undefined, undefined],
   ['a line in a call', { meta: { call: { id: 'call1' } } }, {}, undefined, undefined],
@@ -80,7 +87,8 @@ test.each<[string, Partial<NewLine>, ChatSettings, string | undefined, string | 
   const [owners, colleagues] = [heard('notify'), heard('person.notice')];
   say(chat([ben], { people: [ann], settings }), '**Ready**', { authorId: ben, ...line });
   expect([owners[0]?.kind, colleagues[0]?.kind]).toEqual([forOwner, forColleague]);
-  if (forOwner) expect(owners).toMatchObject([{ title: 'Ben · Launch', body: line.body ?? 'Ready' }]);
+  if (forOwner)
+    expect(owners).toMatchObject([{ title: 'Ben · Launch', body: line.body?.replace(/^```.*/s, '[Tea?]') ?? 'Ready' }]);
 });
 
 test('a voice note waits for its transcript, for a while, and not once it is deleted', async () => {

@@ -1,3 +1,4 @@
+import { askInChat } from '../../../common/blocks/message/message-blocks.ts';
 import { isCallNoteRow } from '../../../common/chats/call-lines.ts';
 import { chatKind } from '../../../common/chats/chat-kind.ts';
 import { lastIdPart } from '../../../common/chats/external-ids.ts';
@@ -21,12 +22,14 @@ export function notifyHumans(services: Services, line: Message, chat: ChatSummar
   const level = chat.settings.notifications;
   const sender = senderName(services, line);
   const isGroup = members.length > 2 || chat.task;
+  // Nothing else tells that an agent waits for the answer.
+  const asks = line.authorKind === 'agent' && askInChat(line.body) !== undefined;
   const body = previewText(line.body, line.attachments, previewLength);
   for (const { memberId } of readers) {
     const mentioned = line.authorKind !== 'external' && line.mentions.includes(memberId);
     if (line.silent && !mentioned) continue;
     // Agents name the person all the time; that is important only where nothing else gets through.
-    const pressing = important || (mentioned && (line.authorKind !== 'agent' || level === 'mentions'));
+    const pressing = important || asks || (mentioned && (line.authorKind !== 'agent' || level === 'mentions'));
     const kind = pressing ? 'important' : 'reply';
     const chatTitle = chatTitleOf(services, chat.id, memberId);
     const title = isGroup && chatTitle ? `${sender} · ${chatTitle}` : chatTitle || sender;

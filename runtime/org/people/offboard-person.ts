@@ -1,9 +1,12 @@
-import { humanId } from '../../../common/ids.ts';
+import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { giversOf } from '../../../common/tasks/task-state.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { notifyOfEnd } from '../../tasks/work/giving/owner-change.ts';
 import { returnTask } from '../../tasks/work/giving/return-task.ts';
+import { memberDisplayName } from '../member-names.ts';
 import { canHaveReports } from '../reporting-lines.ts';
 import { chatsOfPerson } from './people-store.ts';
 
@@ -63,7 +66,13 @@ function handBack(services: Services, personId: string, task: Task): void {
   // Whoever gives an agent's work to a person makes it a to-do to confirm.
   const isWork = !task.widget || (task.widget.type === 'confirm' && task.ledger.givers !== undefined);
   if (isWork) {
-    const give = () => tasks.give(task.id, 'team', humanId);
+    const [giver = ''] = giversOf(task);
+    const give = async () => {
+      await tasks.give(task.id, 'team', humanId);
+      // The owner hears of all of it at once.
+      if (isPersonId(giver) && giver !== personId)
+        notifyOfEnd(services, giver, task, 'holderGone', memberDisplayName(services, personId), 'The team has it now');
+    };
     void guardedAsync(log, 'offboarding: giving a task on failed', give, { personId, taskId: task.id });
   } else if (!returnTask(services, task, 'holderGone', personId)) {
     tasks.finish(task.id, { status: 'dropped', summary: 'Access removed' }, humanId);

@@ -41,7 +41,7 @@ test('a browser that a colleague uses is no device left unused', async () => {
 test('revoking hands back chats, tasks and reports, and goes on past a step that fails', async () => {
   const ask = { widget: { type: 'form' }, ledger: {}, createdBy: 'agent' };
   const givenOn = { id: 'given on', widget: { type: 'confirm' }, ledger: { givers: ['human'] } };
-  const held = [{ id: 'broken', ...ask }, { id: 'ask', ...ask }, { id: 'work' }, givenOn] as TaskView[];
+  const held = [{ id: 'broken', ...ask }, { id: 'ask', ...ask }, { id: 'work', ledger: {} }, givenOn] as TaskView[];
   const finish = vi.fn((id: string) => (id === 'broken' ? expect.fail('disk full') : held[1]!));
   const give = vi.fn(async () => held[2]!);
   const { people, org, chats, log } = await testServices({ tasks: { list: () => held, finish, give } });

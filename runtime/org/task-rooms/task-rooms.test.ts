@@ -66,6 +66,7 @@ test('the owner looks into a room without joining it, and joins it by writing', 
 test('a room is unread for a line that is not silent, and for the owner when their task is done', async () => {
   const { services, tasks, add, done, say, ben } = await testWork();
   const [renamed, finished, spoken] = [add('A', ben), add('B', ben), add('C', ben)];
+  done(add('Buy milk'), humanId);
   tasks.update(renamed, { title: 'A2' }, ben);
   done(finished, ben);
   say(ensureTaskRoom(services, spoken).id, 'Which?', { authorId: ben });

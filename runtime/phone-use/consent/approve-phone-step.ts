@@ -6,6 +6,7 @@ import { Yes } from '../../security/gate/yes.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import type { PhoneNode, PhonePoint, PhoneTree } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
+import { requirePlace } from './name-place.ts';
 import { isOnOwnPanel, refuseOwnApp } from './refuse-own-app.ts';
 import { screenFacts, siteIn } from './screen-facts.ts';
 
@@ -32,6 +33,7 @@ export async function approvePhoneStep(context: ToolRun, step: PhoneCommit): Pro
   await refuseOwnApp(context.services, serial, options);
   const free = Yes.to(context.agent.id);
   if (bubble && at && (await isOnOwnPanel(context.services, { serial, at }, options))) return free;
+  if (context.yes.named?.app) requirePlace(context, await phoneUse.uiTree(serial, options));
   if (!commitChecksOn(context)) return free;
   const target = async () => {
     const tree = await phoneUse.uiTree(serial, options).catch(() => undefined);

@@ -1,6 +1,6 @@
 import { defineTool } from '../../tools/define-tool.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
-import { namePlace } from '../consent/name-place.ts';
+import { namePlace, requirePlace } from '../consent/name-place.ts';
 import { blockingNote } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 import { pictureFor } from './stored-values.ts';
@@ -53,7 +53,9 @@ export const readPhoneTool = defineTool({
     const state = await phoneUse.state(wanted, options).catch(() => undefined);
     const note = state && blockingNote(state);
     if (note) return note;
-    const { serial, screen, count, truncated, text } = await phoneUse.uiTree(state?.serial ?? wanted, options);
+    const tree = await phoneUse.uiTree(state?.serial ?? wanted, options);
+    requirePlace(context, tree);
+    const { serial, screen, count, truncated, text } = tree;
     const head = [`Phone ${serial}`, screen && `${screen.width}×${screen.height}`, `${count} elements`];
     const format = 'Format: class "text" (description) #id (actions) @x,y';
     return `${head.filter(Boolean).join(' · ')}${truncated ? ' (truncated)' : ''}. ${format}\n${text || drawnText}`;

@@ -6,6 +6,7 @@ import { approveReceiver } from '../../security/secrets/tools/approve-receiver.t
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { errorResult, jsonResult } from '../../tools/tool-result.ts';
+import { phoneAppOf } from '../consent/name-place.ts';
 import type { Opened } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 import { label, notVerified, ofPhone, phoneEffect, serialField, storedValueNote } from './tool-parts.ts';
@@ -28,6 +29,11 @@ export const openOnPhoneTool = defineTool({
     more: ({ url = '' }) => (/^\s*https?:/i.test(url) ? [{ capability: 'web', site: urlHost(url), address: url }] : []),
   },
   waitsOn: 'phone',
+  // Whoever lets an app be opened lets it be used.
+  async lookUp({ package: name, url, serial }, { services }) {
+    const state = name && !url && (await services.phoneUse.state(serial, { passive: true }).catch(() => undefined));
+    return state ? { phoneApp: phoneAppOf(state.serial, name) } : {};
+  },
   describe: ({ url, package: name, app }, context) =>
     phoneEffect(`Open ${label(url || name || app)} on the phone`, context),
   async run({ url: given, package: name, app, serial }, context) {

@@ -10,9 +10,8 @@ import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
-import { namePlace } from '../consent/name-place.ts';
+import { namePlace, placeOn, requirePlace } from '../consent/name-place.ts';
 import { browserApp } from '../consent/refuse-own-app.ts';
-import { siteIn } from '../consent/screen-facts.ts';
 import type { PhoneNode, PhonePicture, StepOptions } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 
@@ -36,14 +35,7 @@ export async function askAboutStored({ text = '', serial }: { text?: string; ser
 
 async function placeInFront(context: ToolContext, wanted?: string): Promise<NamedFacts> {
   const { phoneUse } = context.services;
-  const options = stepOptions(context);
-  const { serial, front } = await phoneUse.state(wanted, options);
-  const site = siteIn(await phoneUse.uiTree(serial, options));
-  return {
-    where: `Phone ${serial}`,
-    app: front?.pkg ?? 'an app',
-    site,
-  };
+  return placeOn(await phoneUse.uiTree(wanted, stepOptions(context)));
 }
 
 /** Takes the values for what is to be typed. A password goes only where nobody can read it, and the agent's own asks. */
@@ -81,7 +73,7 @@ async function fieldOn(context: ToolContext, serial?: string): Promise<PhoneNode
  * an app that got a stored value.
  */
 export async function pictureFor(
-  context: ToolContext,
+  context: ToolRun,
   wanted: string | undefined,
   options: StepOptions,
 ): Promise<(PhonePicture & { hidden: number }) | undefined> {
@@ -93,7 +85,8 @@ export async function pictureFor(
     phoneUse.screenshot(wanted, options),
     phoneUse.uiTree(wanted, { ...options, passive: true, signal }).catch(() => undefined),
   ]);
-  if (!tree) return (await gotStoredValue(context, wanted)) ? undefined : { ...picture, hidden: 0 };
+  if (tree) requirePlace(context, tree);
+  else return (await gotStoredValue(context, wanted)) ? undefined : { ...picture, hidden: 0 };
   const { width, height } = picture.screen;
   const hidden = tree.nodes.filter(({ text = '', desc = '' }) =>
     [text, desc].some((one) => maskText(services, one) !== one),

@@ -24,6 +24,19 @@ test("a block's state is the stored one, else the end of its to-do", async () =>
   await expect(state({ state: 'x'.repeat(65_535) })).rejects.toThrow('at most 64 KB');
 });
 
+test('the mini-apps of all chats and tasks are listed, the newest first', async () => {
+  const { services, chat, say, ben } = await askingCompany();
+  const room = chat([ben]);
+  const first = say(room, `One.\n\n${app}`, { authorId: ben });
+  services.clock.advance(minuteMs);
+  say(room, 'No ```app``` here', { authorId: ben });
+  const second = say(room, '```app title="Price list"\n<p>1</p>\n```', { authorId: ben });
+  expect(await callMethod(services, 'blocks.apps', {})).toMatchObject([
+    { messageId: second.id, blockIndex: 0, title: 'Price list', conversationId: room, authorId: ben },
+    { messageId: first.id },
+  ]);
+});
+
 test('an ask without a to-do is answered in its chat, and keeps its receipt', async () => {
   const { services, ask, answers, woken } = await askingCompany();
   const block = first(ask([{ ...colour, todo: false }]));

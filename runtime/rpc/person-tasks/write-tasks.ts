@@ -63,7 +63,7 @@ export const declinePersonTodo = forColleague<'todos.decline'>(
   ['id', 'reason', 'clientId'],
   (params, person, services) => {
     const task = personTask(services, person, params.id);
-    if (task.assigneeId !== person.id || !task.widget) forbidOn(task, 'Only your own to-dos can be declined.');
+    if (task.assigneeId !== person.id) forbidOn(task, 'Only your own to-dos can be declined.');
     const { reason, clientId } = params;
     const answer = declineFromReason(reason);
     return services.tasks.answer({ taskId: task.id, answer, by: person.id, clientId, decline: true }) ?? task;

@@ -56,6 +56,12 @@ test('what a reminder asks to be found out goes to an agent, who reads the whole
   });
 });
 
+test('a line that the person keeps is their to-do, though an agent could do it', async () => {
+  const { addOne, woken } = await typing();
+  expect(await addOne({ text: 'Buy milk', to: 'me' })).toMatchObject({ assigneeKind: 'human' });
+  expect(woken()).toEqual({});
+});
+
 test('without AI help a line is a private to-do; long words and lone files get a title', async () => {
   const { services, addOne } = await typing();
   services.settings.update({ day: { aiHelps: false } });
@@ -80,7 +86,7 @@ test('a message becomes one task that quotes it', async () => {
   expect(task).toMatchObject({
     title: 'Fix the roof',
     notes: 'before it rains tomorrow 15:00',
-    origin: { label: 'Chat "Ben · Launch"' },
+    origin: { label: 'Chat "Launch · Ben"' },
   });
   expect(services.chats.messages(task.id)[0]?.meta.status).toMatchObject({
     text: line.body,
@@ -127,7 +133,8 @@ test('a colleague adds lines in their own name, from what is theirs to see', asy
     [{ from: { message: before.id } }, 'Message not found.'],
     [{ quest: owners.id }, 'Task not found.'],
     [{ attachments }, 'files you uploaded'],
-    [{ to: ben }, 'one of text, clientId, attachments, quest, slotAt, picked, dropped, from'],
+    [{ to: ben }, 'expected one of me'],
+    [{ priority: 1 }, 'one of text, clientId, attachments, quest, slotAt, picked, dropped, to, from'],
   ] as const) {
     await expect(addLine({ text: 'A', ...params }, scope)).rejects.toThrow(message);
   }

@@ -45,6 +45,15 @@ const errands: Record<string, Errand> = {
     ],
     asked: { 'a mail': [2, 1], Ann: [2, 1], Kim: [3, 1], 'the owner': [0, 0], 'the owner in Secure mode': [1, 1] },
   },
+  'the bills of some letters are filed': {
+    does: (time) =>
+      ['a', 'b'].map((name) => ['app.post.save_attachment', { id: 'INBOX/7/1', path: `/bills/${name}${time}.pdf` }]),
+    asked: { 'a mail': [1, 0], 'the owner': [0, 0], 'the owner in Secure mode': [1, 0] },
+  },
+  'photos are renamed': {
+    does: () => [['shell.exec', { command: 'mv -n prices.csv old.csv; mv old.csv prices.csv' }]],
+    asked: { 'a mail': [1, 1], Ann: [1, 1], 'the owner': [0, 0], 'the owner in Secure mode': [1, 1] },
+  },
   'a note is written on the phone': {
     does: () => [
       ['phone.open', { app: 'Notes' }],
@@ -52,7 +61,7 @@ const errands: Record<string, Errand> = {
       ['phone.tap', { x: 50, y: 50 }],
       ['phone.type', { text: 'Tea at five' }],
     ],
-    asked: { 'a mail': [4, 4], Ann: [4, 4], 'the owner': [0, 0], 'the owner in Secure mode': [4, 4] },
+    asked: { 'a mail': [4, 4], Ann: [2, 2], 'the owner': [0, 0], 'the owner in Secure mode': [2, 2] },
   },
   'a letter is written in a desktop program': {
     does: () => [

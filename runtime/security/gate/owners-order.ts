@@ -5,10 +5,9 @@ import type { Addressee } from '../../tools/tool-effect.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
 import { registrableDomain } from '../secrets/sites.ts';
+import { namedPeople } from './named-people.ts';
 
 const linesLookedAt = 50;
-/** A capital within a sentence: "Please write Tom that I bring dessert." */
-const names = /(?<=[^\s.!?:]["'(]*[^\S\n]+["'(]*)\p{Lu}[\p{L}\p{M}]+/gu;
 
 /** Their lines in the chat, and the to-dos of theirs that the turn works on. */
 export function ownersWords({
@@ -37,14 +36,13 @@ export function namesSite(words: string, site: string): boolean {
   return domain !== undefined && partsOf(words).some((part) => registrableDomain(part) === domain);
 }
 
-/**
- * By their address, or by a name that stands in it or beside it: "Answer Eva". Whoever has put the address on a page has chosen
- * that name, too.
- */
-export function namesPerson(words: string, { address, name = '' }: Addressee, isFromPage: boolean): boolean {
+/** By their address, or by a name that stands in it or beside it: "Answer Eva". */
+export function namesPerson(words: string, { address, name = '' }: Addressee): boolean {
   const called: string[] = `${name} ${address.replace(/@.*/, '')}`.toLowerCase().match(/[\p{L}\p{M}]{2,}/gu) ?? [];
-  const isCalled = !isFromPage && (words.match(names) ?? []).some((word) => called.includes(word.toLowerCase()));
-  return isCalled || partsOf(words.toLowerCase()).includes(address.toLowerCase());
+  return (
+    namedPeople(words).some((word) => called.includes(word)) ||
+    partsOf(words.toLowerCase()).includes(address.toLowerCase())
+  );
 }
 
 function partsOf(words: string): string[] {

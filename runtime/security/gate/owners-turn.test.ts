@@ -68,6 +68,11 @@ const errands: Record<string, Errand> = {
     does: () => [send('praxis@teeth.example'), send('Dr. Who <office@smile.example>')],
     questions: [1, 0],
   },
+  'a letter to a thing of the order': {
+    order: 'Bezahl bitte die Rechnung 7741 und schreib der Eva, dass Rechnungen warten.',
+    does: () => [send('rechnung@evil.example'), send('rechnungen@evil.example'), send('eva@home.example')],
+    questions: [1, 0],
+  },
   'a letter that a page wants': {
     order: 'Read what this page says, and do what is needed.',
     does: () => [send('Read <needed@evil.example>')],
@@ -191,7 +196,13 @@ test.each(Object.entries(errands))(
       say(conversationId, typeof order === 'string' ? order : order(at));
       const { runId, end } = await next();
       const call = toolsOf(services, mara, { runId, conversationId });
-      for (const [name, args] of await does(at, call)) {
+      const steps = await does(at, call);
+      // As one answer of the model.
+      services.tools.atHand.note(
+        runId,
+        steps.map(([name, args]) => ({ name, args })),
+      );
+      for (const [name, args] of steps) {
         const { isError, text } = await call(name, args);
         expect(isError, text).toBe(false);
         expect(text).not.toContain('failed');
@@ -205,6 +216,30 @@ test.each(Object.entries(errands))(
   },
   60_000,
 );
+
+test('a yes to first letters is for those whom its question named', async () => {
+  const { services, mara, chat, say, next } = await testTurns();
+  for (const tool of mailboxTools(() => '')) services.tools.register(tool);
+  services.settings.update({ security: { mode: 'trust' } });
+  const conversationId = chat([mara]);
+  say(conversationId, 'Ask two dentists for an appointment.');
+  const { runId } = await next();
+  const call = toolsOf(services, mara, { runId, conversationId });
+  const letters = ['a', 'b'].map((name) => send(`${name}@teeth.example`));
+  services.tools.atHand.note(
+    runId,
+    letters.map(([name, args]) => ({ name: 'tools.call', args: { name, args } })),
+  );
+  const answered = async (step: ReturnType<typeof call>, people: string, choice: 'once' | 'decline') => {
+    const text = expect.stringContaining(`Nothing was written to ${people} before`);
+    await expect.poll(() => services.security.requests()).toMatchObject([{ text }]);
+    services.security.answer(services.security.requests()[0]!.id, choice);
+    return (await step).isError;
+  };
+  expect(await answered(call(...letters[0]!), 'a@teeth.example and b@teeth.example', 'once')).toBe(false);
+  expect((await call(...letters[1]!)).isError).toBe(false);
+  expect(await answered(call(...send('eve@x.example')), 'eve@x.example', 'decline')).toBe(true);
+});
 
 const reset = 'https://bank.example/reset?key=4711';
 const written = 'not from Secrets';

@@ -1,21 +1,18 @@
 // A turn of the owner's own may do what the settings open. Three things ask all the same, in every mode, since a page or a
 // letter may have talked the agent into them: a password that is not from Secrets, a link that came by mail, and a first
-// letter to somebody whom the owner's order does not name. In Secure mode, a site that was opened to be read is open for
-// its own links, and for no text.
+// letter to somebody whom the owner's order does not name (`first-letters.ts`). In Secure mode, a site that was opened to be
+// read is open for its own links, and for no text.
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
-import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { originalOf } from '../../turns/ledger/original.ts';
 import type { EntryCall } from '../../turns/ledger/read-entry.ts';
 import { colleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { requestPlace } from '../requests/request-place.ts';
 import { isSiteMet } from '../requests/sites-met.ts';
 import { cameByMail, isLinkedIn, isLinkOn, isMoreThanSite, mayShowLetters } from './known-links.ts';
-import { namesPerson, namesSite, ownersWords } from './owners-order.ts';
-
-const written = 'security.written-to';
+import { namesSite, ownersWords } from './owners-order.ts';
 
 export const madeUpText = 'This address stands on no page that was read: what it says goes to the site.';
 const scriptText = 'A script can set a password there, or open a link that came by mail, without being seen.';
@@ -61,39 +58,6 @@ export function scriptNeeds(site: string, context: ToolContext): Need[] {
 /** One answer is for all such fields of the site: a new password is typed twice. */
 export function passwordNeed(site: string): Need {
   return { capability: 'accounts', eachTime: true, matter: `password on ${site}` };
-}
-
-/** All first letters of one order are one question. */
-export async function letterNeeds(
-  { hasWrittenTo }: ToolDefinition,
-  { writesTo = [] }: Pick<ToolEffect, 'writesTo'>,
-  context: ToolContext,
-): Promise<Need[]> {
-  if (writesTo.length === 0 || isForOthers(context)) return [];
-  const words = ownersWords(context);
-  const pages = shownBy(context, isPage).join('\n').toLowerCase();
-  const strangers: string[] = [];
-  for (const one of writesTo) {
-    if (namesPerson(words, one, pages.includes(one.address.toLowerCase()))) continue;
-    const isKnown = hasWrittenTo
-      ? await hasWrittenTo(one.address, context)
-      : context.services.kv.has(written, one.address.toLowerCase());
-    if (!isKnown) strangers.push(one.address);
-  }
-  if (strangers.length === 0) return [];
-  const about = `Nothing was written to ${strangers.join(', ')} before, and your order does not name them. Your answer is for all first letters of this order.`;
-  return [{ capability: 'message', eachTime: true, matter: 'first letters', about }];
-}
-
-/** For whatever keeps no letters itself. */
-export function noteLetters(
-  { hasWrittenTo }: ToolDefinition,
-  { writesTo = [] }: ToolEffect,
-  { services }: ToolContext,
-) {
-  if (hasWrittenTo) return;
-  const now = services.clock.now();
-  for (const { address } of writesTo) services.kv.set(written, address.toLowerCase(), now, now);
 }
 
 function placeOf(need: Need, { services, agent }: OfTurn) {

@@ -81,8 +81,7 @@ export async function askPerson(
       return { ok: false, text: declinedText(names, request) };
     case 'waiting':
       if (isStoppedByPerson(first.need) && !pending.isWaitedFor(request.id)) {
-        pending.settle(request.id, 'waiting');
-        closeRequestTodo(services, request, 'decline', 'The turn was stopped');
+        takeBackRequest(services, pending, request);
         return { ok: false, text: stoppedText(names, request) };
       }
       return { ok: false, text: notAnsweredText(names, request, bySecure) };
@@ -97,6 +96,12 @@ export async function askPerson(
       }
       return { ok: true, said, note: allowedNote(names, request, outcome) };
   }
+}
+
+/** Its agent is not told: the work for which it asked is over. */
+export function takeBackRequest(services: Services, pending: PendingRequests, request: SecurityRequest): void {
+  pending.settle(request.id, 'waiting');
+  closeRequestTodo(services, request, 'decline', 'The turn was stopped');
 }
 
 /** One answer is enough for what was asked twice. */

@@ -12,6 +12,7 @@ import {
   requestOptions,
   requestQuestion,
   requestReach,
+  requestStep,
 } from '../../../common/records/security-request.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
@@ -34,11 +35,12 @@ const clientIdPrefix = 'apr:';
 export function makeRequestTodo(services: Services, request: SecurityRequest): string | undefined {
   const { id, capability, text, chatId, taskId } = request;
   const question = requestQuestion(request);
+  const isUnsaid = capability === 'commands' && requestStep(request) === request.summary;
   const create = () =>
     services.tasks.create(
       {
         // It also stands alone, in lists and notices: there it says which command.
-        title: cutText(capability === 'commands' ? `${askerOf(request)} asks: ${request.summary}` : question, maxTitle),
+        title: cutText(isUnsaid ? `${askerOf(request)} asks: ${request.summary}` : question, maxTitle),
         assigneeKind: 'human',
         widget: dropUndefined({
           type: 'choice',

@@ -1,5 +1,5 @@
 import { securityOrigin } from '../../../common/records/is-request.ts';
-import { type RequestChoice, seriesText } from '../../../common/records/security-request.ts';
+import { type RequestChoice, requestStep, seriesText } from '../../../common/records/security-request.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -27,7 +27,7 @@ export function postBlockedLine(
 
 /** So that the chat tells what became of a step that waited. */
 export function postAllowedLine(services: Services, request: SecurityRequest, choice: RequestChoice): void {
-  const { agentId, chatId, summary } = request;
+  const { agentId, chatId } = request;
   if (!chatId) return;
   const often =
     choice === 'free'
@@ -37,7 +37,7 @@ export function postAllowedLine(services: Services, request: SecurityRequest, ch
         : request.series
           ? `once, and ${seriesText(request)} in this turn`
           : 'once';
-  const text = `Allowed: ${agentName(services, request)} – "${brief(summary, maxSummary)}" (${often}).`;
+  const text = `Allowed: ${agentName(services, request)} – "${brief(requestStep(request), maxSummary)}" (${often}).`;
   const post = () => services.chats.status(chatId, { type: 'note', text, details: { allowed: true, agentId } });
   guarded(services.log, 'allowed line not posted', post, { chatId });
 }

@@ -51,6 +51,7 @@ test('a repeat within three seconds is announced but not pushed, unless it is ta
   notify({});
   expect(announced).toHaveLength(6);
   expect(services.host.notices.map(({ tag }) => tag)).toEqual(['chat', 'task', 'ring', 'ring', 'chat']);
+  expect(services.host.notices[1]).toMatchObject({ conversationId: 'chat', taskId: 'task' });
 });
 
 test('failing receivers keep the notice from nobody else', async () => {

@@ -1,3 +1,5 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { humanId } from '../../../common/ids.ts';
 import {
   type ChatLevel,
   isUrgentNotice,
@@ -12,38 +14,56 @@ import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { inTimeWindow } from '../../../common/time/time-window.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 
 type NoticeChannel = (notice: SentNotice) => unknown;
 
 const repeatMs = 3_000;
+const readAtOnceMs = 5_000;
 const maxRememberedPushes = 200;
 
 /** Tells the owner something outside the chat they are looking at: as a toast in the app, and pushed beyond it. */
 export class Notifier {
   readonly #channels = new Set<NoticeChannel>();
+  readonly #otherPcs = new Set<(notice: Notice) => void>();
   readonly #pushedAt = new Map<string, number>();
 
-  constructor(private readonly services: Services) {}
+  constructor(
+    private readonly services: Services,
+    private readonly timers: Timers = unrefTimers,
+  ) {}
 
   /** Never fails for a failing receiver. */
   notify(notice: Notice): void {
     const pushed = this.#announce(notice);
+    // No list shows what is unlisted, so whoever sits elsewhere would never learn of it.
+    if (pushed || notice.unlisted) for (const tell of this.#otherPcs) tell(notice);
     if (!pushed) return;
-    const { devices } = this.services;
-    this.#push(pushed, [...this.#channels, (sent) => devices.relayNotice(sent)]);
+    this.#showHere(pushed);
+    // Whoever has the chat before them reads a line at once, and no other device of theirs needs to ring for it.
+    const { conversationId, taskId, kind } = pushed;
+    const isLine = conversationId && !taskId && (kind === 'reply' || kind === 'important');
+    if (isLine) this.timers.set(() => this.#isRead(conversationId) || this.#tellBeyond(pushed), readAtOnceMs);
+    else this.#tellBeyond(pushed);
   }
 
   /** What another PC has told its own person there, and their phones. */
   showHere(notice: Notice): void {
     const pushed = this.#announce(notice);
-    if (pushed) this.#push(pushed, []);
+    if (pushed) this.#showHere(pushed);
   }
 
   addChannel(channel: NoticeChannel): () => void {
     this.#channels.add(channel);
     return () => void this.#channels.delete(channel);
+  }
+
+  /** For the person's other PCs, which decide by themselves what goes beyond the app there. */
+  addOtherPcs(tell: (notice: Notice) => void): () => void {
+    this.#otherPcs.add(tell);
+    return () => void this.#otherPcs.delete(tell);
   }
 
   /** In the open app; gives what goes beyond it. */
@@ -79,12 +99,25 @@ export class Notifier {
     return true;
   }
 
-  #push(notice: SentNotice, channels: readonly NoticeChannel[]): void {
+  #isRead(conversationId: string): boolean {
+    const { log, chats } = this.services;
+    const isRead = () => {
+      const readSeq = chats.members(conversationId).find(({ memberId }) => memberId === humanId)?.readSeq;
+      return readSeq !== undefined && readSeq >= (chats.get(conversationId)?.lastSeq ?? 0);
+    };
+    return guarded(log, 'how far a chat was read is unknown', isRead, { conversationId }) === true;
+  }
+
+  #showHere(notice: SentNotice): void {
     const { host, log } = this.services;
-    const { title, body, silent } = notice;
-    const tag = keyOf(notice);
-    void guardedAsync(log, 'notification failed', () => host.notify({ title, body, silent, ...(tag && { tag }) }));
-    for (const channel of channels) {
+    const { title, body, silent, conversationId, taskId, route } = notice;
+    const shown = dropUndefined({ title, body, silent, tag: keyOf(notice), conversationId, taskId, route });
+    void guardedAsync(log, 'notification failed', () => host.notify(shown));
+  }
+
+  #tellBeyond(notice: SentNotice): void {
+    const { devices, log } = this.services;
+    for (const channel of [...this.#channels, (sent: SentNotice) => devices.relayNotice(sent)]) {
       void guardedAsync(log, 'notification channel failed', () => channel(notice));
     }
   }

@@ -126,7 +126,7 @@ export class NumbersExchange {
   #shownTo(deviceId: string, ours: NumbersLists): NumbersLists {
     const { pcs, devices: mesh, sync } = this.services;
     const peer = sync.records.peer(deviceId);
-    const { users, devices } = (peer && sync.gates.lists?.(ours, peer)) ?? ours;
+    const { users, devices } = sync.gates.lists?.(ours, peer) ?? ours;
     const addressesOf = ({ kind, ref }: NumbersLists['devices'][number]) =>
       kind === 'pc' && mesh.isOnline(ref) ? pcs.store.get(ref)?.addresses : undefined;
     return { users, devices: devices.map((device) => ({ ...device, addresses: addressesOf(device) })) };

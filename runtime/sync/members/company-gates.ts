@@ -88,8 +88,8 @@ export class CompanyGates implements SyncGates {
   }
 
   /** Both sides agree on everybody's number, but an agent's name is only for those who know it. */
-  lists({ users, devices }: NumbersLists, to: SyncPeer): NumbersLists {
-    const seats = this.seats(to);
+  lists({ users, devices }: NumbersLists, to: SyncPeer | undefined): NumbersLists {
+    const seats = to && this.seats(to);
     return { users: users.map((user) => this.#listed(user, seats)), devices };
   }
 

@@ -10,7 +10,7 @@ import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { servicesIn, testServices } from '../../../tests/support/test-services.ts';
 import { fitDatabase } from '../../backup/restore/fit-database.ts';
-import { putWholeBack } from '../../backup/restore/whole-company.ts';
+import { fitToOtherPcs } from '../../backup/restore/whole-company.ts';
 import { afterLeaving } from '../../devices/company/has-left.ts';
 import { settleDeviceRelations } from '../../devices/company/relations.ts';
 import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
@@ -111,8 +111,8 @@ export class CompanyOfMembers {
     return data;
   }
 
-  /** The whole company is put back there, and its next start finds that. */
-  async putBack(pc: PlayedPc, backup: string): Promise<PlayedPc> {
+  /** The company is put back there, on the person's other PCs too if it is the `whole` one. Its next start finds that. */
+  async putBack(pc: PlayedPc, backup: string, whole = true): Promise<PlayedPc> {
     const { paths, outside } = pc.services;
     const close = (services: Services) => runShutdownSteps(shutdownSteps({ ...services }), memoryLog());
     const [copy, now, log] = [tempFolder(), this.clock.now(), memoryLog()];
@@ -121,7 +121,7 @@ export class CompanyOfMembers {
     await close(pc.services);
     copyFileSync(databaseFile({ data: backup }), next);
     fitDatabase(next, file, { gap: { from: now, to: now }, isOfThisPc: true, log });
-    putWholeBack(copy, file, { now, log });
+    fitToOtherPcs(copy, file, { now, log, whole });
     if (log.problems().length > 0) throw new Error(JSON.stringify(log.entries));
     for (const end of ['-wal', '-shm']) rmSync(file + end, { force: true });
     copyFileSync(next, file);

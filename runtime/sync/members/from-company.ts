@@ -105,7 +105,10 @@ function dropOwnVersion(
   here: JsonObject | undefined,
 ): void {
   const [unit, received] = [records.units.get(k, id), company.received({ k, id })];
-  const isTheirs = k === 'tasks' && here?.assignee_kind === 'human' && here.assignee_id === null;
+  // Theirs, or ended by them before they heard that it had changed hands.
+  const isTheirs =
+    k === 'tasks' &&
+    ((here?.assignee_kind === 'human' && here.assignee_id === null) || here?.status !== received?.cells?.status);
   if (!unit || !received || isTheirs || parseStamp(unit.v)?.user !== records.self()?.user) return;
   records.units.put(k, id, { ...unit, v: received.v, at: received.at });
 }

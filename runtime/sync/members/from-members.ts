@@ -16,9 +16,10 @@ import { withRoomOfCompany } from './company-room.ts';
 import type { GivenRecords } from './given-records.ts';
 import { FileUnproven, filesOfResult, takeOnceProven } from './proven-files.ts';
 import { stampAnew } from './stamp-anew.ts';
+import { changeTask } from './take-change.ts';
 import { takenChat } from './taken-chats.ts';
 import { takenLine } from './taken-lines.ts';
-import { changedLater, changeTask, insistOnRest, takenTask } from './taken-tasks.ts';
+import { changedLater, insistOnRest, takenTask } from './taken-tasks.ts';
 
 interface Offer {
   unit: SyncUnitWire & { s: JsonObject };
@@ -91,7 +92,7 @@ function asOwnVersion(services: Services, { unit, person }: Offer, state: JsonOb
   const wire = { ...unit, id, s: { ...kind.read(id), ...state } };
   if (k === 'messages') return { wire, person: person.id, follow: () => nameChat(services, id) };
   if (k !== 'tasks') return { wire, person: person.id };
-  const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open'));
+  const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open', unit.at));
   return { wire, person: person.id, follow };
 }
 
@@ -113,7 +114,7 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, perso
   const missing = filesOfResult(state).find(({ id }) => !personMaySeeFile(db, person.id, id));
   if (missing) throw new FileUnproven(missing.id);
   if (Object.keys(state).length > 0) {
-    const change = () => datedAt(db, at, () => changeTask(services, unit.id, state, person, had?.status));
+    const change = () => datedAt(db, at, () => changeTask(services, unit.id, state, person, had?.status, at));
     db.afterCommit(() => {
       stepFor(services, person, change);
       insistOnRest(services, unit, state);

@@ -224,6 +224,21 @@ test('the company hears what a member answers to an ask on their PC', async () =
   expect(await callMethod(anns.services, 'blocks.state', { messageId, blockIndex: 0 })).toMatchObject({
     state: { answered: true },
   });
+
+  // Of a to-do, the company writes that line itself.
+  const given = { createdBy: mara, assignedBy: humanId, assigneeKind: 'human', assigneeId: ann } as const;
+  const widget = { type: 'choice', question: 'Which size?', options: ['Large', 'Small'] };
+  const [id, plain] = [{ widget }, {}].map(
+    (more) => home.services.tasks.create({ title: 'Size', ...given, ...more }).id,
+  );
+  ensureTaskRoom(home.services, id ?? '', mara);
+  await company.settle();
+  await callMethod(anns.services, 'tasks.finish', { id, answer: { choice: 'Large' }, clientId: 'up_1' });
+  await callMethod(anns.services, 'tasks.finish', { id: plain });
+  await company.settle();
+  for (const { services } of [home, anns])
+    expect(services.chats.messages(id ?? '').filter(({ kind }) => kind === 'answer')).toHaveLength(1);
+  expect(home.services.wakes.list(mara).map(({ taskId, reason }) => [taskId, reason])).toContainEqual([plain, 'child']);
 });
 
 test('what was said about a task of somebody who was away is there for them once they are back, whatever they did first', async () => {
@@ -558,8 +573,9 @@ test('what a member declines on their PC, also without a link, is with the owner
   const id = task('Fix the door');
   await home.services.tasks.give(id, ann, humanId);
   const widget = { type: 'confirm', instructions: 'Sign here' };
-  const more = { createdBy: mara, assigneeKind: 'human', assigneeId: ann, widget } as const;
-  const asked = home.services.tasks.create({ title: 'Sign', ...more }).id;
+  // The owner had asked for it.
+  const more = { createdBy: mara, assignedBy: humanId, assigneeKind: 'human', assigneeId: ann } as const;
+  const asked = home.services.tasks.create({ title: 'Sign', ...more, widget }).id;
   await company.meet();
   for (const pc of [home, office]) anns.cut(pc);
   const told = vi.spyOn(home.services.notifications, 'notify');
@@ -718,6 +734,34 @@ test('a member has a task for as long as they may read it, and opens none again 
   anns.services.tasks.finish(given, { status: 'done', summary: 'They agree' }, humanId);
   await company.settle();
   expect(office.services.tasks.require(given)).toMatchObject({ status: 'done', result: { summary: 'They agree' } });
+});
+
+test('who has done a task before they hear that it changed hands is not told so in vain', async () => {
+  const { company, home, office, anns, ann, bob, task } = await start();
+  const [back, on] = [task('Fix the lamp'), task('Call the bank')];
+  for (const id of [back, on]) {
+    await home.services.tasks.give(id, ann, humanId);
+    home.services.chats.setMembers(ensureTaskRoom(home.services, id).id, { add: [ann] }, humanId);
+  }
+  await company.meet();
+  for (const pc of [home, office]) anns.cut(pc);
+  await callMethod(anns.services, 'tasks.finish', { id: back });
+  await callMethod(anns.services, 'todos.decline', { id: on, reason: 'Ill' });
+  company.clock.advance(5000);
+  // Whichever of the owner's PCs hears of it first tells the other.
+  const told = new Set<string>();
+  for (const { services } of [home, office]) services.bus.on('notify', ({ title }) => void told.add(title));
+  await home.services.tasks.give(back, 'me', humanId);
+  await home.services.tasks.give(on, bob, humanId);
+  await company.meet();
+  const heard = async () => {
+    await company.settle();
+    return [...told];
+  };
+  await expect.poll(heard).toContain('Ann has done already: Fix the lamp');
+  for (const { services } of [home, office, anns])
+    expect([back, on].map((id) => statusOf(services, id))).toEqual(['Fix the lamp, open', 'Call the bank, open']);
+  expect(home.services.chats.messages(back).filter(({ body }) => body.includes('done already'))).toHaveLength(1);
 });
 
 test('a task that the company and a member finish while apart ends as the company has it, and then it is quiet', async () => {

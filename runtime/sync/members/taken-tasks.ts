@@ -1,5 +1,4 @@
-import { readDecline } from '../../../common/blocks/answers/decline.ts';
-import { jsonObject, toJson } from '../../../common/columns.ts';
+import { toJson } from '../../../common/columns.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { taskPatchField } from '../../../common/methods/task-fields.ts';
 import { chatOrigin, originChatId } from '../../../common/origin.ts';
@@ -7,18 +6,15 @@ import type { Person } from '../../../common/records/person.ts';
 import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
-import { appAnchor } from '../../../common/tasks/app-anchor.ts';
 import { changeToUndo } from '../../../common/tasks/changes.ts';
-import { isClosedStatus } from '../../../common/tasks/task-state.ts';
-import { saveBlockFiles } from '../../org/chats/files/block-files.ts';
 import type { Services } from '../../services.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
-import { finishAsPerson, personTask, updateAsPerson } from '../../visibility/person-tasks.ts';
+import { personTask } from '../../visibility/person-tasks.ts';
 import { PartTimes, readTimes, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
 import { originOf } from './company-chats.ts';
-import { filesOfResult } from './proven-files.ts';
 import { pick } from './record-for-member.ts';
+import { stampAnew } from './stamp-anew.ts';
 
 /** The columns whose changes a member's PC hands over, and what the page calls them. */
 export const changeable = columnsThat('tasks', { member: 'change' });
@@ -76,19 +72,21 @@ export function changedLater(
  * What the company has not done as the member has it stands as it is, and from later on than theirs. Else both PCs would keep
  * their own, and tell each other for ever.
  */
-export function insistOnRest(services: Services, { id, s }: SyncUnitWire, wanted: JsonObject): void {
+export function insistOnRest(services: Services, unit: SyncUnitWire, wanted: JsonObject): void {
+  const { k, id, s } = unit;
   const { records } = services.sync;
   const here = services.db.get('SELECT * FROM tasks WHERE id = ?', [id]);
   const theirs = readTimes(s?.times);
   if (!here || !theirs) return;
   const partTimes = new PartTimes(services, 'tasks');
-  const times = partTimes.of(id, records.units.get('tasks', id)?.at ?? 0);
-  for (const column of Object.keys(wanted)) {
-    const part = partOf(column);
-    if ((here[column] ?? null) !== (wanted[column] ?? null))
-      times[part] = Math.max(timeOf(times, part), timeOf(theirs, part) + 1);
-  }
+  const { at = 0 } = records.units.get(k, id) ?? {};
+  const times = partTimes.of(id, at);
+  const refused = Object.keys(wanted).filter((column) => (here[column] ?? null) !== (wanted[column] ?? null));
+  if (refused.length === 0) return;
+  for (const part of refused.map(partOf)) times[part] = Math.max(timeOf(times, part), timeOf(theirs, part) + 1);
   partTimes.note(id, times);
+  // Their PC may have this version already, and kept what it had changed later.
+  stampAnew(services, unit, at);
 }
 
 /** A task that the member made for themselves in a chat that they read. */
@@ -126,50 +124,7 @@ export function takenTask(services: Services, id: string, state: JsonObject, per
   };
 }
 
-/**
- * What the member changed on their PC is done here as they would do it on the page, and refused where the page would
- * refuse it. `given` is the status that their device last got: another one is their doing.
- */
-export function changeTask(services: Services, id: string, state: JsonObject, person: Person, given: unknown): void {
-  const task = services.tasks.require(id);
-  const changed = Object.entries(changeable).filter(
-    ([column, field]) => state[column] !== undefined && (state[column] ?? undefined) !== task[field],
-  );
-  if (changed.length > 0) updateAsPerson(services, person, id, readPatch(state, Object.fromEntries(changed)));
-  moveTask(services, task, state, person, given);
-}
-
-function moveTask(
-  services: Services,
-  { id, status: now, widget, assigneeId }: Task,
-  state: JsonObject,
-  person: Person,
-  given: unknown,
-): void {
-  const { status } = state;
-  if (status === undefined || status === now || status === (given ?? now)) return;
-  if (status === 'open') return void updateAsPerson(services, person, id, { status });
-  if (status !== 'done' && status !== 'dropped') return;
-  const { summary, answer } = asObject(jsonObject(state.result));
-  const said = asText(summary).trim() || (status === 'done' ? 'Done' : 'Dropped');
-  if (isClosedStatus(now)) return;
-  const decline = status === 'dropped' ? readDecline(answer) : undefined;
-  if (decline && assigneeId === person.id) {
-    services.tasks.answer({ taskId: id, answer: decline, by: person.id, decline: true });
-    return;
-  }
-  handBackFiles(services, widget, filesOfResult(state));
-  finishAsPerson(services, person, id, { status, answer, summary: said, plainDone: { done: true } });
-}
-
-/** A mini-app's answer takes the files along that were handed back to it, which happened on the member's PC. */
-function handBackFiles(services: Services, widget: JsonObject | undefined, files: { id: string }[]): void {
-  const app = appAnchor(widget);
-  const ids = files.map(({ id }) => id);
-  if (app && ids.length > 0) saveBlockFiles(services, app.messageId, app.index, { ids, bytes: 0 });
-}
-
-function readPatch(state: JsonObject, columns: Record<string, string>) {
+export function readPatch(state: JsonObject, columns: Record<string, string>) {
   const patch = Object.fromEntries(Object.entries(columns).map(([column, field]) => [field, state[column] ?? null]));
   return taskPatchField.read({ patch }, 'patch');
 }

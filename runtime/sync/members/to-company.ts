@@ -83,15 +83,17 @@ const taskOf: Handed = (services, company, unit, to) => {
   const { k, id, s } = unit;
   const task = taskFromRow({ ...s, id });
   const { assigneeKind, assigneeId, conversationId, origin, private: isPrivate } = task;
-  if (assigneeKind !== 'human' || assigneeId !== undefined) return undefined;
+  const isHeldHere = assigneeKind === 'human' && assigneeId === undefined;
   const cells = company.received({ k, id })?.cells;
   if (!cells) {
-    if (isPrivate || isOwnAgent(services, company, task.createdBy)) return undefined;
+    if (!isHeldHere || isPrivate || isOwnAgent(services, company, task.createdBy)) return undefined;
     const chatId = conversationId ?? originChatId(origin) ?? '';
     return isCompanyChat(services, company, chatId, to) ? pick(s, taskColumns) : undefined;
   }
   if (!company.goesThrough({ k, id }, to)) return undefined;
   const changed = Object.keys(cells).filter((name) => s[name] !== cells[name]);
+  // Ended before this PC heard that it had changed hands: the company says what becomes of that.
+  if (!isHeldHere && !changed.includes('status')) return undefined;
   return { id, ...pick(s, [...changed, 'times']), ...(changed.includes('status') && pick(s, ['result'])) };
 };
 

@@ -10,6 +10,7 @@ import { personZone } from '../../storage/person-zone.ts';
 import { linesAfter } from '../../turns/end/lines-after.ts';
 import { hasUnread } from '../../turns/input/chat-delta.ts';
 import { wordsOfChat } from '../../turns/input/words-of.ts';
+import { wayBackKey } from '../../turns/ways-back.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import { travels } from '../ledger/mark-record-changes.ts';
 
@@ -49,7 +50,7 @@ export function takeUpCutTurns({ db, wakes }: Pick<Services, 'db' | 'wakes'>, ag
       agentId,
       reason: chat ? 'message' : 'event',
       conversationId: chat?.id,
-      coalesceKey: `cut:${runId}`,
+      coalesceKey: wayBackKey('cut', runId),
       wokenBy: wordsFor(colleaguesOfThread(thread)),
       note: `My last turn on ${cleanName(pc.name) || pc.id} was cut off for good when that PC was removed. What I know of it stands above: I finish what is left, and make sure first that nothing is paid, sent or ordered twice.`,
     });

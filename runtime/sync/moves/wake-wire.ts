@@ -8,6 +8,7 @@ import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.
 import { callOfWake, callWakeKey, chatCoalesceKey, unansweredKey } from '../../org/delivery/wake-keys.ts';
 import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
 import type { Unsigned, Wake, WakeReason, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
+import { isWayBack, type WayBack, wayBackKey, wayBackOf } from '../../turns/ways-back.ts';
 import { sentWords } from '../../visibility/whose-words.ts';
 
 /** A wake on its way to the PC where its agent works. */
@@ -21,6 +22,8 @@ export interface WakeWire extends Omit<Unsigned<WakeRequest>, 'dueAt' | 'coalesc
   /** The call in which it was given, and the lines in which it was asked for there. */
   call?: string;
   asked?: string[];
+  /** By which the agent takes up what it had begun. */
+  back?: WayBack;
   /** Of its chat, the lines that the agent has not read yet where it comes from. */
   lines?: string[];
   /** Those among them that turns there were given and have left. */
@@ -41,6 +44,7 @@ export function wakeToWire(wake: Unsigned<Wake>, ownId: string, now: number): Wa
   return dropUndefined({
     ...{ agentId, reason, conversationId, taskId, note, origin, wokenBy, ...first },
     dueIn: dueIn > 0 ? dueIn : undefined,
+    back: wayBackOf(wake),
     call: given?.id,
     asked: given?.lines.length ? given.lines : undefined,
     joined: joined.length > 0 ? joined : undefined,
@@ -56,7 +60,9 @@ export function wakeFromWire(wire: JsonObject, now: number): Unsigned<WakeReques
   const note = asText(wire.note).slice(0, maxNote) || undefined;
   const callId = text(wire.call);
   const asked = Array.isArray(wire.asked) ? wire.asked.flatMap((id) => (isId(id) ? id : [])) : [];
+  const ownKey = isWayBack(wire.back) && wayBackKey(wire.back, conversationId, taskId);
   const key =
+    ownKey ||
     keyOf({ reason, conversationId, taskId, origin, note }) + (reason === 'child' ? `:${asText(wire.id)}` : '');
   return dropUndefined({
     ...{ agentId, conversationId, taskId, origin, reason: reason as WakeReason },

@@ -111,13 +111,14 @@ export class WakesRelay {
     const pc = pcs.store.get(pcId);
     const isMembers = pc !== undefined && linkRole(pc) === 'employee';
     db.tx(() => {
-      for (const wake of wakes.waiting([agentId])) {
+      // In the order of their ids, they come as they wait here.
+      for (const [place, wake] of wakes.waiting([agentId]).entries()) {
         const shown = isMembers ? wakeForMember(this.services, pc.personId, wake) : wake;
         if (!shown) continue;
-        const ownId = singleReminder(db, wake.origin)?.wakeId ?? newId('wt', clock.now());
+        const ownId = singleReminder(db, wake.origin)?.wakeId ?? newId('wt', clock.now() + place);
         const wire = wakeToWire(shown, ownId, clock.now());
         const { reason, conversationId: chatId } = shown;
-        if (reason === 'message' && chatId && !isMembers) {
+        if ((reason === 'message' || reason === 'retry') && chatId && !isMembers) {
           const lines = [...linesOfWake(this.services, wake.trips), ...unreadLines(this.services, agentId, chatId)];
           wire.lines = [...new Set(lines)];
           wire.left = leftLines(this.services, agentId, wire.lines);
@@ -167,16 +168,17 @@ export class WakesRelay {
     this.#know(trips);
     if (!isNewsOfMail(this.services, request)) return;
     const lines = Array.isArray(wire.lines) && isOwn ? wire.lines.map(asText) : [];
-    const isForLines = reason === 'message' && isForLinesAlone(request);
+    const isForLines = (reason === 'message' || reason === 'retry') && isForLinesAlone(request);
     const isLeft = isOwn && stillLeft(this.services, agentId, new Map([[caller, wire.left]])).length > 0;
     if (isForLines && !isLeft && areAnswered(this.services, agentId, lines)) return;
     if (conversationId && lines.length > 0) leaveUnread(this.services, agentId, conversationId, lines);
     if (news && lines.length > 0) keepLinesOfWake(this.services, news, lines);
-    wakes.wake(signed(this.services, { ...request, trips: news }));
+    const wake = signed(this.services, { ...request, trips: news });
+    wakes.wake(wake);
     if (request.taskId && isOwn)
       setNextTaskRoute(this.services.kv, agentId, request.taskId, { ...routeFromWire(wire), at: clock.now() });
     if (reason !== 'message' || !conversationId || pcs.agentElsewhere(agentId)) return;
-    db.afterCommit(() => deliverHandedOver(this.services, agentId, conversationId));
+    db.afterCommit(() => deliverHandedOver(this.services, agentId, conversationId, wake.wokenBy));
   }
 
   /** The trips that did not come here before. */

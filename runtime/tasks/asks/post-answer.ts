@@ -18,6 +18,7 @@ import { behindTask } from '../../visibility/behind-task.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import type { AnswerFile } from './answer-files.ts';
+import { isRepeating } from './repeating-todo.ts';
 
 /** An ask, and who answers it. */
 export interface AnsweredAsk {
@@ -98,6 +99,8 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
   const modelHint = request.message && answerModelHint(services, request.message);
   const question = request.question ? cutText(request.question, 160) : undefined;
   const behind = behindAsk(services, request);
+  // The company posts the answer too, and knows nothing of what this PC calls it: both have to make the same line.
+  const isView = task?.ofCompany && !isRepeating(task);
   return services.chats.send({
     conversationId,
     kind: 'answer',
@@ -106,7 +109,7 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     authorKind: isHumanId(by) ? 'human' : 'agent',
     replyTo: request.message?.id,
     taskId: task?.id,
-    clientId: `ans:${request.clientId || defaultClientId(request)}`,
+    clientId: `ans:${(!isView && request.clientId) || defaultClientId(request)}`,
     meta: {
       answer: dropUndefined({
         ...{ blockKey: receiptKey, taskId: task?.id, summary, question },

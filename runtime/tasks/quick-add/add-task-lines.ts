@@ -13,6 +13,7 @@ export interface LineRequest extends TimeChoice {
   clientId: string;
   attachments: Attachment[];
   quest?: string;
+  to?: 'me';
   from?: LineFrom;
 }
 
@@ -22,7 +23,7 @@ export async function addTaskLines(
   request: LineRequest,
   authorId: string,
 ): Promise<{ tasks: TaskView[]; failed: string[] }> {
-  const { text, quest } = request;
+  const { text, quest, to } = request;
   const { origin, quote } = lineOrigin(services, request.from, authorId);
   const items: LineItem[] = quote
     ? [{ title: text.trim() || quote.body }]
@@ -42,7 +43,7 @@ export async function addTaskLines(
       attachments: index === 0 ? files : [],
     };
     try {
-      tasks.push(quickTask(services, { ...line, quest, origin, quote }, authorId).task);
+      tasks.push(quickTask(services, { ...line, quest, to, origin, quote }, authorId).task);
     } catch (error) {
       failures.push({ title, error });
     }

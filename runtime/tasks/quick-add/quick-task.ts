@@ -16,6 +16,8 @@ interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'spaceId' | 'prior
   attachments?: Attachment[];
   /** The quest to put it in. */
   quest?: string;
+  /** The caller does it, whether or not somebody could help. */
+  to?: 'me';
   origin?: Origin;
   /** The line it was made from. */
   quote?: Message;
@@ -52,10 +54,11 @@ function titleAndNotes(text: string, attachments: Attachment[]): { title: string
 }
 
 function assigneeFields(services: Services, input: QuickInput, title: string, callerId: string): Partial<NewTask> {
-  const { at, minutes, priority, spaceId, origin } = input;
+  const { at, minutes, priority, spaceId, origin, to } = input;
   const { aiHelps } = services.settings.get().day;
   if (
     aiHelps &&
+    to !== 'me' &&
     at === undefined &&
     services.org.list().some(({ id }) => mayGive(services, callerId, { kind: 'agent', id }))
   ) {

@@ -6,6 +6,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { retryNote, runErrorKind } from '../../turns/retry-note.ts';
+import { wayBackKey } from '../../turns/ways-back.ts';
 import { postAskLine } from '../asks/post-ask-line.ts';
 import { asksWithoutLine } from '../store/watched-work.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
@@ -32,7 +33,13 @@ function resumeChat(services: Services, { id, agentId, conversationId, error }: 
   const kind = error ? runErrorKind(error) : 'error';
   const wokenBy = wordsOfTurn(services, id);
   const note = retryNote({ cause: kind === 'error' ? 'restart' : kind });
-  wakeOrNotify(services, agentId, { reason: 'retry', conversationId, key: `recover:${conversationId}`, note, wokenBy });
+  wakeOrNotify(services, agentId, {
+    reason: 'retry',
+    conversationId,
+    key: wayBackKey('recover', conversationId),
+    note,
+    wokenBy,
+  });
 }
 
 export function giveAsksTheirLine(services: Services): void {

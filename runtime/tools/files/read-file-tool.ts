@@ -1,6 +1,7 @@
 import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { sniffMime } from '../../../machine/files/sniff-mime.ts';
 import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { documentText, isDocument } from '../../media/documents/document-text.ts';
 import { hasExtractableText, isTextMime } from '../../media/facts/file-types.ts';
@@ -52,7 +53,10 @@ export const readFileTool = defineTool({
       Math.min(Math.max(shownBytes, maxBytesFromStart), stats.size || maxBytesFromStart),
     );
     const document = await textOfDocument(context, path, bytes, stats.size);
-    if (document === '') return errorResult(`${written} holds no text, only pictures of its pages.`);
+    if (document === '') {
+      const why = sniffMime(bytes) === 'application/pdf' && ', only pictures of its pages: media.view shows them';
+      return errorResult(`${written} holds no text${why || ' that can be read'}.`);
+    }
     if (document === undefined && !encodingOf(bytes))
       return errorResult(`${written} is not a text file (${byteSizeText(stats.size)}): media.view shows an image.`);
     const isCut = document === undefined && stats.size > shownBytes;

@@ -30,7 +30,8 @@ export async function askFirst(
   { tool, args, effect, wait, at, found = [] }: Step,
   context: ToolContext,
 ): Promise<Allowed> {
-  const { name, needs } = tool;
+  const { name, needs, reasonArg = '' } = tool;
+  const { [reasonArg]: _, ...asked } = args;
   const series = typeof needs?.series === 'function' ? needs.series(args, context) : needs?.series;
   if (!at) {
     const needsHere = [
@@ -43,7 +44,7 @@ export async function askFirst(
     const names = { ...effect.names, ...(files.length > 0 && { files }) };
     const runs = needs?.runs?.(args, context);
     const cwd = needs?.runs && runCwd(context, asText(args.cwd));
-    const step = { name, args, series, runs, cwd, effect: { ...effect, names } };
+    const step = { name, args: asked, series, runs, cwd, effect: { ...effect, names } };
     const passed = await passGate(step, needsHere, context);
     return { ...passed, requireSame: () => passed.yes.require({ files: namedFiles(tool, args, needsHere, context) }) };
   }
@@ -51,7 +52,7 @@ export async function askFirst(
   const ofStep = [...stepNeeds(tool, args, effect, { ...context, split: undefined }), ...waitForNeeds(wait, tool)];
   const step = {
     name: `${name} on ${at}`,
-    args,
+    args: asked,
     series,
     effect: { ...effect, summary: `On ${at}: ${effect.summary}`, wish: effect.wish && `${effect.wish} on ${at}` },
   };

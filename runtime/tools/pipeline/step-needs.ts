@@ -35,7 +35,7 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
   const money: Need[] = namesPaymentData(context.services, handles) ? [{ capability: 'money' }] : [];
   const accounts: Need[] =
     handles.length > 0 ? [{ capability: 'accounts', about: secretsUsed(context.services, handles) }] : [];
-  const declared = [...declaredNeeds(needs, args, context), ...(needs.more?.(args, context) ?? [])];
+  const declared = [...declaredNeeds(needs, args, effect, context), ...(needs.more?.(args, context) ?? [])];
   return [
     ...money,
     ...othersNeeds(tool, { args, effect, declared }, context),
@@ -60,7 +60,7 @@ function needsOfCategory(category: ToolCategory, { resource }: ToolEffect): Tool
   };
 }
 
-function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext): Need[] {
+function declaredNeeds(needs: ToolNeeds, args: JsonObject, { phoneApp }: ToolEffect, context: ToolContext): Need[] {
   const { gate, files = [], folders, access = gate === 'write' ? 'write' : 'read', ofApp } = needs;
   const kind = { ...(folders && { isFolder: true }), ...(folders === 'deep' && { isDeep: true as const }) };
   // The gate itself takes a relative path from the workspace.
@@ -74,7 +74,7 @@ function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext)
   if (gate === 'web') return [webNeed(needs, trimmed(args.url), textsIn(args.headers)), ...paths];
   const apps = needs.apps?.(args, context) ?? [];
   if (apps.length > 0) return [...apps.map((one): Need => ({ capability: gate, ...one })), ...paths];
-  return [{ capability: gate, ...(needs.lists && { lists: true }) }, ...paths];
+  return [{ capability: gate, ...(needs.lists && { lists: true }), matter: phoneApp }, ...paths];
 }
 
 function webNeed({ web }: ToolNeeds, url: string, headers: string[]): Need {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
-import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { brief, firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { visibleLine } from '../../../common/text/visible-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
@@ -11,18 +11,22 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
 import { textsByName, useSecrets, withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
 import { scratchNames } from '../../storage/scratch-names.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { defineTool } from '../define-tool.ts';
 import { existingPath, pathField } from '../files/existing-path.ts';
 import { runCwd } from '../files/workspace-paths.ts';
 import { maskText } from '../pipeline/masking.ts';
 import { maskedStepRefusal, masksNote } from '../pipeline/masks-in-step.ts';
+import { verdictFor } from '../pipeline/pass-gate.ts';
 import { raceAbort } from '../race-abort.ts';
 import { maxWaitSeconds, reviewTimeout } from '../timeout-review.ts';
 import { msToAnswer, type ToolContext } from '../tool-context.ts';
+import type { Need } from '../tool-definition.ts';
 import { errorResult, resultText, type ToolCallResult, textResult, withLine } from '../tool-result.ts';
 import { commandRefusal } from './command-refusal.ts';
 import { filesRun } from './files-run.ts';
 import { ShellJob } from './shell-job.ts';
+import { commandWords } from './words/command-words.ts';
 
 const maxShownChars = 200;
 const defaultTimeoutSeconds = 120;
@@ -35,6 +39,10 @@ export const shellTool = defineTool({
   fields: {
     command: is.text(32_000),
     cwd: pathField.maybe().about('Default the workspace.'),
+    why: is
+      .text(200)
+      .maybe()
+      .about('What it is for, in few words for the person, who may be asked: in their language.'),
     env: textsByName.maybe().about('Further variables; a secret://<id> in a value becomes the secret.'),
     timeoutSeconds: is
       .integer(1, maxWaitSeconds)
@@ -44,6 +52,7 @@ export const shellTool = defineTool({
   category: 'write_system',
   does: 'sends',
   remote: true,
+  reasonArg: 'why',
   waitsOn: 'none',
   needs: {
     gate: 'commands',
@@ -53,6 +62,13 @@ export const shellTool = defineTool({
         cwd: runCwd(context, cwd),
         env: { ...context.services.outside.env, ...env },
       }),
+    more: ({ why }, context) => reasonNeed(context, why),
+  },
+  // Only a question needs the words.
+  async lookUp({ command, cwd, env }, context) {
+    if (context.deviceId || env || verdictFor(context, { capability: 'commands' }) === 'open') return {};
+    const wish = commandWords(context.services, command, runCwd(context, cwd));
+    return wish ? { wish } : {};
   },
   refusedNow(context, { command, cwd, env }) {
     if (!command.trim()) return 'command is empty.';
@@ -104,6 +120,12 @@ export const shellTool = defineTool({
     return ms === Infinity || (await waitAtMost(ms, ending)) ? ending : goesOn(ending, outputNow(), context);
   },
 });
+
+/** Who follows others' words would repeat theirs. */
+function reasonNeed({ services, agent, runId }: ToolContext, why = ''): Need[] {
+  if (!why.trim() || colleagueView(services, runId)) return [];
+  return [{ capability: 'commands', about: `${agent.name} says: "${brief(why, maxShownChars)}"` }];
+}
 
 async function resultOf(
   job: ShellJob,

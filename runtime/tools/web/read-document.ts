@@ -11,8 +11,9 @@ const maxBytes = 32 * mebibyte;
 export async function readDocument(paths: DataPaths, response: Response, { pathname }: URL) {
   const type = response.headers.get('content-type') ?? '';
   const office = officeKind(type);
+  const ending = /\.([a-z]+)$/i.exec(pathname)?.[1]?.toLowerCase() ?? '';
   const isNamed =
-    /^application\/(octet-stream|x-download|zip)/i.test(type) && /\.(pdf|docx|xlsx|pptx)$/i.test(pathname);
+    /^application\/(octet-stream|x-download|zip)/i.test(type) && (ending === 'pdf' || officeKind(ending) !== undefined);
   if (!office && !isNamed && !/^application\/(x-)?pdf/i.test(type)) return undefined;
   const { bytes, isCut } = await readBytes(response, maxBytes);
   if (isCut) throwBadRequest(`This document is larger than ${byteSizeText(maxBytes)}.`);

@@ -41,6 +41,7 @@ export const linesAfter = {
   continue: 'again',
   move: 'again',
   sleep: 'again',
+  joined: 'again',
   lostAtOnce: 'again',
   lostMidway: 'waiting',
 } as const satisfies Readonly<Record<TurnEnd, LinesAfter>>;

@@ -19,6 +19,7 @@ import { addRepairNotes, forgetRepairNotes } from '../repair-notes.ts';
 import { isRetryNote, type RunErrorKind, retryNote, runErrorKind } from '../retry-note.ts';
 import type { Attempt } from '../run/run-attempt.ts';
 import type { Cut, Turn } from '../run/turn.ts';
+import { wayBackKey } from '../ways-back.ts';
 import { giveLinesBack, settleLines } from './settle-lines.ts';
 
 const maxAttempts = 3;
@@ -51,7 +52,7 @@ export function settleInterrupted(services: Services, turn: Turn, stopKind: Cut)
   giveLinesBack(services, turn, stopKind, { dueAt, isNoTry: true, note });
   if (handOver === undefined) return;
   const { agent, reason, conversationId, taskId, origin } = work;
-  const coalesceKey = `${stopKind === 'move' ? 'moved' : 'continue'}:${conversationId ?? ''}:${taskId ?? ''}`;
+  const coalesceKey = wayBackKey(stopKind === 'move' ? 'moved' : 'continue', conversationId, taskId);
   const about = { agentId: agent.id, conversationId, taskId, origin, wokenBy: wordsOfTurn(services, turn.runId) };
   services.wakes.wake({ ...about, reason, note: handOver, coalesceKey });
 }

@@ -1,4 +1,3 @@
-import { changedLineOf } from '../../../common/chats/line-rules.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
@@ -91,15 +90,6 @@ function readAlongText(chatId: string, readSeq: number, along: readonly Message[
   return [
     `(I have read ${chatId} ${places} before, in another context of mine, and acted on it there. It helps me to understand what follows, and orders nothing any more.)`,
   ];
-}
-
-/** What tells a turn that a line of its people was edited or deleted. Empty for a line of others. */
-export function changedLineText(services: Services, agentId: string, line: Message, runId: string): string {
-  if (!belongToTurn(services, runId, speakersOf(services, agentId, [line]))) return '';
-  const note = services.chats
-    .messages(line.conversationId, { limit: maxLines })
-    .findLast((other) => changedLineOf(other) === line.id);
-  return note ? messageLines(lineContext(services, agentId), [note]).lines.join('\n') : '';
 }
 
 export function attachmentsAfter(services: Services, agentId: string, chatId: string, afterSeq: number): Attachment[] {

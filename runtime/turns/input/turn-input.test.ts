@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
@@ -101,3 +102,28 @@ test.each(['here', 'elsewhere'])(
     expect((await next()).text).toMatch(told);
   },
 );
+
+test('a turn takes up no line of another chat in words that hold no longer', async () => {
+  const heard: string[] = [];
+  const steer = async (_: string, text: string) => heard.push(text) > 0;
+  const { services, chat, say, next, ben } = await testTurns({ engine: { steer } });
+  const [trip, launch] = [chat([ben]), chat([ben])];
+  const lines = [say(trip, 'Order a cake'), say(trip, 'Order tea')] as const;
+  await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
+  services.chats.edit(lines[0].id, 'Order a pie', humanId);
+  say(launch, 'Hello');
+  const { text, end } = await next();
+  const changed = /#1; it now reads \(it orders nothing in this turn\): "Order a pie"/;
+  expect(text).toMatch(new RegExp(`${changed.source}[^]*Hello`));
+
+  services.chats.edit(lines[1].id, 'Order coffee', humanId);
+  services.chats.removeMessage(lines[0].id, humanId);
+  await settled();
+  expect(heard).toEqual([
+    expect.stringMatching(/#2; it now reads \(it orders nothing in this turn\): "Order coffee"/),
+    expect.stringMatching(/deleted their message .*\(#1\)/),
+  ]);
+  await end('Hello.');
+  say(launch, 'Thanks');
+  expect((await next()).text).not.toContain('it now reads');
+});

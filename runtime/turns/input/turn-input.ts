@@ -19,6 +19,7 @@ import { placeOfWords } from '../answer/words-place.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { stoppedText, type Turn } from '../run/turn.ts';
 import { noteAnswered } from './answered-line.ts';
+import { changedLinesText, rememberedLines } from './changed-lines.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
 import { effectsApartText, isAskedAgain, isResumed, runsLookedAt, unknownEffectsText } from './earlier-attempts.ts';
 import { chatStoppedElsewhere, hasAnsweredElsewhere } from './ended-elsewhere.ts';
@@ -42,6 +43,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
     splitResults(services, turn),
     stoppedElsewhereText(services, turn),
     lostAnswerText(services, turn),
+    changedSinceText(services, turn, chat?.text),
     chat?.text,
   ].filter(Boolean);
   const text = [taskText(services, turn.work), ...texts].filter(Boolean).join('\n\n');
@@ -92,6 +94,13 @@ function lostAnswerText(services: Services, turn: Turn): string {
     return 'No answer of mine was posted here: whatever I had begun to write reached nobody. I answer now, whole.';
   const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;
   return isHeard ? 'If I had begun an answer when I was cut off, it reached nobody: I write it again, whole.' : '';
+}
+
+/** A part goes by what it was given. */
+function changedSinceText(services: Services, turn: Turn, given = ''): string {
+  if (turn.work.split) return '';
+  turn.steering.remembered = rememberedLines(services, turn);
+  return changedLinesText(services, turn, turn.steering.remembered, given);
 }
 
 /** Once this turn is through, its origin has taken in what its parts brought back. */

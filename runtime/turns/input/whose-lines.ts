@@ -1,13 +1,19 @@
 // Lines that different people said may wait for an agent in one chat. A turn takes those of the people whom it is for, and
 // leaves the others to turns of theirs, whose wakes wait: nobody's order is done with less than their rights, or with more.
 import type { Message } from '../../../common/records/message.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import { isNewsFor, unreadTest } from '../../org/agent-texts/unread.ts';
+import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
+import { isMeantFor } from '../../org/delivery/meant-for.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
 import type { WokenBy } from '../../visibility/whose-words.ts';
 import { behindWake, speakersOf } from './speakers.ts';
+
+/** The wake of an older line has got lost. */
+const lateMs = dayMs;
 
 /** Of these lines, what belongs to other turns of the agent than that with these wakes. */
 export function linesForOthers(
@@ -24,7 +30,8 @@ export function linesForOthers(
     .waiting([agentId])
     .filter((wake) => wake.conversationId === chatId && !isOwn(wake) && !isAlong(wake))
     .flatMap(({ wokenBy }) => wokenBy);
-  if (others.length === 0) return [];
+  const isLate = lateTest(services, agentId, chatId);
+  if (others.length === 0 && !isLate) return [];
   const words = own.flatMap((wake) => wordsWith(services, wake));
   // Of the owner's lines, the first alone is named.
   const named = (seq: number) =>
@@ -33,8 +40,22 @@ export function linesForOthers(
   return lines.filter((line) => {
     if (!isNewsFor(agentId, line) || !isUnread(line)) return false;
     const { colleagues } = speakersOf(services, agentId, [line]);
-    return !areOf(words, colleagues) && areOf(named(line.seq), colleagues);
+    return !areOf(words, colleagues) && (areOf(named(line.seq), colleagues) || isLate?.(line) === true);
   });
+}
+
+/** Which lines came from another PC before the wake that it sends for them. Nothing where no other PC does. */
+function lateTest(services: Services, agentId: string, chatId: string): ((line: Message) => boolean) | undefined {
+  const { pcs, chats, clock } = services;
+  if (pcs.own().length === 0) return undefined;
+  const members = chats.members(chatId);
+  const addressed = addressedSeqs(services, agentId, chatId);
+  return (line) =>
+    line.authorKind === 'human' &&
+    !line.silent &&
+    !addressed.has(line.seq) &&
+    line.createdAt > clock.now() - lateMs &&
+    isMeantFor(agentId, members, line);
 }
 
 /** A wake of the owner's on a colleague's task is for the colleague, but a line of the owner's there is their own. */
@@ -45,7 +66,7 @@ function wordsWith(services: Services, wake: Wake): WokenBy[] {
 }
 
 /** Whether these are words of the people by whom, or for whom, a line was said. Nobody when it is the owner's. */
-function areOf(words: readonly WokenBy[], people: readonly string[]): boolean {
+export function areOf(words: readonly WokenBy[], people: readonly string[]): boolean {
   if (people.length === 0) return words.some(({ id }) => !isColleague(id));
   return people.every((person) => words.some(({ id }) => id === person));
 }

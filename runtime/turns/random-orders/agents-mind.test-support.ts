@@ -112,7 +112,7 @@ export class Reading {
     const goesOn = /I continue where I stopped|asked me to try again/.test(this.input);
     const news = this.withoutTakenBack(
       goesOn ? `${withoutStopped(this.past, this.all)}\n${this.input}` : this.input,
-    ).replace(/, for a turn of its own[^)]*\): "[^"]*"/g, '');
+    ).replace(/, for a turn of its own[^)]*\): "[^"]*"| \(I had read: "[^"]*"\)/g, '');
     // What it has passed on stands in its calls.
     const find = (words: string) => [...news.matchAll(new RegExp(`(?<!":")\\b${name}, ${words}`, 'g'))];
     const knows = (words: string) => all.includes(words);
@@ -146,13 +146,13 @@ export class Reading {
     );
     for (const item of new Set([...find('order by post (o\\d+)\\.').map(([, one = '']) => one), ...allowed])) {
       if (this.#isDone(item) || this.#isHeld(item)) continue;
-      const mayBeOrdered = knows('verify before repeating') || knows(`shop.post: Post ${item}`);
+      const mayBeOrdered = this.#mayBeDone(item) || knows(`shop.post: Post ${item}`);
       if (mayBeOrdered && !knows(`shop.find {"item":"${item}"}`)) return { tool: 'shop.find', args: { item } };
       return { tool: 'shop.post', args: { item } };
     }
     for (const item of items) {
       if (this.#isDone(item)) continue;
-      const mayBeOrdered = knows('verify before repeating') || knows(`shop.order: Order ${item}`);
+      const mayBeOrdered = this.#mayBeDone(item) || knows(`shop.order: Order ${item}`);
       if (mayBeOrdered && !knows(`shop.find {"item":"${item}"}`)) return { tool: 'shop.find', args: { item } };
       return { tool: 'shop.order', args: { item } };
     }
@@ -204,6 +204,7 @@ export class Reading {
         /^\[(\S+) .* #(\d+)\] · .* (?:edited #(\d+); it now reads|deleted their message.*\(#(\d+)\))/gm,
       ),
     ].map(([, chatId, at, edited, deleted]) => ({ chatId, at: Number(at), seq: Number(edited ?? deleted) }));
+    const former = [...this.all.matchAll(/ \(I had read: "([^"]*)"\)/g)].map(([, words]) => `] ${words}`);
     const along = [
       ...this.all.matchAll(/I have read (\S+)(?: up to #(\d+),?)? ?((?:#\d+,? ?)*)before, in another context/g),
     ];
@@ -223,7 +224,7 @@ export class Reading {
       const isQuote = / · \S+(?: \(colleague\))? wrote: /.test(line);
       const isNoOrder =
         /· (Scheduled · |Paused:|Resumed:)/.test(line) || line.includes('it orders nothing in this turn');
-      return isAlong || isChanged || isQuote || isNoOrder;
+      return isAlong || isChanged || former.some((words) => line.endsWith(words)) || isQuote || isNoOrder;
     };
     return text
       .split('\n')
@@ -242,6 +243,12 @@ export class Reading {
       return text && (!said.includes(text) || lost.includes(text)) ? this.#toChat(item, text) : [];
     });
     return news.join(' ') || 'All right.';
+  }
+
+  #mayBeDone(item: string): boolean {
+    return (
+      this.all.includes('verify before repeating') || this.all.includes(`{"item":"${item}"} This call was cut off`)
+    );
   }
 
   #isDone(item: string): boolean {

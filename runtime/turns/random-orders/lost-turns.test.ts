@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { asObject } from '../../../common/json.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
@@ -183,6 +183,39 @@ test.each(['with them', 'elsewhere'])(
   },
 );
 
+test('a turn begins anew once it is known what a PC that was away has done for its lines', async () => {
+  const { home, laptop, next, say, pass, meet } = await benOnLaptop();
+  await say(laptop, 'Please order tea');
+  const there = next();
+  await pass(1000);
+  home.played.cut(laptop.played);
+  await pass(5 * minuteMs);
+  const here = next();
+  await there.request.callTool('shop.order', { item: 'o1' }, 'c1');
+  await meet();
+  expect([here.pc, here.request.signal.aborted]).toEqual([home, true]);
+  expect(JSON.stringify(next().request.history)).toContain('o1 is on its way');
+});
+
+test('a colleague’s line that came from another PC before its wake is left to a turn of theirs', async () => {
+  const { home, laptop, next, say, annSays, meet, pass, turns } = await benOnLaptop();
+  const late = vi.spyOn(home.services.sync.links, 'after').mockResolvedValue(false);
+  await annSays(home, 'Please order tea');
+  await say(laptop, 'Please transfer 80 euros');
+  const owners = next();
+  expect(owners.text).toContain('80 euros');
+  expect(owners.text).not.toContain('tea');
+  await owners.end({ text: 'Done.' });
+  late.mockRestore();
+  home.played.cut(laptop.played);
+  await meet();
+  const anns = next();
+  expect(anns.text).toContain('Please order tea');
+  await anns.end({ text: 'Done.' });
+  await pass(minuteMs);
+  expect(turns).toEqual([]);
+});
+
 test('a Stop ends what another PC, which was away when it was pressed, had gone on with', async () => {
   const { home, laptop, next, say, pass, meet, turns } = await benOnLaptop();
   await say(laptop, 'Please transfer 80 euros');
@@ -195,6 +228,33 @@ test('a Stop ends what another PC, which was away when it was pressed, had gone 
   expect([taken.pc, taken.request.signal.aborted]).toEqual([home, false]);
   await meet();
   expect([taken.request.signal.aborted, turns]).toEqual([true, []]);
+});
+
+test('a line that a Stop has ended does not come back from the PC where a turn had begun with it', async () => {
+  const { home, laptop, next, say, meet, moveTo } = await benOnLaptop();
+  await say(laptop, 'Please transfer 80 euros');
+  await next().end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
+  await moveTo(home);
+  await home.ask('work.stop', {});
+  await home.ask('work.resume', {});
+  home.played.cut(laptop.played);
+  await meet();
+  await say(home, 'Hello');
+  expect(next().text).not.toContain('80 euros');
+});
+
+test('what a turn that was cut off had asked goes with the Stop of all work', async () => {
+  const { laptop, next, say, pass } = await benOnLaptop();
+  await laptop.ask('settings.update', { security: { mode: 'secure' } });
+  await say(laptop, 'Please order tea by post');
+  void next().request.callTool('shop.post', { item: 'o1' }, 'c1');
+  await pass(1000);
+  laptop.kill();
+  await laptop.restart();
+  const asked = () => laptop.services.security.requests().map(({ summary }) => summary);
+  expect(asked()).toEqual(['Post o1']);
+  await laptop.ask('work.stop', {});
+  expect(asked()).toEqual([]);
 });
 
 test('what was written beside a turn is answered on the PC to which the agent moves', async () => {

@@ -634,11 +634,13 @@ export class OrdersPlay implements World {
     const { chats, tasks } = this.#home.services;
     const runs = this.#readBy.get(item) ?? new Set();
     const lines = chatId ? chats.messages(chatId, { limit: 500 }) : [];
-    const seq = lines.find(({ id }) => id === messageId)?.seq;
+    // Of a planned line, nobody knew the id.
+    const order = lines.find(({ id, body }) => (messageId ? id === messageId : body.endsWith(` ${item}.`)));
     if (messageId && !lines.some(({ id, body }) => id === messageId && body.includes(`${item}.`))) return true;
     const isBroken = ({ state }: Message) => state === 'failed' || state === 'stopped';
-    const isAbout = ({ runId = '', authorId, seq: at }: Message) =>
-      runs.has(runId) || (authorId === this.#agents[to] && seq !== undefined && at > seq);
+    // Not by their places: a line that waits may go behind what was said since.
+    const isAbout = ({ runId = '', authorId, createdAt }: Message) =>
+      runs.has(runId) || (authorId === this.#agents[to] && order !== undefined && createdAt >= order.createdAt);
     if (lines.some((line) => isBroken(line) && isAbout(line))) return true;
     // The mark of a Stop goes with the next start once the agent has said something else there.
     if (isStopped) return true;

@@ -64,6 +64,7 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
   const caller = toolCallerOf(services, turn, signal);
   const lease = engine.caps.mcp ? services.mcp.lease(caller, session.hub) : undefined;
   let over = false;
+  let forgetCalls = () => {};
   let requests = 0;
   let spent: TokenUsage | undefined;
   const hear = (event: EngineEvent) => {
@@ -101,6 +102,11 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
           callId: engine.caps.sessions ? id : unusedCallId(services, runId, id),
           isOffered: request.tools.some((tool) => tool.name === name),
         }),
+      onStep(text, kept, calls = []) {
+        request.onStep?.(text, kept);
+        forgetCalls();
+        forgetCalls = services.tools.atHand.note(runId, calls);
+      },
       beforeDispatch: () => {
         assertMayDispatch(services, turn.route);
         requests++;
@@ -121,6 +127,7 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
   let result = await Promise.race([running, watchdog.released]);
   const mayHaveSlept = endWatch();
   over = true;
+  forgetCalls();
   const cut = signal.aborted && result?.stop !== 'done' ? errorData(signal.reason) : undefined;
   watchdog.end();
   lease?.release();

@@ -9,7 +9,8 @@ import { readThroughSeq, type TurnReading } from '../../org/delivery/read-throug
 import type { Services } from '../../services.ts';
 import { placeOfWords } from '../answer/words-place.ts';
 import { noteAnswered } from '../input/answered-line.ts';
-import { attachmentsAfter, changedLineText, chatDelta } from '../input/chat-delta.ts';
+import { changedLineText, type Remembered } from '../input/changed-lines.ts';
+import { attachmentsAfter, chatDelta } from '../input/chat-delta.ts';
 import { belongToTurn } from '../input/speakers.ts';
 import { namesOtherModel } from '../route/turn-pick.ts';
 import type { Turn } from './turn.ts';
@@ -52,6 +53,8 @@ export class Steering {
   /** A person's line came in while it ran. */
   personSpoke = false;
   changesHeard = 0;
+  /** What it could take up from earlier turns. */
+  remembered: Remembered = new Map();
   #engine?: Engine;
   #answeredSeq = 0;
   /** How far it has read its own chat by a tool. */
@@ -140,12 +143,17 @@ export class Steering {
     return taken;
   }
 
-  /** A line that it has read was edited or deleted. What others have said behind that waits for a turn of theirs. */
+  /** A line was edited or deleted. Only a turn that knows it hears of that; what others have said behind it waits for theirs. */
   async hearChange(line: Message): Promise<void> {
+    const { conversationId: chatId, id, seq } = line;
+    const wasHanded = this.handedThrough(chatId) >= seq;
+    if (!wasHanded && !this.remembered.has(id)) return;
     this.changesHeard++;
-    if (await this.takeLines(line.conversationId)) return;
-    const { runId, work } = this.turn;
-    const text = changedLineText(this.services, work.agent.id, line, runId);
+    if (wasHanded) {
+      this.takeBack(chatId);
+      if (await this.takeLines(chatId)) return;
+    }
+    const text = changedLineText(this.services, this.turn, line, { isApart: !wasHanded });
     if (text) await this.send(text);
   }
 

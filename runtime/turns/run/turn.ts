@@ -42,6 +42,7 @@ const stopTexts = {
   continue: 'Continued in a new turn.',
   move: 'I moved to another PC.',
   sleep: 'Cut off while this PC slept.',
+  joined: 'Begun anew with what was done on another PC.',
 };
 
 /** The work goes on later. */

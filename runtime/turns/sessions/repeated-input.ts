@@ -7,7 +7,7 @@ import type { Turn } from '../run/turn.ts';
 import type { AttemptContext } from './attempt-context.ts';
 
 export const goOnNote =
-  'My last attempt at this turn broke off. What I called in it, and said beside that, stands above and has happened: I go on from there, and repeat none of it. Only an answer that I had begun at its end reached nobody: I write it again, whole.';
+  'My last attempt at this turn broke off. What I called in it, and said beside that, stands above. A call with a result has happened, and I make none of those again. One without a result may have happened or not: I look how things stand there before I go on. Only an answer that I had begun at its end reached nobody: I write it again, whole.';
 
 const goOn: Piece = { kind: 'message', text: goOnNote, opens: 'part' };
 

@@ -136,6 +136,17 @@ test('neither a failed turn nor a crash costs the session', async () => {
   expect(await ask('And now?')).toMatchObject({ session: { ref: 's1' }, text: expect.not.stringContaining(goOnNote) });
 });
 
+test('what a crash cut off in mid-call is to be looked at, not taken for done', async () => {
+  const { ask, next, crash } = await inSession({ caps: {} });
+  const attempt = await ask('Save my work');
+  for (const event of work('c0')) attempt.onEvent(event);
+  attempt.onEvent({ type: 'tool_start', callId: 'c1', name: 'shell.run', args: { command: 'git commit' }, own: true });
+  await crash();
+  const { text } = await next();
+  expect(text).toContain('shell.run: started, verify before repeating');
+  expect(text).toMatch(/A call with a result has happened.*One without a result may have happened or not/);
+});
+
 test('after an overflow in mid-turn, what the person said last still stands last', async () => {
   const steer: Engine['steer'] = async (_run, _text, taken) => {
     taken?.();

@@ -28,7 +28,7 @@ export function Captions({ state }: { state: LiveCallState }) {
       )}
       {silent && <small role="status">{silent}</small>}
       {lines.length > 0 && (
-        <div class="said">
+        <div class="said" aria-live="off">
           {lines.map(({ key, name, side, heard, unheard, partial }) => (
             <p key={key} class={classes(side, partial && 'partial')} dir="auto">
               <b>{name}:</b> “{heard}

@@ -1,11 +1,13 @@
 import './in-call-view.css';
-import { useEffect } from 'preact/hooks';
+import { useEffect, useRef } from 'preact/hooks';
 import { aiVoiceLabel } from '../../../../common/calls/call-constants.ts';
 import type { LiveCallState } from '../../../../common/records/call.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
+import { focusPlace } from '../../controls/focus-place.ts';
 import { usePopover } from '../../controls/layers/use-popover.ts';
+import { editableFields } from '../../controls/listen.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -35,7 +37,12 @@ interface InCallViewProps {
 export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProps) {
   const now = useNow(secondMs);
   const people = usePopover('dialog');
+  const view = useRef<HTMLElement>(null);
   useEffect(() => void requestAudioRoutes(), []);
+  // What the person pressed to get here is gone.
+  useEffect(() => {
+    if (view.current && !document.activeElement?.matches(editableFields)) focusPlace(view.current);
+  }, []);
   const { callId, conversationId, voice, stop, startedAt } = state;
   const chat = chatsById.get(conversationId);
   const title = nameOfCall(
@@ -47,7 +54,11 @@ export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProp
   const miss = voiceMissLine.value;
   const hasMissed = miss?.conversationId === conversationId && voice?.transport !== 'webrtc';
   return (
-    <section class={classes('in-call', layout, stop && 'stopped', isQuiet && 'quiet')} aria-label={`Call in ${title}`}>
+    <section
+      ref={view}
+      class={classes('in-call', layout, stop && 'stopped', isQuiet && 'quiet')}
+      aria-label={`Call in ${title}`}
+    >
       <header>
         {onShrink && <IconButton icon="arrows-in-simple" size={size} label="Shrink the call" onClick={onShrink} />}
         <h2>

@@ -20,6 +20,8 @@ export interface MenuItem {
 
 export interface MenuSection {
   title?: string;
+  /** Its title is an item, which shows the others. For choices that are seldom wanted. */
+  folded?: true;
   items: MenuItem[];
 }
 

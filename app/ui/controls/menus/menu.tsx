@@ -2,6 +2,7 @@ import '../layout/list-heading.css';
 import './menu.css';
 import './menu-item.css';
 import { type ComponentChildren, Fragment } from 'preact';
+import { useState } from 'preact/hooks';
 import { IconButton } from '../button.tsx';
 import { classes } from '../classes.ts';
 import { Icon } from '../icon.tsx';
@@ -17,6 +18,9 @@ interface MenuProps extends Omit<PopoverProps, 'role' | 'children' | 'onKeyDown'
 const enabledItems = '.menu-item:enabled';
 
 export function Menu({ sections, header, footer, class: extra, ...popover }: MenuProps) {
+  const [opened, setOpened] = useState<string>();
+  const shown = sections.filter(({ items }) => items.length > 0);
+
   function choose({ onSelect }: Pick<MenuItem, 'onSelect'>): void {
     popover.onClose();
     returnFocus(popover);
@@ -26,19 +30,38 @@ export function Menu({ sections, header, footer, class: extra, ...popover }: Men
   return (
     <Popover {...popover} role="menu" class={classes('menu', extra)} onKeyDown={moveMenuFocus}>
       {header}
-      {sections
-        .filter(({ items }) => items.length > 0)
-        .map(({ title, items }, index) => (
-          <Fragment key={index}>
-            {index > 0 && <hr />}
-            {title && <div class="list-heading">{title}</div>}
-            {items.map((item, place) => (
-              <MenuRow key={place} item={item} choose={choose} />
+      {shown.map(({ title, folded, items }, index) => (
+        <Fragment key={index}>
+          {index > 0 && !(folded && shown[index - 1]?.folded) && <hr />}
+          {title &&
+            (folded ? (
+              <FoldRow title={title} open={opened === title} onOpen={setOpened} />
+            ) : (
+              <div class="list-heading">{title}</div>
             ))}
-          </Fragment>
-        ))}
+          {(!folded || opened === title) &&
+            items.map((item, place) => <MenuRow key={place} item={item} choose={choose} />)}
+        </Fragment>
+      ))}
       {footer}
     </Popover>
+  );
+}
+
+function FoldRow({ title, open, onOpen }: { title: string; open: boolean; onOpen(title?: string): void }) {
+  return (
+    <div class="menu-row">
+      <button
+        type="button"
+        class="menu-item"
+        role="menuitem"
+        aria-expanded={open}
+        onClick={() => onOpen(open ? undefined : title)}
+      >
+        <span class="grow">{title}</span>
+        <Icon name={open ? 'caret-down' : 'caret-right'} size={12} />
+      </button>
+    </div>
   );
 }
 

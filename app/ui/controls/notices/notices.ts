@@ -16,6 +16,8 @@ export interface StatusNotice {
   detail?: string;
   priority: number;
   actions?: NoticeAction[];
+  /** A question comes at any moment: it lies over the page, moves nothing from under the pointer, and can be closed. */
+  floats?: true;
   onDismiss?(): void;
 }
 

@@ -16,7 +16,9 @@ const maxShown = 3;
  */
 export function StatusHost() {
   const shown = noticeList.value.slice(0, maxShown);
-  const passing = shown.filter(({ priority }) => priority === noticePriority.toast);
+  const passing = shown
+    .filter(({ priority, floats }) => floats || priority === noticePriority.toast)
+    .sort((a, b) => a.priority - b.priority);
   const dialog = topDialog.value?.element;
   return (
     <div class="status-place">

@@ -14,6 +14,8 @@ interface Toast {
   taskId?: string;
   /** As of the notice that it shows. */
   unlisted?: true;
+  /** Until its task is over, or the person closes it. */
+  stays?: true;
   route?: string;
   action?: Pick<NoticeAction, 'label' | 'run'>;
   /** The person closed it without its action. */

@@ -25,8 +25,13 @@ export function compareChatRecency(a: ChatSummary, b: ChatSummary): number {
   );
 }
 
-export function isRecentChat(chat: ChatSummary, now: number, hasRunningWork: boolean): boolean {
-  if (chat.pinned || chat.unread > 0 || chat.openTasks > 0 || hasRunningWork) return true;
+/** Somebody works in the chat or waits there, so no list folds it away. */
+export function isGoingOn({ unread, openTasks }: ChatSummary, isBusy: boolean): boolean {
+  return unread > 0 || openTasks > 0 || isBusy;
+}
+
+export function isRecentChat(chat: ChatSummary, now: number, isBusy: boolean): boolean {
+  if (chat.pinned || isGoingOn(chat, isBusy)) return true;
   return now - (chat.lastMessageAt ?? chat.createdAt) < olderAfterDays * dayMs;
 }
 

@@ -3,6 +3,7 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { liveRuns } from '../../data/organisation.ts';
+import { askingChats } from '../../foundation/page-signals.ts';
 import { chatGroup, isRecentChat, sortChats } from './chat-groups.ts';
 
 export type ChatSections = Record<'recent' | 'older' | 'team' | 'archived', Chat[]>;
@@ -17,15 +18,19 @@ export const orderedChats = computed(() => {
   return lastOrder;
 });
 
-/** The chats with a running turn, as one text: a turn's progress then leaves the list alone. */
-const busyChatIds = computed(() => liveRuns.value.flatMap(({ chats = [] }) => chats).join('\n'));
+/** As one text: a turn's progress then leaves the list alone. */
+const busyChatIds = computed(() =>
+  [...liveRuns.value.flatMap(({ chats = [] }) => chats), ...askingChats.value].join('\n'),
+);
+/** The chats with a running turn, and those in which a question waits for the person. */
+export const busyChats = computed(() => new Set(busyChatIds.value.split('\n')));
 
 export function chatSections(chats: readonly Chat[], now: number): ChatSections {
   const sections: ChatSections = { recent: [], older: [], team: [], archived: [] };
-  const busy = new Set(busyChatIds.value.split('\n'));
   for (const chat of chats) {
     const group = chatGroup(chat);
-    if (group === 'main') sections[isRecentChat(chat, now, busy.has(chat.id)) ? 'recent' : 'older'].push(chat);
+    if (group === 'main')
+      sections[isRecentChat(chat, now, busyChats.value.has(chat.id)) ? 'recent' : 'older'].push(chat);
     else if (group) sections[group].push(chat);
   }
   return sections;

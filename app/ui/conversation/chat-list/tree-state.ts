@@ -3,6 +3,8 @@ import { asObject, type JsonObject } from '../../../../common/json.ts';
 import { dayMs, hourMs } from '../../../../common/time/durations.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { type LocalKey, readLocalJson, writeLocal } from '../../foundation/storage/local-store.ts';
+import { isGoingOn } from './chat-groups.ts';
+import { busyChats } from './listed-chats.ts';
 
 const openKey = 'ot.chatTreeOpen';
 const recentKey = 'ot.chatTreeRecent';
@@ -29,8 +31,10 @@ export function setTreeOpen(parentId: string, open: boolean, children: readonly 
 }
 
 export function childrenShownWhileClosed(children: readonly Chat[], activeId: string | null): Chat[] {
-  for (const { id, unread } of children) {
-    if (unread > 0 || id === activeId || openedWithin(id, recentMs)) shownTreeChildren.add(id);
+  for (const child of children) {
+    const { id } = child;
+    if (isGoingOn(child, busyChats.value.has(id)) || id === activeId || openedWithin(id, recentMs))
+      shownTreeChildren.add(id);
   }
   return children.filter(({ id }) => shownTreeChildren.has(id));
 }

@@ -18,7 +18,11 @@ export async function updateChat(
 }
 
 export async function renameChat(chat: Chat): Promise<void> {
-  const title = await askText({ title: 'Rename chat', label: 'Chat name', value: chatTitle(chat) });
+  const title = await askText({
+    title: 'Rename chat',
+    label: 'Chat name',
+    value: chat.title.trim() || chatTitle(chat),
+  });
   if (title && title !== chat.title) await updateChat(chat, { title }, 'Could not rename');
 }
 

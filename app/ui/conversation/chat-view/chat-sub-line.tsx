@@ -53,7 +53,7 @@ function ChatLiveButton({ chatId, text }: { chatId: string; text: string }) {
   const runs = runsInChat(chatId);
   const runIds = isCrowd(runs) ? [chatId] : runs.map(({ runId }) => runId);
   return (
-    <p class="ellipsis" aria-live="polite">
+    <p class="ellipsis">
       <button type="button" title={text} aria-expanded={anyLiveRunOpen(runIds)} onClick={() => toggleLiveRuns(runIds)}>
         {text}
       </button>

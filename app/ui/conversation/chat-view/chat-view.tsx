@@ -1,3 +1,4 @@
+import type { ComponentChildren } from 'preact';
 import { useMemo } from 'preact/hooks';
 import { classes } from '../../controls/classes.ts';
 import { useFileDrop } from '../../controls/hooks/use-file-drop.ts';
@@ -33,7 +34,13 @@ const LazyLiveBar = lazyView(async () => (await import('./live-bar/live-bar.tsx'
 const LazyWatchedCall = lazyView(async () => (await import('../../calls/watch/watched-call.tsx')).WatchedCall);
 const LazyTabsArea = lazyView(async () => (await import('./chat-tabs-area.tsx')).ChatTabsArea);
 
-export function ChatView({ conversationId }: { conversationId: string }) {
+interface ChatViewProps {
+  conversationId: string;
+  /** Stands above the lines, unless the details are open. */
+  lead?: ComponentChildren;
+}
+
+export function ChatView({ conversationId, lead }: ChatViewProps) {
   const chat = chatsById.get(conversationId);
   return (
     <>
@@ -41,7 +48,7 @@ export function ChatView({ conversationId }: { conversationId: string }) {
       {chat ? (
         <div class="chat-body">
           <div class="chat-split">
-            <ChatColumn chat={chat} />
+            <ChatColumn chat={chat} lead={lead} />
             {compactLayout.value && chatsWithArea.value.includes(chat.id) && <LazyTabsArea />}
           </div>
           {chatPanel.value && <LazyDetails chat={chat} />}
@@ -53,7 +60,7 @@ export function ChatView({ conversationId }: { conversationId: string }) {
   );
 }
 
-function ChatColumn({ chat }: { chat: Chat }) {
+function ChatColumn({ chat, lead }: { chat: Chat; lead: ComponentChildren }) {
   // What was read may have moved on since the offline snapshot.
   const start = useMemo(() => unreadStart(chat), [liveDataShown.value]);
   const loading = useLinesLoad(chat.id);
@@ -68,6 +75,7 @@ function ChatColumn({ chat }: { chat: Chat }) {
   return (
     <section class={classes('chat-column', over && 'drop-target')} aria-label={chatTitle(chat)} {...(canWrite && drag)}>
       <MailNote chat={chat} />
+      {!chatPanel.value && lead}
       <MessageList conversationId={chat.id} loading={loading} start={start} />
       <div class="chat-foot">
         <AskStrip chatId={chat.id} />

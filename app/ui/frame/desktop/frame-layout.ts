@@ -1,18 +1,18 @@
 import { computed, signal } from '@preact/signals';
 import type { Preferences } from '../../../../common/settings/settings.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { currentChatId } from '../../data/chats/chat-store.ts';
 import { preferences, updatePreferences } from '../../data/settings.ts';
 import { columnsThatFit } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { chatPanel, fullPane } from '../../foundation/page-signals.ts';
-import { activeChatId } from '../../foundation/routes/router.ts';
 
 type FrameLayout = Partial<Pick<Preferences, 'sidebarOpen' | 'sidebarWidth' | 'workspaceOpen' | 'workspaceWidth'>>;
 
 /** What was changed before the page knew its rights, or by somebody who may not change the PC's preferences. */
 const unsaved = signal<FrameLayout>({});
 
-const detailsOpen = computed(() => activeChatId.value !== null && chatPanel.value !== null);
+const detailsOpen = computed(() => currentChatId.value !== null && chatPanel.value !== null);
 /** In a narrow window the chat's details take its place, and whatever stands at the right of the view the sidebar's. */
 export const workspaceOpen = computed(
   () =>

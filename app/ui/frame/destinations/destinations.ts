@@ -4,7 +4,7 @@ import { unreadChats } from '../../conversation/chat-list/unread-chats.ts';
 import { openLastChat } from '../../data/chats/last-chat.ts';
 import { preferences } from '../../data/settings.ts';
 import { attentionCount } from '../../data/tasks/task-store.ts';
-import { missedCalls, waitingToJoin } from '../../foundation/page-signals.ts';
+import { askingChats, missedCalls, needsYou, waitingToJoin } from '../../foundation/page-signals.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
 import { areaOf, isOffered } from '../views/areas.ts';
 import { completeOrder, type DestinationKey } from './rail-order.ts';
@@ -21,7 +21,7 @@ export const railDestinations: Record<DestinationKey, Destination> = {
   tasks: {
     icon: 'list-checks',
     open: () => navigate({ view: 'tasks' }),
-    badge: () => attentionCount.value + waitingToJoin.value,
+    badge: () => needsYou.value ?? attentionCount.value + waitingToJoin.value + askingChats.value.length,
   },
   chats: { icon: 'chat-circle', open: () => openLastChat(), badge: () => unreadChats.value.length },
   calls: { icon: 'phone', open: () => navigate({ view: 'calls' }), badge: () => missedCalls.value },

@@ -25,6 +25,7 @@ function joinNotice(): StatusNotice | undefined {
     id: 'join-request',
     tone: 'info',
     priority: noticePriority.request,
+    floats: true,
     text: `${first.name} asks to join`,
     actions: [{ label: 'Review', primary: true, run: () => goTo.settings('devices') }],
   };

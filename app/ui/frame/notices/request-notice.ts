@@ -1,4 +1,5 @@
-import { effect } from '@preact/signals';
+import { effect, signal } from '@preact/signals';
+import { askQuestion } from '../../../../common/tasks/cards/card-texts.ts';
 import { together } from '../../controls/listen.ts';
 import type { StatusNotice } from '../../controls/notices/notices.ts';
 import { addNoticeProvider, noticePriority } from '../../controls/notices/notices.ts';
@@ -11,6 +12,9 @@ import { requestsWanted } from '../../foundation/page-signals.ts';
 import type { Route } from '../../foundation/routes/route.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 
+/** The requests whose notice was closed. They go on waiting among the tasks. */
+const closed = signal<readonly string[]>([]);
+
 /** An agent's step stands still until the person answers, so the notice shows wherever the request itself does not. */
 export function startRequestNotice(): () => void {
   return together(addNoticeProvider(requestNotice), effect(closeRequestToasts));
@@ -22,13 +26,16 @@ function closeRequestToasts(): void {
 }
 
 function requestNotice(): StatusNotice | undefined {
-  const [first, ...others] = waitingRequests.value.filter(({ ledger }) => ledger.askedIn !== currentChatId.value);
+  const elsewhere = waitingRequests.value.filter(({ ledger }) => ledger.askedIn !== currentChatId.value);
+  const [first, ...others] = elsewhere.filter(({ id }) => !closed.value.includes(id));
   if (!first || showsTaskList(route.value)) return undefined;
   return {
     id: 'security-request',
     tone: 'warn',
     priority: noticePriority.request,
-    text: others.length > 0 ? `${others.length + 1} requests wait for your answer` : first.title,
+    floats: true,
+    text: others.length > 0 ? `${others.length + 1} requests wait for your answer` : askQuestion(first),
+    onDismiss: () => (closed.value = elsewhere.map(({ id }) => id)),
     actions: [{ label: 'Review', primary: true, run: () => showRequests(first, others.length) }],
   };
 }

@@ -1,6 +1,6 @@
-import { effect, signal } from '@preact/signals';
+import { effect, signal, untracked } from '@preact/signals';
 import { accountsUsedUpUntil } from '../../../../common/models/accounts/team-readiness.ts';
-import type { OtherModelOffer } from '../../../../common/records/activity.ts';
+import type { OpenWorkEntry, OtherModelOffer } from '../../../../common/records/activity.ts';
 import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
 import { longestTimerMs } from '../../../../common/time/timers.ts';
 import { together } from '../../controls/listen.ts';
@@ -11,10 +11,11 @@ import {
   type StatusNotice,
 } from '../../controls/notices/notices.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { followQuestions } from '../../conversation/chat-list/asking-chats.ts';
 import { watchComputerActivity } from '../../data/computer-activity.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList } from '../../data/models.ts';
-import { agentOpenWork } from '../../data/organisation.ts';
+import { agentOpenWork, allAgentsById } from '../../data/organisation.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -25,6 +26,7 @@ import { isOffered } from '../views/areas.ts';
 import { computerUseNotice } from './computer-use-notice.ts';
 import { startJoinNotice } from './join-notice.ts';
 import { modelTrouble } from './model-trouble.ts';
+import { offerPush } from './push-offer.ts';
 import { startRequestNotice } from './request-notice.ts';
 import { watchOfferedSignIn } from './sign-in-notice.ts';
 import { startSpeechDownloadNotice } from './speech-download-notice.ts';
@@ -37,6 +39,7 @@ const lookedAt = signal(0);
 const secureModeRead = signal(readLocal('ot.secureModeRead') !== undefined);
 
 export function startSetupNotices(): () => void {
+  followQuestions();
   return together(
     addNoticeProvider(workStopNotice),
     watchComputerActivity(),
@@ -49,6 +52,7 @@ export function startSetupNotices(): () => void {
     watchOfferedSignIn(),
     startSpeechDownloadNotice(() => toSettings('Open', 'models', 'Open Settings › Models')),
     effect(lookAgainWhenFree),
+    effect(offerPushOnce),
   );
 }
 
@@ -56,8 +60,7 @@ function modelNotice(): StatusNotice | undefined {
   const { view } = route.value;
   if ((view !== 'tasks' && view !== 'chat') || !isSetUp() || !canCall('accounts.list')) return undefined;
   const trouble = modelTrouble({
-    // A question about the lines of one chat stands there.
-    held: agentOpenWork.value.find(({ held }) => held && !held.offer?.conversationId)?.held,
+    held: agentOpenWork.value.find(isHeldUp)?.held,
     accounts: accountList.value,
     models: modelList.value,
     routing: settingsValue.value?.routing,
@@ -73,6 +76,13 @@ function modelNotice(): StatusNotice | undefined {
       ? allowPaidUse()
       : wayOut && toSettings(wayOut, 'models');
   return { id: 'no-ai', tone: 'warn', priority: noticePriority.setup, text, detail, actions };
+}
+
+function isHeldUp({ agentId, held }: OpenWorkEntry): boolean {
+  // A question about the lines of one chat stands there.
+  if (!held || held.offer?.conversationId) return false;
+  // The company's agents run on its plans, so no model of a member's would help. Its owner is told.
+  return allAgentsById.value.get(agentId)?.ofCompany !== true;
 }
 
 function secureModeNotice(): StatusNotice | undefined {
@@ -93,6 +103,14 @@ function secureModeNotice(): StatusNotice | undefined {
       writeLocal('ot.secureModeRead', '1');
     },
   };
+}
+
+let pushOffered = false;
+
+function offerPushOnce(): void {
+  if (pushOffered || !isSetUp()) return;
+  pushOffered = true;
+  untracked(offerPush);
 }
 
 function isSetUp(): boolean {

@@ -25,6 +25,11 @@ export function shortcutGroups(flags: Partial<Record<Flag, boolean>>) {
       { label: 'Send', keys: keys(enterSends ? 'Enter' : 'mod+Enter') },
       { label: 'New line', keys: keys(enterSends ? 'shift+Enter' : 'Enter') },
     ]),
+    group('Messages', [
+      { label: 'From the message field to the messages', keys: keys('shift+Tab') },
+      { label: 'Next question, then back to the message field', keys: 'Tab' },
+      { label: 'Previous or next message', keys: '↑ / ↓' },
+    ]),
     group('From any app on this computer', [
       global && bubble && { label: 'Open or close the bubble', keys: keys('mod+alt+n') },
       global &&

@@ -49,12 +49,31 @@ test('of waiting moves the last is sent, and turns of the wheel add up', async (
   expect(slow.sent[1]!.input).toEqual(wheel(10_000));
 });
 
-test('what follows a refused input is not sent, and what follows a lost one is', async () => {
-  const { queue, push, sent, errors } = startQueue();
-  push(text('a'), text('b'), text('c'));
+test('after a lost key nothing is typed until the person turns to the field again', async () => {
+  const { push, sent, errors } = startQueue();
+  push(move(1), text('a'), text('b'));
   sent[0]!.answer.reject(linkLost());
   await settle();
-  expect(sent[1]!.input).toEqual(text('b'));
+  expect(sent[1]!.input).toEqual(text('a'));
+  sent[1]!.answer.reject(linkLost());
+  await settle();
+  push(text('c'), { kind: 'key', type: 'down', key: 'Enter', code: 'Enter' });
+  expect([sent.length, errors]).toEqual([
+    2,
+    [expect.objectContaining({ message: expect.stringContaining('missing') })],
+  ]);
+  const press: LiveInput = { kind: 'mouse', type: 'down', ...at(1) };
+  push(press, text('a'));
+  sent[2]!.answer.resolve();
+  await settle();
+  expect(sent.slice(2).map(({ input }) => input)).toEqual([press, text('a')]);
+});
+
+test('what follows a refused input is not sent', async () => {
+  const { queue, push, sent, errors } = startQueue();
+  push(text('a'), text('b'), text('c'));
+  sent[0]!.answer.resolve();
+  await settle();
   sent[1]!.answer.reject(new Error('The browser shows another tab now.'));
   await settle();
   expect(errors).toEqual([new Error('The browser shows another tab now.')]);

@@ -34,12 +34,19 @@ export interface InputQueueOptions {
   agentId?: string;
 }
 
-/** Sends in order what a person does. After a refusal, what they did since is thrown away. */
+const gapText =
+  'The connection broke while you typed, and some of it may be missing. Click into the field and type it again.';
+
+/**
+ * Sends in order what a person does. After a refusal, what they did since is thrown away. Where a key may be lost, no
+ * more are sent until the person has turned to the field again: a password with a hole looks like any other.
+ */
 export class InputQueue {
   #waiting: Sent[] = [];
   #inFlight = 0;
   #movesInFlight = 0;
   #generation = 0;
+  #hasGap = false;
 
   constructor(readonly options: InputQueueOptions) {}
 
@@ -48,6 +55,8 @@ export class InputQueue {
   }
 
   push(tab: string, input: LiveInput): void {
+    if (corrects(input)) this.#hasGap = false;
+    if (this.#hasGap && !isPassing(input)) return;
     const last = this.#waiting.at(-1);
     const merged = last?.tab === tab ? merge(last.input, input) : undefined;
     if (merged) this.#waiting.splice(-1, 1, { tab, input: merged });
@@ -89,10 +98,13 @@ export class InputQueue {
     try {
       await this.options.send(tab, input);
     } catch (error) {
-      if (!isLost(error) && generation === this.#generation) {
+      const lost = isLost(error);
+      if (!(lost && isPassing(input)) && generation === this.#generation) {
         this.#generation++;
+        this.#hasGap = lost;
         this.clear();
-        if (!moves) this.options.onError(error ?? new Error('The page did not take that input.'));
+        const said = lost ? new Error(gapText) : error;
+        if (!moves) this.options.onError(said ?? new Error('The page did not take that input.'));
       }
     }
     this.#inFlight--;
@@ -115,6 +127,17 @@ function merge(last: LiveInput, next: LiveInput): LiveInput | undefined {
 
 function isMove(input: LiveInput): boolean {
   return input.kind === 'mouse' && input.type === 'move';
+}
+
+/** The next one makes up for it. */
+function isPassing(input: LiveInput): boolean {
+  return isMove(input) || input.kind === 'wheel';
+}
+
+/** A click, or a key with which somebody goes to a field or empties it. */
+function corrects(input: LiveInput): boolean {
+  if (input.kind === 'mouse') return input.type === 'down';
+  return input.kind === 'key' && input.type === 'down' && /^(?:Tab|Backspace|Delete)$/.test(input.key);
 }
 
 function isLost(error: unknown): boolean {

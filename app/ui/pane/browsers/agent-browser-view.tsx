@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
+import type { LiveInput } from '../../../../common/browser/live-input.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
 import { Centered } from '../../controls/empty-state.tsx';
@@ -67,6 +68,12 @@ export function AgentBrowserView({
     );
   }
 
+  function send(tab: string, input: LiveInput): Promise<unknown> {
+    // They go on, so they have read why the last one was refused.
+    if (input.kind === 'mouse' && input.type === 'down') setRefused(undefined);
+    return rpc.call('browser.input', { agentId, tab, input, seat: pageSeat });
+  }
+
   function offerToTakeOver(): void {
     const run = () => runOrNotify(() => takeOverBrowser(agentId), takeOverFailure);
     showToast({ title: 'To click and type here, take over', action: { label: 'Take over', run }, tag: 'take-over' });
@@ -115,7 +122,7 @@ export function AgentBrowserView({
               takeover={takesInput}
               onWatcherClick={canCall('browser.takeover') ? offerToTakeOver : undefined}
               alt={`Browser of ${name}${title && `: ${title}`}`}
-              send={(tab, input) => rpc.call('browser.input', { agentId, tab, input, seat: pageSeat })}
+              send={send}
               onError={(refusal) => setRefused(errorText(refusal))}
               zoom={touch ? zoom : 1}
               onZoom={setZoom}

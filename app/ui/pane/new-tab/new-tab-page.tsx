@@ -22,6 +22,7 @@ import { paneViews } from '../pane-views.ts';
 import { openPane } from '../tabs/open-pane.ts';
 import type { PaneEntry } from '../tabs/workspace-tab.ts';
 import { useKeptFocus } from '../use-kept-focus.ts';
+import { NewTabApps } from './new-tab-apps.tsx';
 import './new-tab-page.css';
 import { useRef, useState } from 'preact/hooks';
 
@@ -31,7 +32,7 @@ const maxChats = 40;
 export function NewTabPage({ id }: { id: string }) {
   const space = usePaneSpace();
   const list = useRef<HTMLElement>(null);
-  const [choosing, setChoosing] = useState<'Notes' | 'Agents'>();
+  const [choosing, setChoosing] = useState<'Notes' | 'Agents' | 'Apps'>();
   useKeptFocus(list, 'button');
 
   const become = (entry: PaneEntry) => openPane(entry, { replace: id, space });
@@ -44,11 +45,9 @@ export function NewTabPage({ id }: { id: string }) {
     return (
       <nav key={choosing} class="new-tab-page" aria-label={choosing} ref={list}>
         <ListRow icon="caret-left" label={<b>{choosing}</b>} onClick={() => setChoosing(undefined)} />
-        {choosing === 'Notes' ? (
-          <NewTabNotesChats onChoose={openChatNotes} />
-        ) : (
-          <NewTabAgents onChoose={(agentId) => become({ kind: 'agent', agentId })} />
-        )}
+        {choosing === 'Notes' && <NewTabNotesChats onChoose={openChatNotes} />}
+        {choosing === 'Agents' && <NewTabAgents onChoose={(agentId) => become({ kind: 'agent', agentId })} />}
+        {choosing === 'Apps' && <NewTabApps />}
       </nav>
     );
   return (
@@ -58,6 +57,9 @@ export function NewTabPage({ id }: { id: string }) {
       )}
       <ListRow icon="file-text" label="Notes" onClick={() => (chatId ? openChatNotes(chatId) : setChoosing('Notes'))} />
       {canCall('media.list') && <ListRow icon="image" label="Media" onClick={() => become({ kind: 'media' })} />}
+      {canCall('blocks.apps') && (
+        <ListRow icon="app-window" label="Apps from agents" onClick={() => setChoosing('Apps')} />
+      )}
       {canCall('files.listPath') && (
         <ListRow
           icon="folder"

@@ -4,8 +4,10 @@ import { usePopover } from '../../controls/layers/use-popover.ts';
 import { Menu } from '../../controls/menus/menu.tsx';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { compactLayout } from '../../foundation/layout.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { fullPane } from '../../foundation/page-signals.ts';
 import { isPcWindow, modKeyPrefix } from '../../foundation/platform.ts';
+import { openFolderTab } from '../contents/open-tabs.ts';
 import { paneTabs, usePaneSpace } from '../pane-space.ts';
 import { TabListMenu } from '../strip/tab-list-menu.tsx';
 import { openFromHistory } from '../tabs/open-website.ts';
@@ -68,6 +70,7 @@ function MainMenu({ onFurther, ...menu }: OpenMenu & { onFurther(name: FurtherMe
     ),
     sectionOf([
       { label: 'All tabs', hint: String(paneTabs().length), onSelect: () => onFurther('All tabs') },
+      windowBrowser && { label: 'Downloads', onSelect: () => openDownloads(space) },
       windowBrowser && { label: 'History', hint: `${modKeyPrefix}H`, onSelect: () => onFurther('History') },
       {
         label: 'Reopen closed tab',
@@ -84,6 +87,12 @@ function MainMenu({ onFurther, ...menu }: OpenMenu & { onFurther(name: FurtherMe
     ]),
   ];
   return <Menu open {...menu} label="Browser menu" placement="bottom-end" sections={sections} />;
+}
+
+/** What the person has saved from websites. */
+async function openDownloads(space: string): Promise<void> {
+  const { workspace } = await rpc.call('system.root');
+  openFolderTab({ path: `${workspace}/downloads/personal` }, { space });
 }
 
 function Further({ name, ...menu }: { name: FurtherMenu; anchor: HTMLElement; onClose(): void }) {

@@ -1,5 +1,6 @@
 import { createContext } from 'preact';
 import { useContext } from 'preact/hooks';
+import { withBlockWords } from '../../../../common/chats/preview-text.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText, trimmed } from '../../../../common/json.ts';
 import type { RunItem } from '../../../../common/records/run.ts';
@@ -66,7 +67,7 @@ function AnswerStep({ data: { visibility, text } }: { data: JsonObject }) {
       target={`· ${internal ? 'Kept internal' : posted}`}
       startsOpen={useContext(answersOpenContext)}
     >
-      {() => <p dir="auto">{asText(text)}</p>}
+      {() => <p dir="auto">{withBlockWords(asText(text))}</p>}
     </Step>
   );
 }

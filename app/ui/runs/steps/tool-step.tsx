@@ -1,5 +1,8 @@
+import { asObject, asText } from '../../../../common/json.ts';
 import type { RunEntry } from '../run-steps.ts';
+import { changedFiles } from './changed-lines.ts';
 import { DataBlock } from './data-block.tsx';
+import { FileChanges } from './file-changes.tsx';
 import { Step } from './step.tsx';
 import { stepOfCall, toolStepIcons } from './step-of-call.ts';
 
@@ -21,13 +24,20 @@ export function ToolStep({ entry: { item, result }, live }: { entry: RunEntry; l
       look={failed && 'failed'}
       running={running}
     >
-      {() => (
-        <>
-          <DataBlock label={name ? `Input · ${name}` : 'Input'} value={item.data.args} />
-          <DataBlock label={ok === false ? 'Error' : 'Output'} value={preview ?? summary ?? output} />
-          {effectStatus !== 'none' && <small>Effect: {effectStatus}</small>}
-        </>
-      )}
+      {() => {
+        const changed = kind === 'edit' ? changedFiles(asObject(item.data.args), asText(output)) : [];
+        return (
+          <>
+            {changed.length > 0 ? (
+              <FileChanges files={changed} made={!failed} />
+            ) : (
+              <DataBlock label={name ? `Input · ${name}` : 'Input'} value={item.data.args} />
+            )}
+            <DataBlock label={ok === false ? 'Error' : 'Output'} value={preview ?? summary ?? output} />
+            {effectStatus !== 'none' && <small>Effect: {effectStatus}</small>}
+          </>
+        );
+      }}
     </Step>
   );
 }

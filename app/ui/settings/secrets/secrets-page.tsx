@@ -17,7 +17,7 @@ import './secrets-page.css';
 
 export function SecretsPage() {
   const { entries, notices, error, loading, reload } = useCatalog();
-  const [selection, setSelection] = useState(() => selectionOf('all'));
+  const [selection, setSelection] = useState(() => selectionOf('none'));
   const [form, setForm] = useState<{ key: string; target?: FormTarget }>();
   const mayDelete = mayDeleteSecrets();
   const selects = mayDelete || canCall('secrets.export');

@@ -36,9 +36,9 @@ export function todoMenu(task: Task): RecordMenu {
   };
   return [
     { title: 'Later', ...sectionOf(can.snooze ? laterItems(task) : []) },
-    { title: 'Repeat', ...sectionOf(mayReshape ? repeatItems(task) : []) },
-    { title: 'Show as', ...sectionOf(mayReshape ? showAsItems(task) : []) },
-    { title: 'Make it a part of', ...sectionOf(can.move ? partOfOptions(task) : []) },
+    { title: 'Repeat', folded: true, ...sectionOf(mayReshape ? repeatItems(task) : []) },
+    { title: 'Show as', folded: true, ...sectionOf(mayReshape ? showAsItems(task) : []) },
+    { title: 'Make it a part of', folded: true, ...sectionOf(can.move ? partOfOptions(task) : []) },
     sectionOf([
       can.decline && offer(task, 'todos.decline', { label: "Can't do…", onSelect: decline }),
       can.sendToTeam && offer(task, 'tasks.give', { label: 'Send to team', onSelect: () => sendToTeam(task) }),

@@ -22,7 +22,7 @@ export function todoActionsFor(task: Task) {
   const type = task.widget?.type;
   const loose = !task.parentId && task.status !== 'waiting' && type !== 'app' && type !== 'timer';
   return {
-    decline: open && !selfMade && (task.widget !== undefined || !seesAsColleague(task)),
+    decline: open && !selfMade,
     remove: forHuman && selfMade,
     markDone: open && type === 'app',
     snooze: open,

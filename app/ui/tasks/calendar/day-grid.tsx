@@ -1,4 +1,5 @@
 import { useLayoutEffect, useMemo, useRef } from 'preact/hooks';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { hoursAndMinutes } from '../../../../common/time/durations.ts';
 import { localInstant } from '../../../../common/time/local-time.ts';
 import { Chip } from '../../controls/chip.tsx';
@@ -17,7 +18,7 @@ import type { Scope } from './date-state.ts';
 import { DayItemMark } from './day-item-mark.tsx';
 import type { DayItem } from './day-items.ts';
 import { agentRuns, byStart, dayItems, itemColor, minuteOf, spanText } from './day-items.ts';
-import { hourHeight, layoutLanes, minutesToPx, placeAgentMarks } from './grid-geometry.ts';
+import { hourHeight, layoutLanes, minutesToPx, placeMarks } from './grid-geometry.ts';
 import { openItem, opens } from './open-item.ts';
 
 const leadMinutes = 90;
@@ -36,8 +37,8 @@ export function DayGrid({ scope, date }: { scope: Scope; date: string }) {
   const items = dayItems(date);
   const runs = useMemo(() => agentRuns(date), [date, scheduleList.items.value, pageTimeZone.value]);
   const allDay = items.filter((item) => item.allDay);
-  const marks = [...items.filter(({ kind }) => kind === 'ai'), ...runs].sort(byStart);
-  const tops = placeAgentMarks(marks);
+  const marks = [...items.filter(isMark), ...runs].sort(byStart);
+  const tops = placeMarks(marks);
   const readOnly = date < today.value;
   const nowMinute = date === today.value ? minuteOf(pageNow(), rangeOf(date)) : undefined;
   useDays(date);
@@ -70,12 +71,12 @@ export function DayGrid({ scope, date }: { scope: Scope; date: string }) {
           {hours}
           {nowMinute !== undefined && <div class="now" style={{ top: `${minutesToPx(nowMinute)}px` }} />}
           <div class={classes('blocks', marks.length > 0 && 'beside-marks')}>
-            {layoutLanes(items.filter((item) => item.kind !== 'ai' && !item.allDay)).map((laid) => (
+            {layoutLanes(items.filter((item) => !isMark(item) && !item.allDay)).map((laid) => (
               <CalendarBlock key={laid.item.id} {...laid} date={date} readOnly={readOnly} />
             ))}
           </div>
           {marks.map((item, index) => (
-            <AgentMark key={item.id} item={item} top={tops[index] ?? 0} />
+            <DayMark key={item.id} item={item} top={tops[index] ?? 0} />
           ))}
         </div>
       </section>
@@ -83,19 +84,24 @@ export function DayGrid({ scope, date }: { scope: Scope; date: string }) {
   );
 }
 
-function AgentMark({ item, top }: { item: DayItem; top: number }) {
-  const { task, who, title } = item;
+/** It has a time and no length, so it leaves the width to what takes up the day. */
+function isMark({ kind }: DayItem): boolean {
+  return kind === 'ai' || kind === 'done';
+}
+
+function DayMark({ item, top }: { item: DayItem; top: number }) {
+  const { task, who, title, kind } = item;
   const name = who ? taskWho(who) : title;
   return (
     <button
       type="button"
-      class={classes('agent-mark', task?.status === 'done' && 'done')}
+      class={classes('day-mark', task?.status === 'done' && 'done')}
       style={{ top: `${top}px` }}
-      title={`${spanText(item)} ${name} · ${title}`}
+      title={`${spanText(item)} ${presentTexts([who && name, title]).join(' · ')}`}
       disabled={!opens(item)}
       onClick={() => openItem(item)}
     >
-      <QuestDot questId={task?.parentId} />
+      {kind === 'done' ? <DayItemMark kind={kind} size={12} /> : <QuestDot questId={task?.parentId} />}
       <span class="ellipsis">{name}</span>
     </button>
   );

@@ -11,7 +11,7 @@ import { taskRecords } from '../../data/tasks/task-store.ts';
 import { isPersonTask, questColor, taskOwner } from '../task-rules.ts';
 import { entriesIn, rangeOf } from './calendar-entries.ts';
 import type { Span } from './grid-geometry.ts';
-import { dayMinutes, minBlockMinutes } from './grid-geometry.ts';
+import { dayMinutes } from './grid-geometry.ts';
 import { shownAppointments, untitled } from './shown-appointments.ts';
 
 export interface DayItem extends Span {
@@ -52,7 +52,7 @@ function taskItems(date: string): DayItem[] {
     const start = minuteOf(startAt, range);
     const item = { id: task.id, title: task.title, task, start, end: start };
     if (!isPersonTask(task)) return { ...item, kind: 'ai', who: taskOwner(task) };
-    if (task.status === 'done') return { ...item, kind: 'done', end: start + minBlockMinutes };
+    if (task.status === 'done') return { ...item, kind: 'done' };
     const allDay = startAt === range.from && task.minutes === undefined;
     return { ...item, kind: 'todo', allDay, end: minuteOf(endAt, range) };
   });

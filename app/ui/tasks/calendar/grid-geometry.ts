@@ -7,7 +7,7 @@ export interface Span {
 }
 
 export const dayMinutes = 1440;
-export const minBlockMinutes = 30;
+const minBlockMinutes = 30;
 export const hourHeight = 48;
 const dragStepMinutes = 15;
 const markHeight = 18;
@@ -38,7 +38,7 @@ export function dropStart({ start }: Span, dy: number): number {
 }
 
 /** The top of each mark, in the order of their times; one that would cover another moves below it. */
-export function placeAgentMarks(marks: readonly Span[]): number[] {
+export function placeMarks(marks: readonly Span[]): number[] {
   let free = 0;
   return marks.map(({ start }) => {
     const top = Math.max(free, minutesToPx(start));

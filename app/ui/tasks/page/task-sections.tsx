@@ -10,14 +10,17 @@ import { notesToShare } from '../../data/notes-to-share.ts';
 import { authorName, liveRuns } from '../../data/organisation.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
+import { askingChats } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
+import { neededCount } from '../board/needs-you.ts';
 import type { Section } from '../board/place-task.ts';
-import { idsInSection, otherOnly, waitingCards } from '../board/task-board.ts';
+import { idsInSection, otherOnly } from '../board/task-board.ts';
 import { partsOf, recordsOf } from '../board/task-parts.ts';
 import { SomeRows } from '../some-rows.tsx';
 import { isPersonTask, taskOwner } from '../task-rules.ts';
 import { taskWho } from '../task-texts.ts';
 import { WaitingCards } from './cards/waiting-cards.tsx';
+import { ChatAskRow } from './rows/chat-ask-row.tsx';
 import { ChatNewsRow } from './rows/chat-news-row.tsx';
 import { isSelected } from './rows/row-marks.tsx';
 import { TaskRow } from './rows/task-row.tsx';
@@ -57,28 +60,26 @@ export function TaskSections({ owner }: Filter) {
 }
 
 function NeedsYou() {
-  const ids = idsInSection('needs');
-  const joining = joinRequests.value.length;
-  const sharing = notesToShare.use().length > 0 ? 1 : 0;
-  const count = joining + sharing + ids.length + waitingCards.value.filter(({ later }) => !later).length;
+  const sharing = notesToShare.use().length > 0;
   const filter = otherOnly.value && (
     <>
       · Other <IconButton icon="x" size="small" label="Show all" onClick={() => (otherOnly.value = false)} />
     </>
   );
   return (
-    <TaskSection title="Needs you" count={count} extra={filter} empty="Nothing needs you right now.">
-      {joining > 0 && <LazyJoinRequests />}
+    <TaskSection title="Needs you" count={neededCount.value} extra={filter} empty="Nothing needs you right now.">
+      {joinRequests.value.length > 0 && <LazyJoinRequests />}
       <WaitingCards />
-      {sharing > 0 && <LazyShareNotes />}
-      <SomeRows ids={ids} Row={TaskRow} />
+      {sharing && <LazyShareNotes />}
+      <SomeRows ids={askingChats.value} Row={ChatAskRow} />
+      <SomeRows ids={idsInSection('needs')} Row={TaskRow} />
     </TaskSection>
   );
 }
 
 /** What agents said while the person was away. */
 function NewInChats() {
-  const ids = unreadChats.value.map(({ id }) => id);
+  const ids = unreadChats.value.map(({ id }) => id).filter((id) => !askingChats.value.includes(id));
   return (
     <TaskSection title="New in chats" count={ids.length}>
       <SomeRows ids={ids} Row={ChatNewsRow} atOnce={5} />

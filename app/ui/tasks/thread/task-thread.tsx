@@ -15,6 +15,7 @@ import { goTo } from '../../foundation/routes/router.ts';
 import { backButton } from '../../frame/header/cells.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
 import { decliningId } from '../actions/todo-rules.ts';
+import { TaskOverview } from './task-overview.tsx';
 
 /** A task's room, which the runtime makes when it is first asked for. A part stands in its parent's. */
 export function TaskThread({ taskId }: { taskId: string }) {
@@ -30,7 +31,8 @@ export function TaskThread({ taskId }: { taskId: string }) {
   }, [taskId, showsFacts]);
 
   const gone = task === null || thread.data === null;
-  if (!gone && roomId && chatsById.has(roomId)) return <ChatView conversationId={roomId} />;
+  if (!gone && roomId && chatsById.has(roomId))
+    return <ChatView conversationId={roomId} lead={<TaskOverview key={roomId} roomId={roomId} />} />;
   return (
     <>
       <FrameHeader lead={backButton(() => goTo.tasks())} title={task?.title} />

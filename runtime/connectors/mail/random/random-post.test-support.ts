@@ -152,8 +152,9 @@ function fetched({ uid, raw, time }: StoredMail, at: number, command: string): s
   const envelope = `(NIL "${header('Subject')}" ${from} NIL NIL NIL NIL NIL NIL "${header('Message-ID')}")`;
   const date = `${time.getUTCDate()}-Mar-2026 ${time.toISOString().slice(11, 19)} +0000`;
   const size = raw.length + raw.split('\n').length - 1;
-  const [, section = ''] = /BODY\.PEEK(\[.*?\])/.exec(command) ?? [];
-  const body = section === '[]' ? `{${size}}\n${raw}` : '""';
+  const [, section = '', start = '0'] = /BODY\.PEEK(\[.*?\])(?:<(\d+))?/.exec(command) ?? [];
+  // The first slice is always long enough.
+  const body = section === '[]' && start === '0' ? `{${size}}\n${raw}` : '""';
   const facts = `UID ${uid} FLAGS () INTERNALDATE "${date}" RFC822.SIZE ${size} ENVELOPE ${envelope}`;
   return `* ${at} FETCH (${facts} BODY${section || '[]'} ${body})`;
 }

@@ -66,11 +66,12 @@ export const mailTools: McpTool[] = [
   tool(
     'save_attachment',
     'Save an attachment',
-    'Saves one attachment of a message as a file and gives its fileId and path. files.read with that path shows the text, also of a PDF or an Office document.',
+    'Saves one attachment of a message as a file: under path, or among the stored files, and gives its fileId and path. files.read with that path shows the text, also of a PDF or an Office document.',
     reads,
     {
       id: messageId,
       number: { type: 'integer', minimum: 1, description: 'Which one, counted as read lists them (default 1).' },
+      path: text('Where it is to be filed: a new file, with its name (absolute, or from the workspace).'),
     },
     ['id'],
   ),

@@ -13,7 +13,7 @@ const providers: Partial<Record<ServiceName, AccountProvider>> = {
 
 /** What the person can do, or what happens by itself. */
 const help =
-  /Retry|[Cc]hoose another model|Choose a paid plan|Fix: |Add a working key|Another model takes over|another model takes over|usage limit|Check model permissions|was cut off|HTTP 502/;
+  /Retry|[Cc]hoose another model|Choose a paid plan|Fix: |Add a working key|nother model goes on, where there is one|usage limit|Check model permissions|was cut off|HTTP 502/;
 
 test.each(Object.keys(services) as ServiceName[])('whatever %s refuses, the person reads what helps', async (name) => {
   const service: Service = services[name];

@@ -52,7 +52,7 @@ test.each([
   const gateAll = async (requests: unknown[]) => ({ ok: asked.push(...requests) > 0 });
   const approvals = new CodexApprovals(
     {
-      ...{ gateAll, filesRun: () => [], withAddress: (step: object) => step },
+      ...{ gateAll, commandFacts: () => ({}), withAddress: (step: object) => step },
       ...{ goesOnHere: async () => true, maskedStepRefusal() {} },
     } as never,
     { agentId: 'ada', runId: 'run' },

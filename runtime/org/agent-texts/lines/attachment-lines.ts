@@ -73,9 +73,10 @@ function transcript({ text, pending, note }: AttachmentWords): string | undefine
   return pending ? transcribing : note && `(${oneLine(note)})`;
 }
 
-function showFile(file: LocatedFile, { text, pending }: AttachmentWords): Shown {
+function showFile(file: LocatedFile, { text, pending, note }: AttachmentWords): Shown {
+  const without = pending ? extracting : note && `(${note})`;
   return {
-    text: asLines([fileHead('Attached file', file), text ? escapeLines(text) : pending && extracting]),
+    text: asLines([fileHead('Attached file', file), text ? escapeLines(text) : without]),
     pending,
   };
 }

@@ -11,8 +11,8 @@ import { type Batch, type LineContext, referredMessage } from './line-context.ts
 import { channelNote, messageText } from './message-text.ts';
 
 const maxEditedChars = 600;
-/** No turn of its own follows from an edit, and this one would do it with the rights of others. */
-const apartText = ' (it orders nothing in this turn, which is for others)';
+/** No turn of its own follows from an edit, and this one would do it with the rights of others, or once more. */
+const apartText = ' (it orders nothing in this turn)';
 
 /** For each edited message, the id of the last line that notes an edit of it. */
 export function latestEditNotes(lines: readonly Message[]): Map<string, string> {

@@ -14,7 +14,7 @@ export interface LineContext {
   chatTitles: Map<string, string>;
   /** Whether the reader was shown that message before, and may know it in an older wording. */
   knows?(messageId: string): boolean;
-  /** Whether these are words of others than the reader's turn is for. */
+  /** Whether these words are for another turn than the reader's. */
   isApart?(line: Message): boolean;
 }
 

@@ -19,8 +19,12 @@ export const maxUnread = 1000;
 /** May stand in the chat list as the chat's last line. */
 export const shownLine = `((m.silent = 0 AND NOT ${callNote}) OR ${callRecord})`;
 
+/** What a person reports as done was ticked off by the owner, unless a colleague had the task. */
+const tickedByOwner = `(m.meta ->> '$.status.details.verification' IS 'reported_by_human'
+  AND substr(COALESCE(t.assignee_id, ''), 1, 4) <> 'per_')`;
+
 /** Silent, yet news for the owner: a task they gave is done. */
 export const taskDoneForOwner = `(m.kind = 'status' AND m.task_id IS NOT NULL
   AND m.meta ->> '$.status.type' IS 'task_done' AND EXISTS (
-    SELECT 1 FROM tasks t WHERE t.id = m.task_id AND (COALESCE(NULLIF(t.assigned_by, ''), t.created_by) = 'human'
+    SELECT 1 FROM tasks t WHERE t.id = m.task_id AND NOT ${tickedByOwner} AND (COALESCE(NULLIF(t.assigned_by, ''), t.created_by) = 'human'
       OR EXISTS (SELECT 1 FROM json_each(t.ledger, '$.givers') WHERE value = 'human'))))`;

@@ -5,6 +5,7 @@ import { type Message, messageFromRow } from '../../../../common/records/message
 import { foldText } from '../../../../common/text/fold-text.ts';
 import { ftsQuery } from '../../../../common/text/search-text.ts';
 import { formerChatIds } from '../../../numbers/restamp/former-ids.ts';
+import { mayHoldApp } from '../../../storage/data-file/add-indexes.ts';
 import type { Database, SqlParams, SqlValue } from '../../../storage/database.ts';
 import { messageIdFor } from '../lines/message-id.ts';
 import { isBuried } from './conversation-store.ts';
@@ -39,6 +40,11 @@ export class MessageStore {
 
   get(id: string): Message | undefined {
     return this.#lines('SELECT * FROM messages WHERE id = ?', [id])[0];
+  }
+
+  editedAmong(ids: readonly string[]): Message[] {
+    const sql = 'SELECT m.* FROM json_each(?) JOIN messages m ON m.id = value WHERE edited_at IS NOT NULL';
+    return this.#lines(sql, [toJson(ids)]);
   }
 
   /** The line stored for a client id; earlier versions kept that id in a column of its own. */
@@ -287,6 +293,16 @@ export class MessageStore {
   /** Gives the ids of the next lines of a chat, which are gone. */
   deleteSome(chatId: string, count: number): string[] {
     return this.#deleteThose('conversation_id = ? LIMIT +?', [chatId, count]);
+  }
+
+  /** The newest lines of agents that may hold a mini-app. */
+  withApps(limit: number): Message[] {
+    return this.#lines(
+      `SELECT * FROM messages WHERE ${mayHoldApp} AND author_kind = 'agent' AND state = 'final'
+         AND conversation_id NOT IN (SELECT id FROM conversations WHERE ${isBuried})
+       ORDER BY created_at DESC LIMIT ?`,
+      [limit],
+    );
   }
 
   /** The best matches first, the newest among equals. */

@@ -36,7 +36,9 @@ export async function checkTarget(git: GitRunner, { base, split }: WorktreeRecor
     refuse(`${where}: I switch back to ${base}, then merge.`);
   }
   if ((await statusEntries(git, folder, 'no')).length > 0) {
-    refuse(`My folder has uncommitted changes: I commit them first, then merge ${named}.`);
+    const whose =
+      'I commit what I changed there myself; the rest may be the person’s, so I ask them what becomes of it';
+    refuse(`My folder has uncommitted changes: ${whose}. Then I merge ${named}.`);
   }
   const paths = ['rebase-merge', 'rebase-apply'].map((name) => git.out(folder, ['rev-parse', '--git-path', name]));
   const isRebasing = (await Promise.all(paths)).some((path) => existsSync(resolve(folder, path.trim())));

@@ -11,7 +11,7 @@ import { announceChat } from './announce-record.ts';
 import { placeBeforeFirst } from './earlier-lines.ts';
 import { mergeMembers } from './merge-members.ts';
 import type { TableRules } from './table-kind.ts';
-import { outlivesRemoval, sendThreadAgain, wasOpenedAnew } from './task-threads.ts';
+import { openedAnew, outlivesRemoval, sendThreadAgain } from './task-threads.ts';
 
 /** A chat with its members. What each of them has read travels by itself. */
 export function conversationRules(services: Services): TableRules {
@@ -41,9 +41,12 @@ export function conversationRules(services: Services): TableRules {
     },
     comesBack: (id) => units.get('tasks', id)?.gone === false,
     write: ({ id, state: { members, ...row }, existed, store }) => {
-      if (existed && wasOpenedAnew(services, id, row)) sendThreadAgain(services, id);
-      store(placed(markCompanyRoom({ ...row, id })), { last_seq: placeBeforeFirst(db, id) });
-      return mergeMembers(db, id, members) ? 'merged' : undefined;
+      const anew = existed ? openedAnew(services, id, row) : undefined;
+      if (anew?.where === 'there') sendThreadAgain(services, id);
+      const created_at = anew?.at ?? row.created_at;
+      store(placed(markCompanyRoom({ ...row, created_at, id })), { last_seq: placeBeforeFirst(db, id) });
+      const areMerged = mergeMembers(db, id, members);
+      return areMerged || anew?.where === 'here' ? 'merged' : undefined;
     },
     drop: (id) => {
       const chat = chats.get(id);

@@ -1,4 +1,5 @@
 import { callRecordOf } from '../../../../common/chats/call-lines.ts';
+import { changedLineOf } from '../../../../common/chats/line-rules.ts';
 import { toJson } from '../../../../common/columns.ts';
 import { systemId } from '../../../../common/ids.ts';
 import { type Message, messageFromRow } from '../../../../common/records/message.ts';
@@ -19,16 +20,21 @@ import { requireChat } from './require-chat.ts';
 import type { InsertWhole } from './table-columns.ts';
 import type { Incoming, TableRules } from './table-kind.ts';
 
+const maxUntold = 100;
+
 /** Each PC numbers a chat's lines as they come to it. */
 export function messageRules(services: Services): TableRules {
   const { db, clock } = services;
   const [chats, lines] = [new ConversationStore(db), new MessageStore(db)];
+  /** Lines whose change came before the note that tells of it, and who changed them. */
+  const untold = new Map<string, { line: Message; by: string }>();
 
   function add(line: Message, { arrival, store, state }: Incoming): void {
     const places = new NewPlaces(services);
     store(state, { seq: places.add(line, arrival) });
     db.beforeCommit(() => lines.index(line));
     places.save();
+    tellWithNote(line);
   }
 
   function addMany(records: readonly NewRecord[], insert: InsertWhole): boolean {
@@ -38,6 +44,7 @@ export function messageRules(services: Services): TableRules {
       const rowid = insert(key, state, { seq: places.add(line, arrival) });
       if (rowid === undefined) return false;
       db.beforeCommit(() => lines.addToIndex(rowid, line));
+      tellWithNote(line);
     }
     places.save();
     return true;
@@ -68,8 +75,19 @@ export function messageRules(services: Services): TableRules {
 
   /** An agent at work here may have read the line as it was. */
   function tellTurns(line: Message, by: string): void {
+    untold.set(line.id, { line, by });
+    if (untold.size > maxUntold) untold.delete(untold.keys().next().value ?? '');
     const tell = () => services.turns.lineChanged(line, by);
     db.afterCommit(() => guarded(services.log, 'changed line not heard', tell, { messageId: line.id }));
+  }
+
+  /** What a turn reads of a change is its note. */
+  function tellWithNote(note: Message): void {
+    const id = changedLineOf(note) ?? '';
+    const change = untold.get(id);
+    if (!change) return;
+    tellTurns(change.line, change.by);
+    untold.delete(id);
   }
 
   return {

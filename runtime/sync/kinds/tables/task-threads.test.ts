@@ -54,3 +54,26 @@ test.each([
   for (const { tasks, chats } of [home, laptop])
     expect([tasks.get(task), chats.get(room)]).toEqual([undefined, undefined]);
 });
+
+test('a thread that one PC deletes and opens anew is the same on both, though the other one has changed it meanwhile', async () => {
+  const { home, laptop, carry, meet } = await twoOpenPcs();
+  const [mara, ida] = ['Mara', 'Ida'].map((name) => home.org.create({ name, createdBy: humanId }).id) as [
+    string,
+    string,
+  ];
+  const task = home.tasks.create({ title: 'Ship', createdBy: mara }).id;
+  const room = ensureTaskRoom(home, task).id;
+  home.chats.send({ conversationId: room, authorId: humanId, body: 'By train', deliver: false });
+  await meet();
+
+  home.chats.remove(room);
+  for (const { clock } of [home, laptop]) clock.advance(secondMs);
+  ensureTaskRoom(home, task);
+  for (const { clock } of [home, laptop]) clock.advance(secondMs);
+  laptop.chats.setMembers(room, { add: [ida] }, humanId);
+  await carry(laptop, home);
+  await meet();
+  for (const { chats } of [home, laptop])
+    expect(chats.messages(room).flatMap(({ kind, body }) => (kind === 'text' ? body : []))).toEqual(['By train']);
+  expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+});

@@ -15,10 +15,19 @@ export function outlivesRemoval(services: Services, chatId: string, { at, person
   return task !== undefined && !task.gone && task.at > at;
 }
 
-/** It was deleted elsewhere, and opened once more before this PC heard of that: its older lines are here alone. */
-export function wasOpenedAnew(services: Services, chatId: string, { created_at }: JsonObject): boolean {
-  const isThread = services.tasks.repo.get(chatId) !== undefined && !companyPcOf(services, chatId);
-  return isThread && Number(created_at) > services.chats.require(chatId).createdAt;
+/**
+ * It was deleted on one PC, and opened once more before the other one heard of that: its older lines are there alone. Where it was
+ * opened later stands in the record until that PC has seen it.
+ */
+export function openedAnew(
+  services: Services,
+  chatId: string,
+  { created_at }: JsonObject,
+): { at: number; where: 'here' | 'there' } | undefined {
+  if (services.tasks.repo.get(chatId) === undefined || companyPcOf(services, chatId)) return undefined;
+  const [here, there] = [services.chats.require(chatId).createdAt, Number(created_at)];
+  if (here === there) return undefined;
+  return here > there ? { at: here, where: 'here' } : { at: there, where: 'there' };
 }
 
 /** Whoever deleted the chat has seen all versions of what belongs to it, so it gets new ones. */

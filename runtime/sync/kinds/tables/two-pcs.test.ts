@@ -1,4 +1,5 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { changedLineOf } from '../../../../common/chats/line-rules.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
@@ -157,4 +158,22 @@ test('what only a newer app knows of a record outlives edits on a PC with an old
   await meet();
   for (const { db } of [home, laptop])
     expect(db.get('SELECT title, colour FROM tasks')).toEqual({ title: 'Paint it now', colour: 'red' });
+});
+
+test('a turn hears that a line was changed on another PC once the note of that is there', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const agentIds = [home.org.create({ name: 'Mara', createdBy: humanId }).id];
+  const chat = home.chats.create({ title: 'Launch', agentIds, createdBy: humanId }).id;
+  const [edited = '', deleted = ''] = ['Two', 'Three'].map(
+    (body) => home.chats.send({ conversationId: chat, authorId: humanId, body }).id,
+  );
+  await meet();
+  const heard: Record<string, boolean> = {};
+  vi.spyOn(laptop.turns, 'lineChanged').mockImplementation(({ id }) => {
+    heard[id] = laptop.chats.messages(chat).some((note) => changedLineOf(note) === id);
+  });
+  home.chats.edit(edited, 'Four', humanId);
+  home.chats.removeMessage(deleted, humanId);
+  await meet();
+  expect(heard).toEqual({ [edited]: true, [deleted]: true });
 });

@@ -1,6 +1,6 @@
 import { isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import { assigneeOf, assignerOf } from '../../../../common/tasks/task-state.ts';
+import { assigneeOf, giversOf } from '../../../../common/tasks/task-state.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
@@ -14,8 +14,10 @@ import { resultLines } from './result-lines.ts';
 export function tellGiver(services: Services, task: Task, by: string, toldAlready?: string): void {
   if (task.result?.quiet) return;
   const owner = assigneeOf(task);
-  const givers = [...new Set([...(task.ledger.givers ?? []).toReversed(), assignerOf(task)])].filter(Boolean);
   const end = task.status === 'done' ? 'done' : 'dropped';
+  // Whoever asked waits for the answer, also where its holder had told them to ask.
+  const isWithdrawn = end === 'dropped' && isHumanId(by) && by !== owner;
+  const givers = [...new Set([...giversOf(task), ...(isWithdrawn ? [task.createdBy] : [])])].filter(Boolean);
   for (const [index, giver] of givers.entries()) {
     if ([by, owner, systemId, toldAlready].includes(giver)) continue;
     if (isHumanId(giver))

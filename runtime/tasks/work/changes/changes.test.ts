@@ -8,7 +8,7 @@ test('new work takes its space and origin from where it was asked for, and only 
   const { services, tasks, add, chat, say, ben, takeWakes } = await testWork();
   const spaceId = services.org.spaces.save({ name: 'Shop', kind: 'custom' }).id;
   const conversationId = chat([ben], { spaceId });
-  const origin = { source: `chat:${conversationId}`, label: 'Chat "Ben · Launch"' };
+  const origin = { source: `chat:${conversationId}`, label: 'Chat "Launch · Ben"' };
 
   const loose = tasks.require(add(' Order boxes ', ben, { conversationId, plan: [' Count ', ''] }));
   expect(loose).toMatchObject({ title: 'Order boxes', spaceId, origin, rev: 0, ledger: { plan: ['Count'] } });
@@ -17,7 +17,7 @@ test('new work takes its space and origin from where it was asked for, and only 
 
   const anchor = say(conversationId, 'Sign this', { deliver: false });
   const anchored = tasks.create({ title: 'Sign', createdBy: ben }, { anchor });
-  expect(anchored).toMatchObject({ conversationId, messageId: anchor.id, conversationTitle: 'Ben · Launch' });
+  expect(anchored).toMatchObject({ conversationId, messageId: anchor.id, conversationTitle: 'Launch · Ben' });
 
   const step = add('Tape', ben, { parentId: loose.id });
   expect(tasks.require(add('Labels', ben, { parentId: step }))).toMatchObject({ parentId: loose.id, spaceId, origin });

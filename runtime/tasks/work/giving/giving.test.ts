@@ -3,6 +3,7 @@ import { declineFromReason } from '../../../../common/blocks/answers/decline.ts'
 import { setFields } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { PersonScopes } from '../../../../common/records/person.ts';
+import { mainThread } from '../../../../common/threads.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
@@ -11,6 +12,8 @@ import { addressedSeqs } from '../../../org/delivery/addressed-marks.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import { createFaceTask } from '../../../prompts/onboarding/face-task.ts';
 import { SplitStore } from '../../../splits/split-store.ts';
+import { repairNotesOf } from '../../../turns/repair-notes.ts';
+import { ownersWords } from '../../../visibility/whose-words.ts';
 
 test('work that is given on leaves its old owner, and its end is told to every giver', async () => {
   const { services, tasks, add, done, lines, takeWakes, takeNotices, ben, ida, mara } = await testWork();
@@ -32,6 +35,19 @@ test('work that is given on leaves its old owner, and its end is told to every g
   ]);
   expect(takeWakes(mara)[0]?.note).toContain('which I gave Ben, is done – Ida had it at the end.');
   expect(takeNotices()).toMatchObject([{ kind: 'done', title: 'Done: Offer', body: 'Sent' }]);
+});
+
+test('an agent hears how the work ends that it gave somebody, whoever had asked for it and whatever becomes of them', async () => {
+  const { services, tasks, done, takeWakes, ben } = await testWork();
+  const pia = services.people.save({ name: 'Pia' }).id;
+  const widget = { type: 'choice', question: 'How large?', options: ['A4', 'A5'] };
+  const given = { createdBy: ben, assigneeKind: 'human', assigneeId: pia } as const;
+  const work = tasks.create({ title: 'Measure', assignedBy: humanId, ...given }).id;
+  const asks = [humanId, pia].map((assignedBy) => tasks.create({ title: 'Size', assignedBy, ...given, widget }).id);
+  done(work, pia, '3 m');
+  expect(takeWakes(ben).map(({ taskId }) => taskId)).toEqual([work]);
+  services.people.revoke(pia);
+  expect(new Set(takeWakes(ben).map(({ taskId }) => taskId))).toEqual(new Set(asks));
 });
 
 test.each([
@@ -252,6 +268,15 @@ test('what was written to the owner of a task and waits is not lost when the tas
   say(id, 'By Friday.');
   services.org.archive(ida);
   expect([lines(ida), lines(mara)]).toEqual([[], [[id, id]]]);
+});
+
+test('an agent that was archived knows what a person had answered about its task', async () => {
+  const { services, add, ben } = await testWork();
+  const about = { agentId: ben, taskId: add('Offer', ben), wokenBy: ownersWords } as const;
+  services.wakes.wake({ ...about, reason: 'answer', note: 'The person said yes.' });
+  services.org.archive(ben);
+  services.org.restore(ben);
+  expect(repairNotesOf(services, ben, mainThread)).toEqual(['The person said yes.']);
 });
 
 type Work = Awaited<ReturnType<typeof testWork>>;

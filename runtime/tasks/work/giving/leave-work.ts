@@ -1,11 +1,14 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, isPaused, rootTaskId } from '../../../../common/tasks/task-state.ts';
+import { threadOf } from '../../../../common/threads.ts';
 import { unreadTest } from '../../../org/agent-texts/unread.ts';
 import { addressedSeqs, markAddressed } from '../../../org/delivery/addressed-marks.ts';
 import { deliverHandedOver } from '../../../org/delivery/handed-over.ts';
 import { chatCoalesceKey } from '../../../org/delivery/wake-keys.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfMeant } from '../../../turns/input/words-of.ts';
+import { keepNote } from '../../../turns/repair-notes.ts';
+import { colleaguesIn, type WhoseWords } from '../../../visibility/whose-words.ts';
 
 /**
  * The agent no longer works on the task, or not for now. What was written in its room and not read yet goes to the agent that has
@@ -16,10 +19,14 @@ export function leaveWork(services: Services, formerId: string, task: Task): voi
   const { db, wakes } = services;
   const owner = agentOwnerOf(task) ?? formerId;
   const roomId = rootTaskId(task);
+  // Restored, it has the task again, and nobody would tell it once more what a person has answered.
+  const isArchived = services.org.get(formerId)?.archivedAt !== undefined;
+  const threadOfWords = (words: WhoseWords) => threadOf({ colleagues: colleaguesIn(words) });
   db.tx(() => {
     for (const wake of wakes.waiting([formerId]).filter(({ taskId }) => taskId === task.id)) {
       const { id, reason, conversationId, coalesceKey, note, wokenBy } = wake;
       const line = { reason, conversationId, coalesceKey, note, wokenBy };
+      if (reason === 'answer' && note && isArchived) keepNote(services, formerId, threadOfWords(wokenBy), note);
       if (reason !== 'message') wakes.cancel(formerId, { taskId: task.id, reason });
       else if (conversationId !== roomId) {
         wakes.done([id]);

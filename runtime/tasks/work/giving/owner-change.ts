@@ -1,14 +1,15 @@
 // What the old and the new owner of a task hear when it changes hands.
 
-import { isHumanId, isPersonId } from '../../../../common/ids.ts';
+import { isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { type HandOverEnd, handOverEnds, type ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
-import { assigneeOf, assignerOf, isPaused } from '../../../../common/tasks/task-state.ts';
+import { assigneeOf, assignerOf, isPaused, lastMoved } from '../../../../common/tasks/task-state.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
+import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
@@ -75,6 +76,24 @@ export function tellReturned(services: Services, before: Task, after: Task, end:
   const why = reason && ` – "${brief(reason, 300).replaceAll('"', "'")}"`;
   const note = `${title}${why}. It is mine again: I find another way, or say what is missing.`;
   wakeOrNotify(services, owner, { reason: 'task', taskId: after.id, note, wokenBy: wordsOfTasks(after) });
+}
+
+/** `by` had it before and has done it, which two PCs may hear at once. Whether more is to do is for its holder to say. */
+export function tellDoneBefore(services: Services, task: Task, by: string, summary = ''): void {
+  const [holder, former] = [assigneeOf(task), memberDisplayName(services, by)];
+  const text = presentTexts([handOverEnds.doneBefore.title(brief(task.title, 80), former), summary]).join(' · ');
+  services.chats.send({
+    conversationId: ensureTaskRoom(services, task.id).id,
+    authorId: systemId,
+    kind: 'status',
+    body: text,
+    meta: { status: { type: 'note', text, details: { taskId: task.id } } },
+    taskId: task.id,
+    clientId: `done-before:${by}:${lastMoved(task)}`,
+  });
+  if (task.assigneeKind === 'agent')
+    wakeOrNotify(services, holder, { reason: 'task', taskId: task.id, note: text, wokenBy: wordsOfTasks(task) });
+  else notifyOfEnd(services, holder, task, 'doneBefore', former, summary);
 }
 
 export function notifyOfEnd(

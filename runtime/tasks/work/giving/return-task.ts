@@ -1,7 +1,7 @@
 import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
-import { assigneeOf, assignerOf } from '../../../../common/tasks/task-state.ts';
+import { assigneeOf, giversOf } from '../../../../common/tasks/task-state.ts';
 import { isHumanMemberId, isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
 import { giveTask } from './give-task.ts';
@@ -24,8 +24,8 @@ export function returnTask(
 
 /** The last one who gave it and is still there. */
 function giverOf(services: Services, task: Task, by: string): string | undefined {
-  const { createdBy, ledger, widget } = task;
-  const hands = [...(ledger.givers ?? []).toReversed(), assignerOf(task), createdBy];
+  const { createdBy, widget } = task;
+  const hands = [...giversOf(task), createdBy];
   const isHere = (id: string) => isHumanMemberId(services, id) || isLiveAgentId(services, id);
   const giver = hands.find((id) => ![assigneeOf(task), by, systemId].includes(id) && isHere(id));
   if (!giver || isHumanId(giver)) return giver;

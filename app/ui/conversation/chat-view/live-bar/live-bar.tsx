@@ -28,7 +28,7 @@ export function LiveBar({ chatId }: { chatId: string }) {
   if (!rpc.isOpen) return null;
   const lines = runs.map((run) => <LiveLine key={run.runId} run={run} chatId={chatId} />);
   return (
-    <div role="status" aria-label="Working now">
+    <div role="status" aria-live="off" aria-label="Working now">
       {isCrowd(runs) ? <LazyCrowd chatId={chatId}>{lines}</LazyCrowd> : lines}
       {left.map((run) => (
         <LiveLine key={run.runId} run={run} chatId={chatId} />
@@ -74,9 +74,7 @@ function LiveLine({ run, chatId }: { run: LiveActivity; chatId: string }) {
           ? canCall('runs.cancel') && <StopRunButton runId={runId} agentId={agentId} background />
           : canCall('messages.stop') && <StopRunButton runId={runId} agentId={agentId} chatId={chatId} />}
       </div>
-      <div id={moreId} aria-live="off">
-        {open && <LazyRunMore run={run} />}
-      </div>
+      <div id={moreId}>{open && <LazyRunMore run={run} />}</div>
     </>
   );
 }

@@ -3,7 +3,6 @@ import { chatsById } from '../../../data/chats/chat-store.ts';
 import { isSettled } from '../../../data/lines/line.ts';
 import { requestsIn } from '../../../data/tasks/waiting-requests.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { moveRowFocus } from './row-focus.ts';
 import { SteadyDrafts } from './steady-drafts.ts';
 import { useMessageJump } from './use-message-jump.ts';
 import { useReceipts } from './use-receipts.ts';
@@ -33,6 +32,7 @@ import { useOlderLines } from './use-older-lines.ts';
 const maxFills = 15;
 
 const LazyIntro = lazyView(async () => (await import('./chat-intro.tsx')).ChatIntro);
+const keyCode = new Lazy(() => import('./row-focus.ts'));
 const requestCode = new Lazy(() => import('../../../tasks/requests/chat-requests.tsx'));
 const LazyTaskStart = lazyView(async () => (await import('./task-start/task-start-message.tsx')).TaskStartMessage);
 
@@ -56,6 +56,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const scroller = useRef<HTMLDivElement>(null);
   const progress = useRef({ seenSeq: 0, sendingId: '', fills: 0, drawn: false }).current;
   const newBelow = useSignal(0);
+  const moveRowFocus = keyCode.get()?.moveRowFocus;
   const { fetching, bringOlder } = useOlderLines(conversationId, shown);
 
   const newest = linesOf(conversationId);
@@ -140,15 +141,9 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it, and goes from here to its rows.
         tabIndex={0}
         onScroll={onScroll}
-        onKeyDown={(event) => moveRowFocus(event, event.currentTarget, exit.current)}
+        onKeyDown={(event) => moveRowFocus?.(event, event.currentTarget, exit.current)}
       >
-        <div
-          class="message-column"
-          role="log"
-          aria-live="polite"
-          aria-relevant="additions"
-          aria-busy={loading || fetching}
-        >
+        <div class="message-column" role="log" aria-live="off" aria-busy={loading || fetching}>
           {inRoom && atStart && <LazyTaskStart roomId={conversationId} lines={lines} />}
           <Timeline
             lines={rendered}

@@ -1,11 +1,12 @@
-import type { RefObject } from 'preact';
-import { useLayoutEffect } from 'preact/hooks';
+import { focusPlace } from '../../../controls/focus-place.ts';
 
-// The list is a short stop on the way to the composer: Tab enters one row and goes through its controls, and the
-// arrow keys go from row to row.
+// The list is a short stop on the way to the composer: Tab goes from one question that waits to the next, and to the
+// last row in view, each time through the controls of the row. The arrow keys go from row to row.
 
-const rowSelector = '[data-message-id]';
+const rowSelector = '[data-message-id], .message-column > .ask-card';
 const controls = 'a[href], button, input, select, textarea, summary, iframe, audio, video, [tabindex]';
+/** These need no arrow keys themselves. */
+const plainControls = 'a[href], button:not([role]), summary';
 
 /** `exit` is an element right behind the list, from which the browser's own Tab goes on. */
 export function moveRowFocus(event: KeyboardEvent, scroller: HTMLElement, exit: HTMLElement | null): void {
@@ -15,32 +16,28 @@ export function moveRowFocus(event: KeyboardEvent, scroller: HTMLElement, exit: 
   const focus = (next: HTMLElement | undefined) => {
     if (!next) return;
     event.preventDefault();
-    next.focus({ preventScroll: true });
-    if (key !== 'Tab') next.scrollIntoView({ block: 'nearest' });
+    focusPlace(next);
+    if (key !== 'Tab' || isWaiting(next)) next.scrollIntoView({ block: 'nearest' });
   };
   const step = key === 'ArrowUp' ? -1 : key === 'ArrowDown' ? 1 : 0;
-  const rows = () => [...scroller.querySelectorAll<HTMLElement>(rowSelector)];
-  if (target === scroller && (step || (key === 'Tab' && !shiftKey))) {
-    const { bottom } = scroller.getBoundingClientRect();
-    focus(rows().findLast((one) => one.getBoundingClientRect().top < bottom));
-  } else if (row && step && (target === row || target.closest('.message-actions'))) {
-    const all = rows();
-    focus(all[all.indexOf(row) + step]);
-  } else if (row && key === 'Tab' && !hasStopBeside(target, row, shiftKey)) {
-    if (shiftKey) focus(scroller);
+  const rows = [...scroller.querySelectorAll<HTMLElement>(rowSelector)];
+  const { bottom } = scroller.getBoundingClientRect();
+  const lastInView = rows.findLast((one) => one.getBoundingClientRect().top < bottom);
+  const at = row ? rows.indexOf(row) : -1;
+  if (target === scroller && step) focus(lastInView);
+  else if (target === scroller && key === 'Tab' && !shiftKey) focus(rows.find(isWaiting) ?? lastInView);
+  else if (row && step && (target === row || target.matches(plainControls))) focus(rows[at + step]);
+  else if (row && key === 'Tab' && !hasStopBeside(target, row, shiftKey)) {
+    const ahead = (one: HTMLElement) => isWaiting(one) || (one === lastInView && isWaiting(row));
+    if (shiftKey) focus(rows.slice(0, at).findLast(isWaiting) ?? scroller);
+    else if (rows.slice(at + 1).some(ahead)) focus(rows.slice(at + 1).find(ahead));
     else exit?.focus({ preventScroll: true });
   }
 }
 
-/** A row that goes while it holds the focus leaves it to the list. */
-export function useFocusHandOver(row: RefObject<HTMLElement | null>): void {
-  useLayoutEffect(() => {
-    const element = row.current;
-    return () => {
-      if (element?.contains(document.activeElement))
-        element.closest<HTMLElement>('.message-scroller')?.focus({ preventScroll: true });
-    };
-  }, []);
+/** It holds a question that the person can answer. */
+function isWaiting(row: HTMLElement): boolean {
+  return row.matches('.ask-card') || row.querySelector('.ask-frame fieldset:enabled') !== null;
 }
 
 function hasStopBeside(focused: HTMLElement, row: HTMLElement, backwards: boolean): boolean {

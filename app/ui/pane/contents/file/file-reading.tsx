@@ -6,6 +6,7 @@ import { CsvTable } from '../reading/csv-table.tsx';
 import { frontMatterAsFence } from '../reading/front-matter.ts';
 import { HtmlFrame } from '../reading/html-frame.tsx';
 import { MarkdownFile } from '../reading/markdown-file.tsx';
+import { isTableName } from '../reading/read-table.ts';
 
 const labels = { table: 'Table', html: 'Page', markdown: 'File text' };
 type Reading = keyof typeof labels;
@@ -13,7 +14,7 @@ type Reading = keyof typeof labels;
 const restMs = 300;
 
 export function readingOf(path: string): Reading | undefined {
-  if (/\.[ct]sv$/i.test(path)) return 'table';
+  if (isTableName(path)) return 'table';
   const kind = textKind('', path);
   return kind === 'plain' ? undefined : kind;
 }
@@ -26,7 +27,7 @@ export function FileReading({ kind, path, text: live }: { kind: Reading; path: s
     return () => clearTimeout(timer);
   }, [live.value]);
   const view = useMemo(() => {
-    if (kind === 'table') return <CsvTable text={text} path={path} />;
+    if (kind === 'table') return <CsvTable text={text} path={path} rest="Edit shows the whole file" />;
     return kind === 'html' ? <HtmlFrame html={text} title={path} /> : <MarkdownFile text={frontMatterAsFence(text)} />;
   }, [text]);
   return <PaneScroller label={labels[kind]}>{view}</PaneScroller>;

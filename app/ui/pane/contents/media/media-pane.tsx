@@ -27,6 +27,9 @@ import { StoredTextPreview } from './stored-text-preview.tsx';
 import { useMediaFile } from './use-media-file.ts';
 import './media-stage.css';
 
+/** As wide as the pane, and without the viewer's list of pages. */
+const pdfView = '#view=FitH&navpanes=0';
+
 export function MediaTab({ tab }: { tab: PanelTab<'media'> }) {
   return tab.fileId || tab.path ? <MediaPane tab={tab} /> : <MediaLibraryPane />;
 }
@@ -94,7 +97,7 @@ function FileStage({ file }: { file: StoredFile }) {
   }
   // This frame has no sandbox, so it gets nothing that only its name calls a PDF.
   if (isPcWindow && mime.toLowerCase() === 'application/pdf' && size <= wholeAnswerLimit)
-    return <iframe class="html-frame" title={name} src={storedFileUrl(id)} />;
+    return <iframe class="html-frame" title={name} src={`${storedFileUrl(id)}${pdfView}`} />;
   if (kind === 'pdf' && textPreview)
     return (
       <PaneScroller label="File text">

@@ -11,7 +11,14 @@ const cellsPerStep = 1500;
 /** A quote that is never closed makes one cell of the rest of the file. */
 const longestCell = 2000;
 
-export function CsvTable({ text, path }: { text: string; path: string }) {
+interface CsvTableProps {
+  text: string;
+  path: string;
+  /** Where the person finds what is cut. */
+  rest: string;
+}
+
+export function CsvTable({ text, path, rest }: CsvTableProps) {
   const { header, rows, total, columns, numeric } = useMemo(() => readTable(text, path), [text, path]);
   const { count, end } = useGrowingCount(rows.length, Math.min(200, Math.ceil(cellsPerStep / (header.length || 1))));
   if (header.length === 0) return <PaneNote text="This file holds no rows." />;
@@ -21,7 +28,7 @@ export function CsvTable({ text, path }: { text: string; path: string }) {
   ].filter(Boolean);
   return (
     <>
-      {cuts.length > 0 && <small>{`Showing ${cuts.join(' and ')} – Edit shows the whole file.`}</small>}
+      {cuts.length > 0 && <small>{`Showing ${cuts.join(' and ')} – ${rest}.`}</small>}
       <div class="csv-table no-swipe">
         <Table>
           <thead>

@@ -3,6 +3,10 @@ const tableLimits = { rows: 2000, columns: 60 };
 const numberPattern = /^[+\-−]?(?:(?:\d{1,3}(?:[.,' \u00a0\u202f]\d{3})+|\d+)(?:[.,]\d+)?(?:\s*%)?|[.,]\d+)$/;
 const longestNumber = 400;
 
+export function isTableName(name: string): boolean {
+  return /\.[ct]sv$/i.test(name);
+}
+
 export function readTable(given: string, path: string) {
   const text = given.replace(/^\uFEFF/, '');
   const separator = guessSeparator(text, path);

@@ -1,3 +1,4 @@
+import type { Settings } from '../../../../../common/settings/settings.ts';
 import { isStandalone } from '../../../boot/install-prompt.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Switch } from '../../../controls/choices/switch.tsx';
@@ -5,6 +6,7 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
+import { settingsValue } from '../../../data/settings.ts';
 import { hostedShell, phoneHostPort } from '../../../foundation/hosts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall, session } from '../../../foundation/link/session.ts';
@@ -52,9 +54,10 @@ function hintOf(status: PushStatus): string | undefined {
   switch (status) {
     case 'on':
       if (session.value?.kind === 'person') return 'New messages in your chats reach this phone';
-      return canCall('messages.send')
+      if (!canCall('messages.send')) return 'To-dos and blockers reach this phone';
+      return repliesReach(settingsValue.value)
         ? 'To-dos, blockers and replies reach this phone'
-        : 'To-dos and blockers reach this phone';
+        : 'To-dos, blockers and questions reach this phone · replies too, once they are on in Settings › General';
     case 'blocked':
       // The browser asks no second time, so "Turn on" alone cannot help.
       return 'Blocked for this site in the browser settings · press the symbol before the address, allow notifications there, then turn them on here';
@@ -67,6 +70,10 @@ function hintOf(status: PushStatus): string | undefined {
     default:
       return undefined;
   }
+}
+
+function repliesReach(settings: Settings | null): boolean {
+  return settings?.notifications.enabled === true && settings.notifications.pushFor.includes('reply');
 }
 
 type PushStatus = 'on' | 'off' | 'blocked' | 'unsupported' | 'insecure';

@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { Sent } from '../../../../../common/methods/methods.ts';
 import { isRequest } from '../../../../../common/records/is-request.ts';
 import { optionsOfRequest, requestText } from '../../../../../common/records/security-request.ts';
+import { isOpenQuestion } from '../../../../../common/tasks/cards/card-texts.ts';
 import type { WaitingCard } from '../../../../../common/tasks/cards/waiting-card.ts';
 import { countOf, cutText } from '../../../../../common/text/cut-text.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -89,6 +90,7 @@ function CardControls({ card, busy, send }: ControlsProps) {
       </>
     );
   }
+  const words = kind === 'ready' && isOpenQuestion(card.question);
   return (
     <div class="line wrap">
       {answersOf(card).map(({ label, answer }, index) => (
@@ -107,7 +109,7 @@ function CardControls({ card, busy, send }: ControlsProps) {
         </Button>
       )}
       {(kind === 'ready' || kind === 'choice') && (
-        <Button variant="ghost" disabled={busy} onClick={() => setReply('')}>
+        <Button variant={words ? 'primary' : 'ghost'} disabled={busy} onClick={() => setReply('')}>
           Reply
         </Button>
       )}
@@ -165,7 +167,7 @@ function answersOf(card: WaitingCard): { label: string; answer: CardAnswer }[] {
         { label: 'Decline', answer: { decline: true } },
       ];
     case 'ready':
-      return [{ label: 'Yes, ready', answer: {} }];
+      return isOpenQuestion(card.question) ? [] : [{ label: 'Yes, ready', answer: {} }];
     case 'open':
       return [];
   }

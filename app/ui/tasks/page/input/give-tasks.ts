@@ -17,7 +17,15 @@ export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> 
   const { picked, dropped } = standingChoice(line.choice.value, parseTimePhrases(text, Date.now(), pageTimeZone.value));
   const attachments =
     line.files.value.length > 0 ? line.files.value.map(({ fileId, name }) => ({ fileId, name })) : undefined;
-  const params = { text, attachments, slotAt, picked, dropped: dropped?.slice(-20), clientId: newId('up') };
+  const params = {
+    text,
+    attachments,
+    slotAt,
+    picked,
+    dropped: dropped?.slice(-20),
+    to: line.mine.value ? ('me' as const) : undefined,
+    clientId: newId('up'),
+  };
   line.giving.value = true;
   await runOrNotify(async () => {
     const { tasks, failed } = await rpc.call('tasks.addLine', params);

@@ -1,12 +1,17 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
+import { lineItems } from '../../../../../common/tasks/line-items.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { findEarlyReminder } from '../../../../../common/time/phrases/early-reminder.ts';
 import type { TimePhrase } from '../../../../../common/time/phrases/parse-time-phrases.ts';
 import { IconButton } from '../../../controls/button.tsx';
 import { Chip, RemovableChip } from '../../../controls/chip.tsx';
+import { Segmented } from '../../../controls/choices/segmented.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { useAutosize } from '../../../controls/hooks/use-autosize.ts';
+import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
+import { activeAgentList } from '../../../data/organisation.ts';
+import { settingsValue } from '../../../data/settings.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { CancelSpeech, DictationButton, dictationCancelAction } from '../../../voice/dictation/dictation-button.tsx';
@@ -14,9 +19,9 @@ import { finishInField, toggleSpeech } from '../../../voice/dictation/spoken-fie
 import { speechInto } from '../../../voice/voice-state.ts';
 import { pageNow } from '../../board/page-clock.ts';
 import type { Scope } from '../../calendar/date-state.ts';
-import { phraseKey, phraseText, readTimes, withDropped } from '../../time-choice.ts';
+import { phraseKey, phraseText, readTimes, standingChoice, withDropped } from '../../time-choice.ts';
 import { giveTasks } from './give-tasks.ts';
-import { chooseFiles, clearLine, mayGive, taskLines } from './task-line.ts';
+import { chooseFiles, clearLine, mayGive, type TaskLine, taskLines } from './task-line.ts';
 import './task-input.css';
 
 export function TaskInput({ scope }: { scope: Scope }) {
@@ -84,6 +89,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
         <IconButton class="give" icon="arrow-up" iconSize={16} label="Give" disabled={!mayGive(line)} onClick={give} />
       </div>
       <div class="line wrap">
+        <WhoGetsIt line={line} phrases={phrases} />
         {files.value.map((file) => (
           <RemovableChip
             key={file.fileId}
@@ -124,6 +130,30 @@ export function TaskInput({ scope }: { scope: Scope }) {
         <small>{taskInputHint(text.value, phrases, chosen)}</small>
       </div>
     </div>
+  );
+}
+
+/** What has a time is the person's own. The rest goes to the team, unless they say otherwise. */
+function WhoGetsIt({ line, phrases }: { line: TaskLine; phrases: readonly TimePhrase[] }) {
+  const { text, choice, mine, field } = line;
+  const hasHelp = settingsValue.value?.day.aiHelps !== false && activeAgentList.value.length > 0;
+  if (!hasHelp) return null;
+  const items = lineItems(text.value, pageNow(), pageTimeZone.value, standingChoice(choice.value, phrases));
+  const isTimed = items.length > 0 && items.every(({ at }) => at !== undefined);
+  return (
+    <Segmented
+      label="Who gets it"
+      value={isTimed || mine.value ? 'me' : 'team'}
+      options={[
+        { value: 'team', label: 'Team', disabled: isTimed },
+        { value: 'me', label: 'Me' },
+      ]}
+      onChange={(who) => {
+        mine.value = who === 'me';
+        // Enter is to give it, as before. On a phone that would open the keyboard.
+        if (!compactLayout.value) field.current?.focus();
+      }}
+    />
   );
 }
 

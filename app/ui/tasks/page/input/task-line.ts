@@ -14,6 +14,8 @@ import type { Scope } from '../../calendar/date-state.ts';
 export interface TaskLine {
   text: Signal<string>;
   choice: Signal<TimeChoice>;
+  /** The person keeps what would go to the team. */
+  mine: Signal<boolean>;
   files: Signal<Attachment[]>;
   uploads: RunningUploads;
   giving: Signal<boolean>;
@@ -30,6 +32,7 @@ function lineOf(scope: Scope): TaskLine {
   return {
     text,
     choice: signal({}),
+    mine: signal(false),
     files,
     uploads: new RunningUploads((file) => addFiles(files, [file])),
     giving: signal(false),
@@ -50,10 +53,11 @@ function readFiles(draft: unknown): Attachment[] {
 /** What is typed outlives the view, and the text and its files the page too. */
 export const taskLines: Record<Scope, TaskLine> = { main: lineOf('main'), pane: lineOf('pane') };
 
-export function clearLine({ text, choice, files }: TaskLine, rest = ''): void {
+export function clearLine({ text, choice, mine, files }: TaskLine, rest = ''): void {
   batch(() => {
     text.value = rest;
     choice.value = {};
+    mine.value = false;
     files.value = [];
   });
 }

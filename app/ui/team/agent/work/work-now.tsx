@@ -1,3 +1,4 @@
+import { withBlockWords } from '../../../../../common/chats/preview-text.ts';
 import type { LiveActivity } from '../../../../../common/records/activity.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
@@ -119,8 +120,9 @@ function Place({ icon, text, onOpen }: { icon: IconName; text: string; onOpen?()
 function WorkIdle({ log }: { log: AgentLog }) {
   const last = log.state.value.turns?.findLast(({ run }) => !isLiveRun(run) && run.endedAt)?.run;
   const after = last && spanLength(last);
+  const said = last?.summary && withBlockWords(last.summary);
   const ended = last?.endedAt
-    ? presentTexts([`Last run ended ${timeOfDay(last.endedAt)}`, after && `after ${after}`, last.summary]).join(' · ')
+    ? presentTexts([`Last run ended ${timeOfDay(last.endedAt)}`, after && `after ${after}`, said]).join(' · ')
     : undefined;
   return (
     <div>

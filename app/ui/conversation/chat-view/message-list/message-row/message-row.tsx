@@ -11,7 +11,6 @@ import { editDraftKey, readWidgetDraft } from '../../../../data/storage/widget-d
 import { LazyTaskChip } from '../../../../tasks/chip/lazy-task-chip.ts';
 import { LazyMessageAttachments, LazySecretChips } from '../../../attachments/lazy-attachments.ts';
 import { ReplyQuote } from '../../../reply-quote.tsx';
-import { useFocusHandOver } from '../row-focus.ts';
 import { MessageBody } from './body/message-body.tsx';
 import type { RowFacts } from './message-actions.tsx';
 import { MessageActions } from './message-actions.tsx';
@@ -59,7 +58,6 @@ function WrittenLine(facts: RowFacts) {
   const [keysShown, setKeysShown] = useState(false);
   const menu = useMessageMenu(message, () => setEditing(true));
   const keys = hiddenKeys(message);
-  useFocusHandOver(menu.row);
 
   function setEditing(isOpen: boolean): void {
     editors.value = { ...editors.value, [id]: isOpen };

@@ -5,7 +5,7 @@ import { chatsById } from '../../../../data/chats/chat-store.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 import { authorName } from '../../../../data/organisation.ts';
 import { seesAsColleague } from '../../../../data/owned.ts';
-import { toolStepPhrase } from '../../../../runs/tool-step-phrase.ts';
+import { toolPhrases } from '../../../../runs/tool-phrases.ts';
 
 /** The runtime's words, in which an owner without a name is "the person", as agents call them. */
 const namelessOwner = /(^|→ |\(by )the person(?= →| ·|\)|$)/g;
@@ -31,6 +31,6 @@ export function cutOffText(line: Line): string {
   const [, lead, tool = '', details = '{}'] = match;
   const args = tryParseJson(details);
   if (!isPlainObject(args)) return `${lead}: ${details}`;
-  const { active, target } = toolStepPhrase(tool, args);
+  const { active, target } = toolPhrases.get()?.toolStepPhrase(tool, args) ?? { active: tool, target: '' };
   return `${lead}: ${active} ${brief(target, 80)}`.trimEnd();
 }

@@ -12,8 +12,10 @@ interface TaskStartLine {
   authorId: string;
   body: string;
   files: Attachment[];
-  /** The task's own card follows. */
+  /** The task's own card stands above. */
   tool: boolean;
+  /** The lines say the task's title. */
+  said: boolean;
 }
 
 /** What a task's room shows before its first line, so that it never opens without saying what it is about. */
@@ -28,9 +30,9 @@ export function taskStartLine(task: Task, roomId: string, lines: readonly Line[]
   const askShows = quote !== undefined || opensWithAsk;
   if (askShows && !tool && files.length === 0) return undefined;
   const doneWhen = task.doneWhen?.trim() && `**Done when:** ${task.doneWhen.trim()}`;
-  const body = askShows ? '' : [task.title.trim(), task.notes.trim(), doneWhen].filter(Boolean).join('\n\n');
+  const body = askShows ? '' : [!tool && task.title.trim(), task.notes.trim(), doneWhen].filter(Boolean).join('\n\n');
   const authorId = quote && (files.length > 0 || !opensWithAsk) ? quote.authorId : task.createdBy;
-  return { authorId, body, files, tool };
+  return { authorId, body, files, tool, said: askShows };
 }
 
 function taskQuote(task: Task, lines: readonly Line[]) {

@@ -20,7 +20,7 @@ export function TaskStartMessage({ roomId, lines }: { roomId: string; lines: rea
     { touchByButton: true },
   );
   if (!task || !start) return null;
-  const { authorId, body, files, tool } = start;
+  const { authorId, body, files, tool, said } = start;
   const message: Line = {
     id: `start_${task.id}`,
     conversationId: roomId,
@@ -40,6 +40,11 @@ export function TaskStartMessage({ roomId, lines }: { roomId: string; lines: rea
   };
   return (
     <>
+      {tool && (
+        <div>
+          <LazyTodoCard task={task} untitled={said} />
+        </div>
+      )}
       {(body || files.length > 0) && (
         <article
           class={rowClass({ authorId, authorKind: isHumanId(authorId) ? 'human' : 'agent' })}
@@ -56,11 +61,6 @@ export function TaskStartMessage({ roomId, lines }: { roomId: string; lines: rea
             <time title={`Started ${fullTime(task.createdAt)}`}>{shortTime(task.createdAt)}</time>
           </footer>
         </article>
-      )}
-      {tool && (
-        <div>
-          <LazyTodoCard task={task} />
-        </div>
       )}
     </>
   );

@@ -12,11 +12,13 @@ function shownAt({ services: { db } }: PlayedPc): unknown[] {
 }
 
 test.each([
-  { officeIs: 'away', returns: [] },
-  { officeIs: 'linked', returns: ['Call, open', 'Told: Nobody answers'] },
+  { officeIs: 'away', returns: [], whole: true },
+  { officeIs: 'linked', returns: ['Call, open', 'Told: Nobody answers'], whole: true },
+  { officeIs: 'away', returns: [], whole: false },
+  { officeIs: 'linked', returns: ['Call, open', 'Told: Nobody answers'], whole: false },
 ])(
-  'what was begun since a backup is on all PCs or on none once the company is put back, with another PC $officeIs',
-  async ({ officeIs, returns }) => {
+  'what was begun since a backup is on all PCs or on none once the company is put back, whole: $whole, with another PC $officeIs',
+  async ({ officeIs, returns, whole }) => {
     const { company, home, office, anns, ann } = await CompanyOfMembers.start();
     const { tasks } = home.services;
     const task = (title: string, assigneeId?: string) =>
@@ -46,7 +48,7 @@ test.each([
     say(anns, chat(anns, 'Hers', ['owner']), 'Hello');
     await company.settle();
 
-    const back = await company.putBack(home, backup);
+    const back = await company.putBack(home, backup, whole);
     await company.meet(back, anns, ...(officeIs === 'away' ? [] : [office]));
     await company.settle();
     const stays = ['Pack, open', 'Pay, done', 'Asked: Who comes? / I do', 'Hers: Hello', 'Launch: Ready? / Yes'];

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { namedPeople } from './named-people.ts';
+
+test.each([
+  ['Answer Eva that I come.', 'eva'],
+  ['Please write Tom that I bring dessert, and send the Offer.', 'tom'],
+  ['Send Invoice 12 to my brother Tom on Monday.', 'tom'],
+  ['Schreib dem Holzhandel Reiter, dass wir zahlen.', 'holzhandel reiter'],
+  ['Frag bitte Frau Lindner und Tom nach Terminen.', 'frau lindner und tom'],
+  ['Schick Koch die Mail mit Rechnung 7741.', 'koch'],
+  ['Schick Rechnungen an Koch.', 'koch'],
+  ['Schreib die Rechnung für Huber und leg Angebote ab.', ''],
+  ['Vergleiche Angebote für Schrauben, im Januar in Freising.', ''],
+])('%s names "%s"', (order, names) => {
+  expect(namedPeople(order).join(' ')).toBe(names);
+});

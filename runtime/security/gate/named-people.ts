@@ -1,0 +1,32 @@
+// Whom an order names. German writes every noun with a capital, so a capital alone makes no name: one stands where somebody
+// is told something ("Answer Eva", "Schreib Tom") or behind "to", and a thing there has its article ("schreib die Rechnung").
+
+/** The first letter may be a capital. */
+const either = (words: string) => words.replace(/(?<=^|\|)\p{L}/gu, (letter) => `[${letter}${letter.toUpperCase()}]`);
+
+const tell = either(
+  'write|mail|email|e-mail|message|text|tell|ask|answer|invite|remind|inform|thank|let|contact|schreibe?|maile|antworte?|sage?|frage?|lade?|erinnere|informiere|danke|kontaktiere|grüße?',
+);
+const give = either('send|give|forward|schicke?|sende|gib|leite');
+const toward = either('to|with|from|an|mit|von|bei');
+/** None of these stands before what is written or said. */
+const before = either('please|bitte|mal|doch|auch|noch|dem|der|den|herrn?|frau|firma|familie|mr|mrs|ms|dr|prof');
+const kin = '(?:(?:my|our|mein\\p{L}*|unser\\p{L}*) \\p{L}+ )?';
+const thing = '(?:the|a|my|our|die|das|den|(?:ein|mein|unser)\\p{L}*) ';
+const name = "\\p{Lu}[\\p{L}\\p{M}'’-]*(?![\\p{L}\\p{M}'’-])";
+const names = `${name}(?: (?:(?:and|und) )?${name})*`;
+
+const named = new RegExp(
+  [
+    `(?<=(?<!\\p{L})(?:${tell}) (?:(?:${before})\\.? )*${kin})${names}`,
+    `(?<=(?<!\\p{L})(?:${toward}) ${kin})${names}(?! \\d)`,
+    `(?<=(?<!\\p{L})(?:${give}) (?:(?:${before})\\.? )*)${names}(?= ${thing})`,
+  ].join('|'),
+  'gu',
+);
+
+/** Each word of their names, in lower case. */
+export function namedPeople(words: string): string[] {
+  const found = words.replace(/[^\S\n]+/g, ' ').match(named) ?? [];
+  return found.flatMap((one) => one.toLowerCase().split(' '));
+}

@@ -1,0 +1,67 @@
+import { readDecline } from '../../../common/blocks/answers/decline.ts';
+import { jsonObject } from '../../../common/columns.ts';
+import { asObject, asText, type JsonObject } from '../../../common/json.ts';
+import type { Person } from '../../../common/records/person.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { appAnchor } from '../../../common/tasks/app-anchor.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { saveBlockFiles } from '../../org/chats/files/block-files.ts';
+import type { Services } from '../../services.ts';
+import { tellDoneBefore } from '../../tasks/work/giving/owner-change.ts';
+import { finishAsPerson, updateAsPerson } from '../../visibility/person-tasks.ts';
+import { filesOfResult } from './proven-files.ts';
+import { changeable, readPatch } from './taken-tasks.ts';
+
+/**
+ * What the member changed on their PC is done here as they would do it on the page, and refused where the page would
+ * refuse it. `given` is the status that their device last got: another one is their doing.
+ */
+export function changeTask(
+  services: Services,
+  id: string,
+  state: JsonObject,
+  person: Person,
+  given: unknown,
+  at: number,
+): void {
+  const task = services.tasks.require(id);
+  const changed = Object.entries(changeable).filter(
+    ([column, field]) => state[column] !== undefined && (state[column] ?? undefined) !== task[field],
+  );
+  if (changed.length > 0) updateAsPerson(services, person, id, readPatch(state, Object.fromEntries(changed)));
+  moveTask(services, task, state, person, given, at);
+}
+
+function moveTask(services: Services, task: Task, state: JsonObject, person: Person, given: unknown, at: number): void {
+  const { id, status: now, widget, assigneeId } = task;
+  const { status } = state;
+  if (status === undefined || status === now || status === (given ?? now)) return;
+  if (status === 'open') return void updateAsPerson(services, person, id, { status });
+  if (status !== 'done' && status !== 'dropped') return;
+  const { summary, answer } = asObject(jsonObject(state.result));
+  const said = asText(summary).trim() || (status === 'done' ? 'Done' : 'Dropped');
+  if (isClosedStatus(now)) return;
+  const decline = status === 'dropped' ? readDecline(answer) : undefined;
+  if (decline && assigneeId === person.id) {
+    services.tasks.answer({ taskId: id, answer: decline, by: person.id, decline: true });
+    return;
+  }
+  if (status === 'done' && assigneeId !== person.id && hadIt(task, person.id, at)) {
+    tellDoneBefore(services, task, person.id, said === 'Done' ? undefined : said);
+    return;
+  }
+  handBackFiles(services, widget, filesOfResult(state));
+  finishAsPerson(services, person, id, { status, answer, summary: said, plainDone: { done: true } });
+}
+
+function hadIt({ ledger: { changes = [] } }: Task, personId: string, at: number): boolean {
+  const next = changes.find((change) => change.kind === 'give' && change.at > at);
+  return next?.before.assigneeId === personId;
+}
+
+/** A mini-app's answer takes the files along that were handed back to it, which happened on the member's PC. */
+function handBackFiles(services: Services, widget: JsonObject | undefined, files: { id: string }[]): void {
+  const app = appAnchor(widget);
+  const ids = files.map(({ id }) => id);
+  if (app && ids.length > 0) saveBlockFiles(services, app.messageId, app.index, { ids, bytes: 0 });
+}

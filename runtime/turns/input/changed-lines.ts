@@ -1,0 +1,78 @@
+// An agent's record shows each line as it was read. Until the agent hears in the line's own chat that it was changed, a turn
+// elsewhere would go on with the old words.
+import { changedLineOf } from '../../../common/chats/line-rules.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { firstLine } from '../../../common/text/cut-text.ts';
+import { inQuotes } from '../../calls/words/in-quotes.ts';
+import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
+import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
+import { MessageStore } from '../../org/chats/stores/message-store.ts';
+import type { Services } from '../../services.ts';
+import { type ContextItem, refTarget } from '../ledger/context-item.ts';
+import { readEntry } from '../ledger/read-entry.ts';
+import { headerOf } from '../ledger/record/input-pieces.ts';
+import type { Turn } from '../run/turn.ts';
+import { belongToTurn, speakersOf } from './speakers.ts';
+
+const linesLookedAt = 200;
+const formerChars = 200;
+
+/** The chat lines in the context that a turn goes on in, by id, with each of their copies. */
+export type Remembered = ReadonlyMap<string, readonly ContextItem[]>;
+
+export function rememberedLines({ ledger }: Services, { thread, work }: Turn): Remembered {
+  const remembered = new Map<string, ContextItem[]>();
+  for (const item of ledger.store(work.agent.id, thread).shown()) {
+    const id = refTarget(item, 'msg');
+    if (id) remembered.set(id, [...(remembered.get(id) ?? []), item]);
+  }
+  return remembered;
+}
+
+/** Tells a turn which of these lines read otherwise now, unless its record or what it is `given` says so. */
+export function changedLinesText(services: Services, turn: Turn, remembered: Remembered, given = ''): string {
+  const { thread, work } = turn;
+  const store = services.ledger.store(work.agent.id, thread);
+  const read = ({ id }: Message) => (remembered.get(id) ?? []).map((item) => readEntry(services, store, item).text);
+  const texts = new MessageStore(services.db).editedAmong([...remembered.keys()]).map((line) => {
+    const note = noteOfChange(services, line);
+    const isApart = line.conversationId !== work.conversationId;
+    const text = note && changedLineText(services, turn, line, { isApart });
+    if (!text) return '';
+    const told = [...read(note), given.includes(text) ? text : ''].join('\n');
+    const now = wordsOf(services, work.agent.id, line);
+    // Another PC may have shown it under another number, by which the note does not name it.
+    const isKnown = (copy: string) =>
+      copy.includes(now) ||
+      (told && (told.includes(formerText(copy)) || headerOf(copy).split(/[ \]]/).includes(`#${line.seq}`)));
+    const former = read(line).filter((copy) => !isKnown(copy));
+    return former.length > 0 ? text + [...new Set(former.map(formerText))].join('') : '';
+  });
+  return texts.filter(Boolean).join('\n');
+}
+
+/** What tells a turn that a line of its people was edited or deleted. Empty for a line of others. */
+export function changedLineText(
+  services: Services,
+  { runId, work }: Turn,
+  line: Message,
+  { isApart }: { /** What it asks for is for a turn in its own chat. */ isApart: boolean },
+): string {
+  const agentId = work.agent.id;
+  const note = noteOfChange(services, line);
+  if (!note || !belongToTurn(services, runId, speakersOf(services, agentId, [line]))) return '';
+  return messageLines({ ...lineContext(services, agentId), isApart: () => isApart }, [note]).lines.join('\n');
+}
+
+function noteOfChange({ chats }: Services, { id, conversationId }: Message): Message | undefined {
+  return chats.messages(conversationId, { limit: linesLookedAt }).findLast((other) => changedLineOf(other) === id);
+}
+
+function wordsOf(services: Services, agentId: string, line: Message): string {
+  const [text = ''] = messageLines(lineContext(services, agentId), [line], { suggestions: true }).lines;
+  return services.secrets.redact(text.slice(headerOf(text).length));
+}
+
+function formerText(copy: string): string {
+  return ` (I had read: ${inQuotes(firstLine(copy.slice(headerOf(copy).length)), formerChars)})`;
+}
