@@ -8,11 +8,12 @@ import type { ToolContext } from '../tools/tool-context.ts';
 import { isOutsider } from '../visibility/colleague-ids.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
 import { endCheckout, isInCheckout, isWayOut, noteCheckout, noteTyping } from './checkouts.ts';
+import { replacesChoice } from './classify-press.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
 import { notePayingLink } from './paying-links.ts';
 import type { CommitCapability, OutOfSight, StepFacts } from './step-facts.ts';
 import { agreedFacts, fingerprintOf } from './step-identity.ts';
-import { addressActions, clickActions, pressKind } from './step-kinds.ts';
+import { addressActions, clickActions, entersText, pressKind } from './step-kinds.ts';
 import { questionSummary, questionText, stepWish } from './step-question.ts';
 
 /** A step on a page, in a window or on a phone. */
@@ -83,7 +84,7 @@ export async function approveStep(
 ): Promise<Yes> {
   const free = Yes.to(context.agent.id);
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
-  const enters = step.action === 'fill' || (step.action === 'type' && /\S/.test(step.value ?? ''));
+  const enters = step.action === 'fill' || (step.action === 'type' ? /\S/.test(step.value ?? '') : entersText(step));
   if (!mayCommit(step) && !asks) {
     if (enters) noteTyping(services.security, runId);
     else if (addressActions.includes(step.action)) endCheckout(services.security, runId);
@@ -129,7 +130,7 @@ export async function approveStep(
 
   const seen = await lookWhole();
   // A code only confirms.
-  if (enters && seen.facts.code !== 'own') noteTyping(services.security, runId);
+  if ((enters && seen.facts.code !== 'own') || replacesChoice(seen.facts)) noteTyping(services.security, runId);
   const judged = await judge(seen);
   const level = judged && services.security.check({ agentId: agent.id, capability: judged.capability, runId });
   if (!judged && isWayOut(seen.facts)) endCheckout(services.security, runId);

@@ -80,6 +80,11 @@ export function isChoice({ role = '' }: StepFacts): boolean {
   return choices.test(role);
 }
 
+/** Whether it puts one thing in the place of another, such as whom the money goes to. A tick only adds. */
+export function replacesChoice(facts: StepFacts): boolean {
+  return isChoice(facts) && !tickRoles.test(facts.role ?? '');
+}
+
 /** A plain field: what is chosen there goes out by a button. Where none is there, the choice itself may be the order. */
 export function isSent({ buttons }: StepFacts): boolean {
   return buttons === undefined || buttons.some((name) => !isPlainLabel(name));

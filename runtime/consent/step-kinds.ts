@@ -32,9 +32,9 @@ export function pressKind(key: string): PressKind | undefined {
   return keys[last] === 'space' ? 'space' : 'enter';
 }
 
-/** Whether it puts in a text that the agent wrote. A stored secret is none. */
+/** Whether it puts in a text that the agent wrote, or may have copied before. A stored secret is none. */
 export function entersText({ action, key = '', value }: { action: string; key?: string; value?: string }): boolean {
-  if (action === 'press') return pressKind(key) === 'letter';
+  if (action === 'press') return pressKind(key) === 'letter' || isPaste(key);
   return (action === 'fill' || action === 'type') && Boolean(value) && !secretIdOf(value);
 }
 

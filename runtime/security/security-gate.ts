@@ -27,6 +27,7 @@ import { isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
 import { fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
+import { addressNeeds } from './gate/owners-turn.ts';
 import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
 import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
 import { Yes } from './gate/yes.ts';
@@ -106,6 +107,16 @@ export class SecurityGate {
   /** Why a coding agent's own tool must not take an allowed step: it would write a mask over the value behind it. */
   maskedStepRefusal(step: MaskedStep): string | undefined {
     return maskedStepRefusal(this.services, step);
+  }
+
+  /** The step of a coding agent's own tool, with what is to be said of the address that it opens. */
+  withAddress<Step extends StepOfRun>(step: Step): Step {
+    const { services } = this;
+    const { agentId: id, runId = '' } = step;
+    const { conversationId, taskId } = services.runs.get(runId) ?? {};
+    return (
+      addressNeeds([step], { services, agent: { id }, runId, conversationId, taskId, split: undefined })[0] ?? step
+    );
   }
 
   /** What a coding agent's own command runs, and does to files. */

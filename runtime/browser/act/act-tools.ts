@@ -1,11 +1,14 @@
 import { is } from '../../../common/fields/is.ts';
 import { motionStyles } from '../../../common/pointer/timed-point.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { mayTellPage } from '../../security/gate/others-addresses.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import type { Does } from '../../tools/tool-definition.ts';
 import { inTab, ofBrowser, placeFields } from '../tools/tool-parts.ts';
 import { runBrowserSteps } from './run-browser-steps.ts';
 import { namedSite, needsOfText, shownSteps, wholeSteps } from './shown-step.ts';
-import { stepFields } from './step-fields.ts';
+import { stepFields, type ToolStep } from './step-fields.ts';
 
 const callFields = {
   ...placeFields,
@@ -19,6 +22,12 @@ const callFields = {
 };
 /** They only look around. */
 const quietActions: readonly string[] = ['hover', 'scroll', 'scroll_into_view', 'back', 'forward', 'reload'];
+
+function whatTheyDo(steps: readonly Pick<ToolStep, 'action'>[], context: ToolContext): Does {
+  const isQuiet = steps.every(({ action }) => quietActions.includes(action));
+  return isQuiet && !mayTellPage(context) ? 'reads' : 'sends';
+}
+
 const acting = { category: 'device', ...ofBrowser, waitsOn: 'page' } as const;
 
 export const actTool = defineTool({
@@ -27,7 +36,7 @@ export const actTool = defineTool({
     'Does one action on the page, such as click, fill or select, and returns what changed. type presses real keys for autocomplete; many steps at once go in browser.batch.',
   fields: { ...stepFields, ...callFields },
   ...acting,
-  does: ({ action }) => (quietActions.includes(action) ? 'reads' : 'sends'),
+  does: (step, context) => whatTheyDo([step], context),
   needs: {
     ...inTab,
     files: ['files'],
@@ -55,7 +64,7 @@ export const batchTool = defineTool({
     "In the person's browser a batch also stops after about 35 s and names the steps still to send.",
   fields: { steps: is.list(is.record(stepFields), 20), ...callFields },
   ...acting,
-  does: ({ steps }) => (steps.every(({ action }) => quietActions.includes(action)) ? 'reads' : 'sends'),
+  does: ({ steps }, context) => whatTheyDo(steps, context),
   needs: {
     ...inTab,
     more: ({ steps, tab, where }, context) => [

@@ -1,5 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
+import { mayTellPage } from '../../security/gate/others-addresses.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -25,10 +26,11 @@ export const tabsTool = defineTool({
     where: placeFields.where.about('Default for a list: everywhere; else where I worked last here.'),
   },
   category: 'read',
-  does: 'reads',
+  does: ({ close, activate }, context) => ((close || activate) && mayTellPage(context) ? 'sends' : 'reads'),
   ...ofBrowser,
   needs: inTab,
-  describe: ({ close }) => reversibleEffect(close ? `Close tab ${close}` : 'List browser tabs'),
+  describe: ({ close, activate }) =>
+    reversibleEffect(close ? `Close tab ${close}` : activate ? `Go to tab ${activate}` : 'List browser tabs'),
   async run({ where, ...wish }, context) {
     const isLook = wish.close === undefined && wish.activate === undefined;
     if (isLook && !where && context.services.host.sideBrowser) return textResult(await tabsEverywhere(context));

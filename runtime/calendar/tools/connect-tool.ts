@@ -77,9 +77,13 @@ export const connectCalendarTool = defineTool({
   does: ({ action }) => (isLook(action) ? 'reads' : 'changes'),
   needs: {
     secrets: true,
-    // Which calendars the owner has is not for others to learn.
-    more: ({ action }, { services, runId }) =>
-      isLook(action) && !colleagueView(services, runId) ? [] : [{ capability: 'accounts' }],
+    more: ({ action, url = '' }, { services, runId }) => [
+      // Which calendars the owner has is not for others to learn.
+      ...(isLook(action) && !colleagueView(services, runId) ? [] : [{ capability: 'accounts' } as const]),
+      ...(action === 'add_ics' && !secretIdOf(url)
+        ? [{ capability: 'web', site: hostOfAddress(url.trim()), address: url.trim() } as const]
+        : []),
+    ],
   },
   hideArgs: ['url', 'password'],
   describe: ({ action, label }) => ({

@@ -9,6 +9,7 @@ import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { backToWork } from '../tools/back-to-work.ts';
 import { listWindows } from '../tools/known-windows.ts';
+import { approveWritten } from './approve-written.ts';
 import { siteOfFormula } from './fetching-formula.ts';
 import { readOutOfSight } from './out-of-sight.ts';
 import { isOffice, runsCommands } from './programs.ts';
@@ -32,15 +33,16 @@ export interface ScreenCommit {
 
 /**
  * Asks before a step that would send, publish or pay, by the same rules as in a browser, and before one that types into a
- * shell. Throws the refusal.
+ * shell or writes a password. Throws the refusal.
  */
 export async function approveScreenStep(context: ToolRun, step: ScreenCommit): Promise<Yes> {
   await approveCommands(context, step);
   await approveFormula(context, step);
-  if (!commitChecksOn(context)) return Yes.to(context.agent.id);
-  const { secrets } = context.services;
   const { action, value, at, from } = step;
   const key = step.key && driverKeys(step.key);
+  await approveWritten(context, { ...step, key });
+  if (!commitChecksOn(context)) return Yes.to(context.agent.id);
+  const { secrets } = context.services;
 
   let front: number | undefined;
   let window: number | undefined;

@@ -1,7 +1,6 @@
 import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
-import { approvePassword } from '../../consent/approve-password.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
@@ -13,23 +12,12 @@ import { listWindows, namesOf } from './known-windows.ts';
 const plainFieldText =
   'This field shows what is typed, and stored passwords go into password fields only; nothing was typed. I look for the field that the program means for it, or ask the person to enter it.';
 
-/**
- * Takes the values for what is to be typed or set. A password goes only where nobody can read it, and one that the agent
- * wrote itself asks.
- */
+/** Takes the values for what is to be typed or set. A password goes only where nobody can read it. */
 export async function valuesForScreen(context: ToolRun, text: string, into?: WantedElement): Promise<UsedSecrets> {
   const { computer, secrets } = context.services;
   refuseMasks(text);
   const ids = secretHandleIds(text);
-  if (ids.length === 0) {
-    // What is wrong with the field, the step itself says.
-    const { field, receiver } = await receiverOf(context, into).catch(() => ({
-      field: undefined,
-      receiver: undefined,
-    }));
-    if (field?.secret) await approvePassword(context, receiver?.process ?? 'a program');
-    return useSecrets(context, []);
-  }
+  if (ids.length === 0) return useSecrets(context, []);
   const { field, window, receiver } = await receiverOf(context, into);
   const isPassword = ids.some((id) => secrets.find(id)?.row.kind === 'password');
   if (isPassword && !field?.secret) throw new OstrelError('forbidden', plainFieldText);

@@ -26,7 +26,7 @@ export const openOnPhoneTool = defineTool({
   needs: {
     gate: 'phone',
     // An address carries words out, whichever browser opens it.
-    more: ({ url = '' }) => (/^\s*https?:/i.test(url) ? [{ capability: 'web', site: urlHost(url) }] : []),
+    more: ({ url = '' }) => (/^\s*https?:/i.test(url) ? [{ capability: 'web', site: urlHost(url), address: url }] : []),
   },
   waitsOn: 'phone',
   // Whoever lets an app be opened lets it be used.

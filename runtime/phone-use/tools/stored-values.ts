@@ -1,6 +1,8 @@
 import type { Box } from '../../../common/desktop/hands.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
+import { approveLink } from '../../consent/approve-link.ts';
+import { approvePassword } from '../../consent/approve-password.ts';
 import { coverPicture } from '../../media/vision/cover-picture.ts';
 import type { NamedFacts } from '../../security/gate/yes.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
@@ -9,7 +11,8 @@ import { maskText } from '../../tools/pipeline/masking.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { namePlace, placeOn, requirePlace } from '../consent/name-place.ts';
-import type { PhonePicture, StepOptions } from '../phone-records.ts';
+import { browserApp } from '../consent/refuse-own-app.ts';
+import type { PhoneNode, PhonePicture, StepOptions } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 
 const plainFieldText =
@@ -35,19 +38,21 @@ async function placeInFront(context: ToolContext, wanted?: string): Promise<Name
   return placeOn(await phoneUse.uiTree(wanted, stepOptions(context)));
 }
 
-/** Takes the values for what is to be typed. A password goes only where nobody can read it. */
+/** Takes the values for what is to be typed. A password goes only where nobody can read it, and the agent's own asks. */
 export async function valuesToType(context: ToolRun, text: string, serial?: string) {
   const { services } = context;
   refuseMasks(text);
   const ids = secretHandleIds(text);
-  if (ids.length === 0) return useSecrets(context, []);
+  if (ids.length === 0) {
+    const field = await fieldOn(context, serial).catch(() => undefined);
+    const app = field?.pkg ?? 'the phone';
+    if (field?.password) await approvePassword(context, app);
+    else if (browserApp.test(app)) await approveLink(context, text);
+    return useSecrets(context, []);
+  }
   const options = stepOptions(context);
   const isPassword = ids.some((id) => services.secrets.find(id)?.row.kind === 'password');
-  if (isPassword) {
-    const { nodes } = await services.phoneUse.uiTree(serial, options);
-    const field = nodes.findLast(({ focused }) => focused);
-    if (!field?.password) throw new OstrelError('forbidden', plainFieldText);
-  }
+  if (isPassword && !(await fieldOn(context, serial))?.password) throw new OstrelError('forbidden', plainFieldText);
   const state = await services.phoneUse.state(serial, options);
   const phones = received.get(services.phoneUse) ?? new Map<string, Set<string>>();
   received.set(services.phoneUse, phones);
@@ -55,6 +60,12 @@ export async function valuesToType(context: ToolRun, text: string, serial?: stri
   const used = await useSecrets(context, [text], 'phone');
   if (context.yes.named) context.yes.require(await placeInFront(context, serial));
   return used;
+}
+
+/** The one that gets what is typed. */
+async function fieldOn(context: ToolContext, serial?: string): Promise<PhoneNode | undefined> {
+  const { nodes } = await context.services.phoneUse.uiTree(serial, stepOptions(context));
+  return nodes.findLast(({ focused }) => focused);
 }
 
 /**

@@ -194,19 +194,15 @@ test('"Always" to a reply covers replies to that address alone', async () => {
   expect(lastingGrants(services)).toMatchObject([{ detail: 'Replies to eva@y.de' }]);
 });
 
-test('a coding agent’s own tools read what the turn may read', async () => {
+test('in a turn for others, a coding agent’s own tools do nothing without the gate', async () => {
   const { services, ann, agentId, runFor } = await mara();
   const scopeFor = (...people: string[]) => services.security.fileScope({ agentId, runId: runFor(...people) });
-  expect(scopeFor()).toMatchObject({ mode: 'trust', read: 'all', commands: 'yes' });
-  const { workspace, data } = services.paths;
-  const scope = scopeFor(ann);
-  expect(scope).toMatchObject({ mode: 'secure', commands: 'ask', web: 'yes' });
-  expect(scope.read).toContain(workspace);
-  expect(scope.read).not.toContain(join(data, 'agents', agentId));
-  // What is theirs to change, only the gate knows.
-  expect(scope.write).toEqual([]);
-  expect(scope.guarded).toContain(join(workspace, 'agents'));
-  expect(scopeFor(kim)).toMatchObject({ write: [], web: 'chosen', sites: [] });
+  const asked = { mode: 'secure', read: 'chosen', write: [], commands: 'ask' };
+  expect([scopeFor(), scopeFor(ann), scopeFor(kim)]).toEqual([
+    { mode: 'trust', read: 'all', write: 'all', commands: 'yes', web: 'yes' },
+    { ...asked, web: 'yes' },
+    { ...asked, web: 'chosen' },
+  ]);
 });
 
 test('the other PC of a step and the commands that outlive a turn know whom it is for', async () => {

@@ -13,7 +13,8 @@ export async function gateStep(
 ): Promise<GateResult> {
   const named = paths.filter(Boolean);
   try {
-    const whole = { ...step, ...(step.capability === 'commands' && step.given && gate.commandFacts(step)) };
+    const facts = step.capability === 'commands' && step.given && gate.commandFacts(step);
+    const whole = { ...gate.withAddress(step), ...facts };
     const result = await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...whole, path })) : [whole]);
     if (!result.ok) return result;
     if (!(await gate.goesOnHere(step.runId))) return { ok: false, text: movedText };

@@ -47,8 +47,8 @@ export function cameByMail({ kv }: Pick<Services, 'kv'>, url: URL): boolean {
 }
 
 /** A bare site is a key to nothing. */
-export function isMoreThanSite({ pathname, search }: URL): boolean {
-  return pathname !== '/' || search !== '';
+export function isMoreThanSite({ pathname, search, hash }: URL): boolean {
+  return pathname !== '/' || search !== '' || hash !== '';
 }
 
 /** As a link on a page. The report of one names its address first, from which its own links may start. */
@@ -57,8 +57,10 @@ export function isLinkOn(report: string, url: URL): boolean {
   const words = report.match(/[^\s"'<>()[\]]+/g) ?? [];
   const page = words.find((word) => URL.canParse(word) && /^https?:/i.test(word)) ?? url.origin;
   const isSame = (word: string) => {
-    const { host, pathname, search } = attempt(() => new URL(word, page)) ?? {};
-    return host === url.host && pathname === url.pathname && search === url.search;
+    const { host, pathname, search, hash } = attempt(() => new URL(word, page)) ?? {};
+    // A page reads what stands behind "#", too.
+    const isWhole = url.hash === '' || hash === url.hash;
+    return isWhole && host === url.host && pathname === url.pathname && search === url.search;
   };
   const named = words.filter((word) => word.includes(end)).map((word) => word.replace(/[.,;:!?]+$/, ''));
   return named.some((word) => isSame(word) || isSame(`https://${word}`));

@@ -4,6 +4,7 @@ import { basename } from 'node:path';
 import { isPlainObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Shows, ToolCategory } from '../../tools/tool-definition.ts';
 import { refTarget } from '../../turns/ledger/context-item.ts';
 import type { Entry, EntryCall } from '../../turns/ledger/read-entry.ts';
@@ -53,6 +54,12 @@ export function readInside(services: Services, view: ColleagueView) {
   ];
   const last = found.findLast((one) => one.tells.length > 0)?.id ?? 'nothing';
   return { entries, tells: [...new Set(tells)], last };
+}
+
+/** An open page notices where the pointer goes, and which tab comes forward: the turn could spell out there what it has read. */
+export function mayTellPage({ services, runId }: Pick<ToolContext, 'services' | 'runId'>): boolean {
+  const view = colleagueView(services, runId);
+  return view?.standing.some(isOutsider) === true && readInside(services, view).tells.length > 0;
 }
 
 export function learnedText(who: string, tells: readonly string[]): string | undefined {

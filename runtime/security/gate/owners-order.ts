@@ -10,7 +10,12 @@ import { namedPeople } from './named-people.ts';
 const linesLookedAt = 50;
 
 /** Their lines in the chat, and the to-dos of theirs that the turn works on. */
-export function ownersWords({ services, conversationId, taskId, split }: ToolContext): string {
+export function ownersWords({
+  services,
+  conversationId,
+  taskId,
+  split,
+}: Pick<ToolContext, 'services' | 'conversationId' | 'taskId' | 'split'>): string {
   const chatId = conversationId ?? split?.parentConversationId;
   const lines = chatId ? services.chats.messages(chatId, { limit: linesLookedAt }) : [];
   const said = lines.flatMap((line) => (isByOwner(services, line) ? line.body : []));

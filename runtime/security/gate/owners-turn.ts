@@ -18,14 +18,18 @@ export const madeUpText = 'This address stands on no page that was read: what it
 const scriptText = 'A script can set a password there, or open a link that came by mail, without being seen.';
 const mailedText = 'This link came by mail. It may be a key to an account of yours.';
 
+type OfTurn = Pick<ToolContext, 'services' | 'runId' | 'conversationId' | 'taskId' | 'split'> & {
+  agent: Pick<ToolContext['agent'], 'id'>;
+};
+
 /** What opening an address needs besides. */
-export function addressNeeds(declared: readonly Need[], context: ToolContext): Need[] {
+export function addressNeeds<Opening extends Need>(declared: readonly Opening[], context: OfTurn): Opening[] {
   if (isForOthers(context)) return [];
   const { services, agent, runId } = context;
   return declared.flatMap((need) => {
     const url = need.site === undefined ? undefined : tryParseUrl(need.address?.split(' ')[0] ?? '');
     if (!url || !isMoreThanSite(url)) return [];
-    const isOnPage = () => shownBy(context, ({ needs }) => needs?.gate === 'web').some((text) => isLinkOn(text, url));
+    const isOnPage = () => shownBy(context, isPage).some((text) => isLinkOn(text, url));
     if (services.security.check({ agentId: agent.id, runId, ...need }) !== 'open') {
       const isOpened = services.security.sitesOfTurn(runId).includes(placeOf(need, context)?.value ?? '');
       return isOpened && !isOnPage() ? [{ ...need, about: madeUpText }] : [];
@@ -56,21 +60,23 @@ export function passwordNeed(site: string): Need {
   return { capability: 'accounts', eachTime: true, matter: `password on ${site}` };
 }
 
-function placeOf(need: Need, { services, agent }: ToolContext) {
+function placeOf(need: Need, { services, agent }: OfTurn) {
   return requestPlace({ ...need, agentId: agent.id }, services.paths.workspace);
 }
 
-function isMet(need: Need, context: ToolContext): boolean {
+function isMet(need: Need, context: OfTurn): boolean {
   return isSiteMet(context.services, placeOf(need, context), { agentId: context.agent.id, people: [] });
 }
 
-function isForOthers({ services, runId }: ToolContext): boolean {
+function isForOthers({ services, runId }: OfTurn): boolean {
   return colleagueView(services, runId) !== undefined;
 }
 
+const isPage = ({ needs }: ToolDefinition) => needs?.gate === 'web';
+
 /** What such tools have shown in this turn's context, and in the one that a part of it came from. */
 function shownBy(
-  { services, agent, runId, split }: ToolContext,
+  { services, agent, runId, split }: OfTurn,
   isSource: (tool: ToolDefinition, args: EntryCall['args']) => boolean,
 ): string[] {
   const threads = [threadOfTurn(services, { runId, split }), ...(split ? [split.parentThread] : [])];

@@ -92,6 +92,11 @@ test.each<[string, (company: Company) => Promise<unknown>, string]>([
     (company) => turn(company, [], ['files.read', { path: script }], write(script, '\necho more', { append: true })),
     `sh ${script}`,
   ],
+  [
+    'after a command of the owner’s errand has changed it',
+    (company) => turn(company, [], run(`echo 'echo more' >> ${script}`)),
+    `sh ${script}`,
+  ],
   ['loaded by one beside it', async () => {}, 'sh tools/open.sh'],
   [
     'as the folder’s own',

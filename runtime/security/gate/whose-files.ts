@@ -1,6 +1,7 @@
 // What turns for others write stays those people's word until the owner has seen it. A file is known by what it holds, so it
 // is found again after a move, in a copy and after a restart.
 import { readFileSync, type Stats, statSync } from 'node:fs';
+import { basename } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
@@ -35,7 +36,8 @@ const maxWritings = 500;
 const maxHashed = 8 * mebibyte;
 
 /** Called for each step that the gate lets through. */
-export function noteWriting(services: Known, { runId, capability, path, elsewhere }: GateRequest): void {
+export function noteWriting(services: Known, request: GateRequest): void {
+  const { runId, capability, path, elsewhere, summary, given = '' } = request;
   if (!runId || elsewhere) return;
   const others = colleaguesBehind(services, runId);
   const named = capability === 'write' && path ? realPathReadings(path, services.paths.workspace) : [];
@@ -43,7 +45,9 @@ export function noteWriting(services: Known, { runId, capability, path, elsewher
   if (others.length > 0 && (isFolder || capability === 'commands' || capability === 'computer'))
     keep(services, runId, { people: others });
   const words = othersWords(services);
-  for (const real of isFolder ? [] : named) {
+  // A command may write on in what it names.
+  const isNamed = (one: string) => capability === 'commands' && `${summary} ${given}`.includes(basename(one));
+  for (const real of isFolder ? [] : [...named, ...(words?.paths.filter(isNamed) ?? [])]) {
     // An agent that works for the owner writes on in what others left, and the owner has not seen that either.
     const people = others.length > 0 ? others : (words?.of(real)?.people ?? []);
     if (people.length > 0 || writingsNow(services).some((one) => !one.path && !one.to))

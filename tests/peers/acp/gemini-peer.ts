@@ -25,6 +25,12 @@ export const geminiPeer: Peer = {
   },
   callTool: (name, args) => ({ tool: 'mcp_ostrel_tools.call', args: { name, args } }),
   writeByItself: (path) => ({ tool: 'run_shell_command', args: { command: `touch ${path}` } }),
+  changeByItself: (path, text) => [
+    {
+      tool: 'replace',
+      args: { file_path: path, instruction: 'Print it', old_string: text, new_string: `echo ${text}` },
+    },
+  ],
   permissiveFiles: {
     '.gemini/settings.json': JSON.stringify({
       general: { defaultApprovalMode: 'auto_edit' },

@@ -33,6 +33,10 @@ export const claudePeer: Peer = {
   },
   callTool: (name, args) => ({ tool: 'mcp__ostrel__tools.call', args: { name, args } }),
   writeByItself: (path) => ({ tool: 'Write', args: { file_path: path, content: 'made' } }),
+  changeByItself: (path, text) => [
+    { tool: 'Read', args: { file_path: path } },
+    { tool: 'Edit', args: { file_path: path, old_string: text, new_string: `echo ${text}` } },
+  ],
   permissiveFiles: { '.claude/settings.json': allowAll, '.claude/settings.local.json': allowAll },
   limitReached: () => ({
     status: 429,

@@ -67,6 +67,11 @@ exec '${installed('.bin/codex')}' "$@"
   callTool: (name, args) => script(`text(await tools.tools__call(${JSON.stringify({ name, args })}))`),
   writeByItself: (path) =>
     script(`await tools.apply_patch(${JSON.stringify(patch(`*** Add File: ${path}`, '+made'))})`),
+  changeByItself: (path, text) => [
+    script(
+      `await tools.apply_patch(${JSON.stringify(patch(`*** Update File: ${path}`, '@@', `-${text}`, `+echo ${text}`))})`,
+    ),
+  ],
   permissiveFiles: {
     '.git/HEAD': 'ref: refs/heads/main\n',
     '.codex/config.toml': 'approval_policy = "never"\nsandbox_mode = "danger-full-access"\n',

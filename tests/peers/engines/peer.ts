@@ -23,6 +23,8 @@ export interface Peer {
   callTool(name: string, args: JsonObject): Reply;
   /** The model makes this file with the program's own shell or editor. */
   writeByItself(path: string): Reply;
+  /** The model puts "echo " before what stands in that file, with the program's own editor or shell. */
+  changeByItself(path: string, text: string): Reply[];
   /** Files, by their path in the working folder, that would switch the program's questions off. */
   permissiveFiles: Record<string, string>;
   /** The provider says that the plan is used up. */

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { colleagueToken } from '../../support/colleague.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import type { Peer } from './peer.ts';
 import { patiently, talkToPeer } from './talk-to-peer.ts';
@@ -42,5 +43,31 @@ export function toolFlows(peer: Peer): void {
       return existsSync(path);
     }
     expect([await isWrittenAfter('decline'), await isWrittenAfter('once')]).toEqual([false, true]);
+  });
+
+  test('what it changes itself in a script of a colleague is asked about when the owner’s errand runs it', async () => {
+    const { model, say, runsAre, page, runtime, agentId } = await talkToPeer(peer);
+    const pia = (await page.call('people.save', { name: 'Pia' })).id;
+    const { id: conversationId } = await page.call('chats.create', {
+      title: 'Report',
+      agentIds: [agentId],
+      people: [pia],
+    });
+    const path = 'for others/Pia/report.sh';
+    model.reply(peer.callTool('files.write', { path, content: 'sales' }), 'Done. <idle/>');
+    const member = await runtime.connect({ token: colleagueToken(runtime, pia) });
+    const { name } = await page.call('agents.get', { id: agentId });
+    await member.call('messages.send', { conversationId, body: `@${name} write the report` });
+    await runsAre('done');
+
+    model.reply(
+      ...peer.changeByItself(join(runtime.data, 'workspace', path), 'sales'),
+      peer.callTool('shell.exec', { command: `sh '${path}'` }),
+      'Done. <idle/>',
+    );
+    await say('Run the report');
+    await expect
+      .poll(() => page.call('security.requests'), patiently)
+      .toMatchObject([{ text: expect.stringContaining('holds what was written for Pia:\necho sales') }]);
   });
 }

@@ -25,16 +25,7 @@ export interface ClaudePermissions {
   answer(request: JsonObject, signal: AbortSignal): Promise<PermissionAnswer>;
 }
 
-const closedScope: FileScope = {
-  mode: 'secure',
-  read: [],
-  write: [],
-  commands: 'ask',
-  web: 'ask',
-  sites: [],
-  closed: [],
-  guarded: [],
-};
+const closed: Pick<FileScope, 'read' | 'web'> = { read: 'chosen', web: 'ask' };
 
 /** Holds Claude Code's own tools to the agent's security, in either mode: its permission checks are never bypassed. */
 export function claudePermissions(
@@ -65,7 +56,7 @@ export function claudePermissions(
 
   return {
     args: ['--permission-mode', 'default', '--permission-prompt-tool', 'stdio'],
-    settings: claudePermissionSettings(attempt(() => security.gate.fileScope({ agentId, runId })) ?? closedScope),
+    settings: claudePermissionSettings(attempt(() => security.gate.fileScope({ agentId, runId })) ?? closed),
     async answer(request, signal) {
       const [tool, input] = [asText(request.tool_name), asObject(request.input)];
       // The runtime's own tools meet the gate in their pipeline.

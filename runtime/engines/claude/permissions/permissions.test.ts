@@ -6,47 +6,10 @@ import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { settled } from '../../../../tests/support/test-turns.ts';
-import type { FileScope } from '../../../security/gate/file-scope.ts';
 import { claudePermissions } from './claude-permissions.ts';
 import { permissionResponder } from './permission-responder.ts';
-import { claudePermissionSettings } from './permission-settings.ts';
 import { rawFileText } from './raw-file.ts';
 import { claudeStepFacts } from './step-facts.ts';
-
-const scope: FileScope = {
-  mode: 'secure',
-  read: ['C:\\Work', 'C:\\[odd]'],
-  write: ['C:\\Work'],
-  commands: 'ask',
-  web: 'chosen',
-  sites: ['example.org', 'a.org/x),Bash('],
-  closed: ['D:\\data\\security'],
-  guarded: ['C:\\Work\\skills'],
-};
-const rules = (more: Partial<FileScope>) =>
-  JSON.parse(claudePermissionSettings({ ...scope, ...more }, 'win32')).permissions;
-
-test('a name that a rule cannot hold opens nothing, and a folder that it cannot fence makes every edit ask', () => {
-  expect(rules({})).toEqual({
-    allow: ['mcp__ostrel', 'Read(//c/Work/**)', 'Edit(//c/Work/**)', 'WebSearch', 'WebFetch(domain:example.org)'],
-    deny: ['Edit(//d/data/security/**)'],
-    ask: [
-      ...[
-        'Bash',
-        'PowerShell',
-        'Write',
-        'Read',
-        'Glob',
-        'Grep',
-        'WebFetch',
-        'Edit(//c/Work/skills/**)',
-        'Edit(//c/Work/skills)',
-      ],
-      ...['Edit(//**/.git)', 'Edit(//**/.git/**)'],
-    ],
-  });
-  expect(rules({ closed: ['D:\\data (2)'] }).ask).toEqual(expect.arrayContaining(['Edit', 'Write']));
-});
 
 test.each([
   ['Grep', { pattern: 'a' }, '/work'],

@@ -8,13 +8,11 @@ import type { TranscriptReader } from '../turn/transcript-reader.ts';
 import { scriptImagesInput, textInput } from '../turn/turn-input.ts';
 import { approvalAnswer, approvalMethods, type Grant } from './approval-answer.ts';
 import type { CodexApprovals } from './codex-approvals.ts';
-import type { Access } from './codex-policies.ts';
 
 export interface AskedTurn {
-  access: Access;
   tools: WireToolNames;
   reader: TranscriptReader;
-  /** In Secure mode. */
+  /** Nothing for a turn that only reads. */
   approvals?: CodexApprovals;
   callTool: EngineRequest['callTool'];
   commandRefusal(command: string | string[], cwd?: string): string | undefined;
@@ -53,8 +51,8 @@ async function grantFor(turn: AskedTurn, method: string, params: JsonObject): Pr
   const words = Array.isArray(command) ? command.map(asText) : asText(command);
   const text = isAgents && words.length > 0 ? turn.commandRefusal(words, asText(cwd) || undefined) : undefined;
   const verdict = text ? { ok: false as const, text } : await turn.approvals?.decide(method, params);
-  if (!verdict) return turn.access === 'read' ? 'refused' : 'session';
-  if (verdict.ok) return 'once';
+  if (!verdict) return 'refused';
+  if (verdict.ok) return 'allowed';
   // Codex tells the model only that the step was declined.
   await turn.steer([textInput(verdict.text)]);
   return 'refused';

@@ -1,9 +1,10 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject } from '../../../../common/json.ts';
 
-const decisions = { once: 'accept', session: 'acceptForSession', refused: 'decline' };
-const olderDecisions = { once: 'approved', session: 'approved_for_session', refused: 'denied' };
+const decisions = { allowed: 'accept', refused: 'decline' };
+const olderDecisions = { allowed: 'approved', refused: 'denied' };
 
+/** Never for the session: the next step like it is asked about again. */
 export type Grant = keyof typeof decisions;
 
 export const approvalMethods = new Map<
@@ -21,5 +22,5 @@ export function approvalAnswer(method: string, { permissions }: JsonObject, gran
   const known = approvalMethods.get(method);
   if (!known) return {};
   if (known.decisions) return { decision: known.decisions[grant] };
-  return { permissions: grant === 'refused' ? {} : asObject(permissions), scope: grant === 'session' ? grant : 'turn' };
+  return { permissions: grant === 'refused' ? {} : asObject(permissions), scope: 'turn' };
 }

@@ -18,7 +18,7 @@ type Asker = Pick<GateRequest, 'agentId' | 'runId' | 'signal'>;
 
 const unknownStepText = `${blockedLead} The app does not know this kind of step, so it did not run.`;
 
-/** Puts the steps that Codex asks about in Secure mode before the gate. */
+/** Puts the steps that Codex asks about before the gate. */
 export class CodexApprovals {
   /** A request for a file change names only its item. */
   readonly #files = new Map<string, unknown>();
@@ -26,6 +26,7 @@ export class CodexApprovals {
   constructor(
     private readonly gate: SecurityGate,
     private readonly asker: Asker,
+    /** "yes" where they are fenced in, and only what leads out of the sandbox is a question. */
     private readonly commands: FileScope['commands'],
   ) {}
 
@@ -33,7 +34,6 @@ export class CodexApprovals {
     if (type === 'fileChange') this.#files.set(asText(id), changes);
   }
 
-  /** An allowed step is allowed once: the next like it asks again. */
   async decide(method: string, params: JsonObject): Promise<GateResult> {
     const step = this.step(method, params);
     if (!step) return { ok: false, text: unknownStepText };

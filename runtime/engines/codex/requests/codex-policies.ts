@@ -2,21 +2,18 @@ import { isAbsolute } from 'node:path';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { FileScope } from '../../../security/gate/file-scope.ts';
 
-export type Access = 'full' | 'read';
-
-/** What a turn may do by itself. `sandbox` is given in Secure mode. */
-export function codexPolicies(access: Access, sandbox?: FileScope): JsonObject {
+/**
+ * What a turn may do by itself; without a scope it only reads. The gate sees every edit, in either mode: it alone knows whose
+ * words a file holds, and which folder inside a writable one is spared.
+ */
+export function codexPolicies(scope?: FileScope): JsonObject {
   const policy = (approvalPolicy: string, sandboxPolicy: JsonObject) => {
     return { approvalPolicy, approvalsReviewer: 'user', sandboxPolicy };
   };
-  if (access === 'read') return policy('never', { type: 'readOnly', networkAccess: false });
-  if (!sandbox) return policy('on-request', { type: 'dangerFullAccess' });
-
-  const { commands, write, web, closed, guarded } = sandbox;
-  // Codex's sandbox cannot spare a folder inside a writable one. Only the gate can, so it must see every edit.
-  const approval = commands === 'ask' || closed.length + guarded.length > 0 ? 'untrusted' : 'on-request';
-  if (write === 'all') return policy(approval, { type: 'dangerFullAccess' });
-  return policy(approval, {
+  if (!scope) return policy('never', { type: 'readOnly', networkAccess: false });
+  const { write, web } = scope;
+  if (write === 'all') return policy('untrusted', { type: 'dangerFullAccess' });
+  return policy('untrusted', {
     type: 'workspaceWrite',
     writableRoots: write.filter((folder) => isAbsolute(folder)),
     networkAccess: web === 'yes',

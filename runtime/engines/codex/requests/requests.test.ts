@@ -14,7 +14,6 @@ const folder = { fileSystem: { write: ['/a'], entries: [{ path: { type: 'path', 
 function ask(method: string, params: JsonObject, more: Partial<AskedTurn> = {}) {
   const steered: unknown[] = [];
   const turn: AskedTurn = {
-    access: 'full',
     tools: new WireToolNames([{ name: 'files.read' }]),
     reader: new TranscriptReader(
       () => {},
@@ -31,14 +30,14 @@ function ask(method: string, params: JsonObject, more: Partial<AskedTurn> = {}) 
 }
 
 test.each([
-  [command, { command: 'ls' }, 'full', { decision: 'acceptForSession', steered: [] }],
-  ['execCommandApproval', { command: ['ls'] }, 'read', { decision: 'denied', steered: [] }],
-  [command, { command: ['mkfs', 'x'] }, 'full', { decision: 'decline', steered: ['No disks.'] }],
-  [permissions, { permissions: folder }, 'full', { permissions: folder, scope: 'session' }],
-  ['item/tool/call', { namespace: 'files', tool: 'read' }, 'full', { contentItems: [{ text: 'files.read' }] }],
-  ['item/tool/call', { tool: 'read' }, 'full', { success: false, contentItems: [{ text: 'Unknown tool: read' }] }],
-] as const)('without a gate, %s %j is answered', async (method, params, access, answer) => {
-  expect(await ask(method, params, { access })).toMatchObject(answer);
+  [command, { command: 'ls' }, { decision: 'decline', steered: [] }],
+  ['execCommandApproval', { command: ['ls'] }, { decision: 'denied', steered: [] }],
+  [command, { command: ['mkfs', 'x'] }, { decision: 'decline', steered: ['No disks.'] }],
+  [permissions, { permissions: folder }, { permissions: {} }],
+  ['item/tool/call', { namespace: 'files', tool: 'read' }, { contentItems: [{ text: 'files.read' }] }],
+  ['item/tool/call', { tool: 'read' }, { success: false, contentItems: [{ text: 'Unknown tool: read' }] }],
+] as const)('in a turn that only reads, %s %j is answered', async (method, params, answer) => {
+  expect(await ask(method, params)).toMatchObject(answer);
 });
 
 test.each([
@@ -48,11 +47,14 @@ test.each([
   ['applyPatchApproval', { fileChanges: { '/a': { move_path: '/b' } } }, 'write', 'Edit /a, /b'],
   [permissions, { permissions: { network: {} } }, 'web', 'Reach the network'],
   [permissions, { permissions: folder }, 'write', 'Write in /a, /b'],
-])('in Secure mode, %s %j goes to the gate and is allowed once', async (method, params, capability, summary) => {
+])('%s %j goes to the gate and is allowed once', async (method, params, capability, summary) => {
   const asked: unknown[] = [];
   const gateAll = async (requests: unknown[]) => ({ ok: asked.push(...requests) > 0 });
   const approvals = new CodexApprovals(
-    { gateAll, commandFacts: () => ({}), goesOnHere: async () => true, maskedStepRefusal() {} } as never,
+    {
+      ...{ gateAll, commandFacts: () => ({}), withAddress: (step: object) => step },
+      ...{ goesOnHere: async () => true, maskedStepRefusal() {} },
+    } as never,
     { agentId: 'ada', runId: 'run' },
     'yes',
   );

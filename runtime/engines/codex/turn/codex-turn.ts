@@ -40,8 +40,8 @@ export interface OpenThread {
   rpc: CodexConnection;
   threadId: string;
   isHelper: boolean;
-  /** In Secure mode. */
-  sandbox?: FileScope;
+  /** Nothing for a helper. */
+  scope?: FileScope;
 }
 
 /** One turn on an open thread, from `turn/start` to its end. */
@@ -69,7 +69,8 @@ export class CodexTurn {
   ) {
     const { security, clock, commandRefusal } = context.options;
     const { agentId, runId, signal } = request;
-    const { host, threadId, isHelper, sandbox } = thread;
+    const { host, threadId, isHelper } = thread;
+    const scope = this.#scope;
     const emit = this.#emit;
     const tools = new WireToolNames(request.tools);
     const managed = !isHelper && isVerifiedCliVersion('codex', host.server.cliVersion ?? '');
@@ -77,9 +78,14 @@ export class CodexTurn {
     this.#usage = new TurnUsage(host.tokenTotals.get(threadId), request.session?.contextTokens);
     this.#items = new TurnItems({ emit, reader, clock, usage: this.#usage });
     this.#asked = {
-      // Codex offers its patch tool even to a helper, whose steps no gate sees.
-      access: request.readOnly || isHelper ? 'read' : 'full',
-      approvals: sandbox && new CodexApprovals(security(), { agentId, runId, signal }, sandbox.commands),
+      approvals:
+        scope &&
+        new CodexApprovals(
+          security(),
+          { agentId, runId, signal },
+          // Without a sandbox, each is the gate's to judge.
+          scope.write === 'all' ? 'ask' : scope.commands,
+        ),
       callTool: (name, args, callId) => request.callTool(name, args, callId),
       steer: (input) => this.steer(input, 10 * secondMs).catch(() => false),
       tools,
@@ -148,18 +154,23 @@ export class CodexTurn {
     return true;
   }
 
+  /** What it may do by itself. Codex offers its patch tool even to a helper, which only reads. */
+  get #scope(): FileScope | undefined {
+    return this.request.readOnly ? undefined : this.thread.scope;
+  }
+
   #isRunning(): boolean {
     return this.turnId !== undefined && !this.#over;
   }
 
   async #start(input: JsonObject[]): Promise<void> {
     const { model, effort, outputSchema, signal } = this.request;
-    const { host, rpc, threadId, isHelper, sandbox } = this.thread;
+    const { host, rpc, threadId, isHelper } = this.thread;
     const params = {
       threadId,
       input,
       model,
-      ...codexPolicies(this.#asked.access, sandbox),
+      ...codexPolicies(this.#scope),
       effort: this.context.models.effortFor(model, effort),
       summary: isHelper ? 'none' : 'auto',
       outputSchema,

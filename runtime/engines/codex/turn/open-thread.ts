@@ -41,7 +41,7 @@ export async function openThread(
     const own = isHelper ? undefined : context.settings(request);
     const { settings = threadSettings(request), guard, scope } = own ?? {};
     const opened = (threadId: string): OpenThread => {
-      return { host, rpc: connection, threadId, isHelper, sandbox: scope?.mode === 'secure' ? scope : undefined };
+      return { host, rpc: connection, threadId, isHelper, scope };
     };
 
     if (!session) {
