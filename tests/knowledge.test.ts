@@ -114,21 +114,22 @@ test('a note keeps its versions while it is corrected, edited, pinned, ended and
 
   expect(await write('Green')).toEqual({ ok: true, path: 'company/drinks/tea.md', outcome: 'created' });
   byHand('memory/company/drinks/tea.md', '---\ntitle: Tea\n---\nOolong');
+  await expect.poll(versions).toEqual(['company:drinks:tea.md Green']);
   expect(await write('Black', { pinned: true })).toMatchObject({ path: 'company/pinned/tea.md', outcome: 'updated' });
-  expect(versions()).toEqual(['company:pinned:tea.md Oolong']);
+  expect(versions()).toEqual(['company:pinned:tea.md Green', 'company:pinned:tea.md Oolong']);
   const ended = { path: 'company/pinned/tea', pinned: false, validTo: '2020-01-01T00:00' };
   expect(await found('black')).toEqual(['company:pinned:tea.md']);
   expect(await write('Black', ended)).toMatchObject({ path: 'company/tea.md' });
   expect(await found('black')).toBeNull();
-  expect(versions()).toEqual(['company:tea.md Oolong', 'company:tea.md Black']);
+  expect(versions()).toEqual(['Green', 'Oolong', 'Black'].map((text) => `company:tea.md ${text}`));
 
   await use('memory.forget', { path: 'company/tea' });
   expect(versions()).toEqual([]);
   expect(page.heard<KnowledgeItem>('knowledge.upserted').map(({ id }) => id)).toEqual(
-    ['drinks:', 'drinks:', 'pinned:', 'pinned:', ''].map((folder) => `company:${folder}tea.md`),
+    ['drinks:', 'drinks:', 'drinks:', 'pinned:', 'pinned:', ''].map((folder) => `company:${folder}tea.md`),
   );
   expect(page.heard('knowledge.removed')).toEqual([
-    { ids: ['company:tea.md', expect.any(String), expect.any(String)] },
+    { ids: ['company:tea.md', expect.any(String), expect.any(String), expect.any(String)] },
   ]);
 });
 
