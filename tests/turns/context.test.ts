@@ -109,6 +109,6 @@ describe.each(wireNames)('over %s', (wire) => {
     expect(last.wire).not.toBe(asked[0]?.wire);
     expect(work(last)).toEqual(['Hello Dana. <idle/>', 'files__write']);
     expect(last.input.match(/\] (I am Dana|Note the milk)/g)).toEqual(['] I am Dana', '] Note the milk']);
-    expect(last.news).toContain('repeat none of it');
+    expect(last.news).toContain('I make none of those again');
   });
 });

@@ -53,6 +53,8 @@ export class Steering {
   /** A person's line came in while it ran. */
   personSpoke = false;
   changesHeard = 0;
+  /** What told it of changed lines. From another PC, a change and its note may come in one after the other. */
+  readonly #changesTold = new Set<string>();
   /** What it could take up from earlier turns. */
   remembered: Remembered = new Map();
   #engine?: Engine;
@@ -154,7 +156,9 @@ export class Steering {
       if (await this.takeLines(chatId)) return;
     }
     const text = changedLineText(this.services, this.turn, line, { isApart: !wasHanded });
-    if (text) await this.send(text);
+    if (!text || this.#changesTold.has(text)) return;
+    this.#changesTold.add(text);
+    if (!(await this.send(text))) this.#changesTold.delete(text);
   }
 
   async tell(text: string, retry: () => void = () => {}, haste?: SteerHaste): Promise<boolean> {

@@ -20,7 +20,7 @@ export const notifications: SectionDefinition = {
       about: "What you are notified of; reply = an agent's answer in a chat, done = finished work",
       type: 'array',
       options: pushKinds,
-      default: [...pushKinds],
+      default: ['todo', 'blocker', 'important', 'reply'],
       check: expecting(
         `a list of ${pushKinds.join(', ')}`,
         (value) => Array.isArray(value) && value.every(isOneOf(pushKinds)) && new Set(value).size === value.length,
