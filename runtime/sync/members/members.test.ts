@@ -738,30 +738,36 @@ test('a member has a task for as long as they may read it, and opens none again 
 
 test('who has done a task before they hear that it changed hands is not told so in vain', async () => {
   const { company, home, office, anns, ann, bob, task } = await start();
-  const [back, on] = [task('Fix the lamp'), task('Call the bank')];
+  const [back, on, closed] = [task('Fix the lamp'), task('Call the bank'), task('Water the plants', ann)];
+  // Of the third, Ann may read nothing once it is somebody else's.
   for (const id of [back, on]) {
     await home.services.tasks.give(id, ann, humanId);
     home.services.chats.setMembers(ensureTaskRoom(home.services, id).id, { add: [ann] }, humanId);
   }
   await company.meet();
   for (const pc of [home, office]) anns.cut(pc);
-  await callMethod(anns.services, 'tasks.finish', { id: back });
+  for (const id of [back, closed]) await callMethod(anns.services, 'tasks.finish', { id });
+  await callMethod(anns.services, 'tasks.update', { id: closed, patch: { title: 'Water all plants' } });
   await callMethod(anns.services, 'todos.decline', { id: on, reason: 'Ill' });
   company.clock.advance(5000);
   // Whichever of the owner's PCs hears of it first tells the other.
   const told = new Set<string>();
   for (const { services } of [home, office]) services.bus.on('notify', ({ title }) => void told.add(title));
-  await home.services.tasks.give(back, 'me', humanId);
+  for (const id of [back, closed]) await home.services.tasks.give(id, 'me', humanId);
   await home.services.tasks.give(on, bob, humanId);
   await company.meet();
   const heard = async () => {
     await company.settle();
     return [...told];
   };
-  await expect.poll(heard).toContain('Ann has done already: Fix the lamp');
+  const news = ['Fix the lamp', 'Water the plants'].map((title) => `Ann has done already: ${title}`);
+  await expect.poll(heard).toEqual(expect.arrayContaining(news));
+  const saidIn = (id: string) => home.services.chats.messages(id).filter(({ body }) => body.includes('done already'));
   for (const { services } of [home, office, anns])
     expect([back, on].map((id) => statusOf(services, id))).toEqual(['Fix the lamp, open', 'Call the bank, open']);
-  expect(home.services.chats.messages(back).filter(({ body }) => body.includes('done already'))).toHaveLength(1);
+  expect([back, closed].map((id) => saidIn(id).length)).toEqual([1, 1]);
+  expect(statusOf(home.services, closed)).toBe('Water the plants, open');
+  expect(statusOf(anns.services, closed)).toBeUndefined();
 });
 
 test('a task that the company and a member finish while apart ends as the company has it, and then it is quiet', async () => {
