@@ -19,6 +19,7 @@ import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { paneTargets } from '../../pane/shares/pane-people.ts';
 import { allowFor } from '../../security/requests/allowed-for-colleagues.ts';
 import type { Services } from '../../services.ts';
+import { tellHeld } from '../../turns/dispatch/tell-held.ts';
 import { colleaguesOfTurn, speakersOf } from '../../turns/input/speakers.ts';
 import { wordsOfChat } from '../../turns/input/words-of.ts';
 import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
@@ -1034,6 +1035,36 @@ test('on a member’s PC, what the company says in their name is no word of thei
   const forWhom = (services: Services) =>
     colleaguesOfTurn(services, { agent: services.org.require(mara!), reason: 'message', wakes: [] });
   expect([there, home.services].map(forWhom)).toEqual([['owner'], []]);
+});
+
+test('whoever writes to an agent on a member’s PC reads that it cannot answer there, and its member also reads why', async () => {
+  const { company, home, office, anns, bobs, both, say } = await start();
+  const gus = home.services.org.create({ name: 'Gus', createdBy: humanId }).id;
+  const shared = home.services.chats.create({ title: 'All', agentIds: [gus], people: both, createdBy: humanId }).id;
+  home.services.org.update(gus, { deviceId: anns.id });
+  await company.meet();
+  const told = ({ services }: PlayedPc) =>
+    services.chats.messages(shared).flatMap(({ body, meta }) => (meta.status?.type === 'work_held' ? body : []));
+  say(home, shared, 'Gus, where are you?');
+  await company.settle();
+  tellHeld(
+    anns.services,
+    { agentId: gus, reason: 'message', conversationId: shared },
+    { why: 'Ann’s plan is used up' },
+  );
+  await company.meet();
+  const text = expect.stringMatching(/^Gus cannot answer yet\. This chat says why on .+, where Gus works\.$/);
+  for (const pc of [home, office, bobs]) expect(told(pc), pc.name).toEqual([text]);
+  expect(told(anns)).toEqual([expect.stringContaining('Ann’s plan is used up')]);
+
+  anns.services.chats.postAgentMessage(shared, gus, undefined, {
+    body: '',
+    state: 'failed',
+    meta: { error: 'No plan' },
+  });
+  await company.meet();
+  for (const pc of [home, office, bobs]) expect(told(pc), pc.name).toEqual([text, text]);
+  expect(told(anns)).toHaveLength(1);
 });
 
 test('an agent takes its instructions along to a member’s PC, and comes back having read what it read there', async () => {
