@@ -409,6 +409,33 @@ test('what a member asks of the company’s records on their PC is done at the c
   expect(lines(anns, shared)).toContain('human: Said alone');
 });
 
+test('what a member has just made in the company can be given on at once, and nobody is said to have left it', async () => {
+  const { company, home, office, anns, both, bob, chat } = await start();
+  const shared = chat('Launch', both);
+  await company.meet();
+  const ask = async (method: string, params: object) => {
+    const asked = callMethod(anns.services, method, params);
+    asked.catch(() => {});
+    await company.settle();
+    return asked;
+  };
+  const make = (title: string, more = {}) => callMethod(anns.services, 'tasks.create', { title, to: 'me', ...more });
+  const print = await make('Print', { conversationId: shared });
+  await ask('tasks.give', { id: print.id, to: bob });
+  const from = { chat: shared };
+  const { tasks } = await callMethod(anns.services, 'tasks.addLine', { text: 'Draw', clientId: 'up_draw', from });
+  const draw = tasks[0]!;
+  await ask('tasks.give', { id: draw.id, to: bob });
+  for (const { id } of [print, draw]) expect(home.services.tasks.require(id).assigneeId).toBe(bob);
+  const { id } = await callMethod(anns.services, 'chats.create', { title: 'New', people: ['owner'], agentIds: [] });
+  await ask('chats.members', { id, add: [bob] });
+  expect(hasMember(home.services.chats.members(id), bob)).toBe(true);
+
+  for (const pc of [home, office]) anns.cut(pc);
+  for (const own of [await make('Mine'), await make('Late', { conversationId: shared })])
+    await expect(ask('tasks.give', { id: own.id, to: bob })).rejects.toThrow('The company does not have this to-do');
+});
+
 test('what a member makes a task of in a chat of the company is the company’s work, and all else their own', async () => {
   const { company, home, anns, ann, chat, say } = await start();
   home.services.settings.update({ day: { aiHelps: true } });
