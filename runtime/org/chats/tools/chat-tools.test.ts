@@ -57,7 +57,10 @@ test('whoever an agent works for learns no title of a chat that they do not read
   const call = toolsOf(services, mara);
   noteColleagues(services, call.turn.runId!, [ann]);
   const listed = async (args: JsonObject = {}) => (await call('chat.list', args)).text;
-  expect([await listed(), await listed({ search: 'Divorce' })]).toEqual([expect.stringContaining('"title":"Ben"'), '[]']);
+  expect([await listed(), await listed({ search: 'Divorce' })]).toEqual([
+    expect.stringContaining('"title":"Ben"'),
+    '[]',
+  ]);
 });
 
 test('reading pages by budget, by date and by number', async () => {
