@@ -442,7 +442,9 @@ test.each([mouse, finger])(
     await view.standsIn('Order boxes');
 
     await hand.hold(view.row('Count the stock'));
-    await expect.poll(() => page.locator('.menu-item').allTextContents()).toEqual(['Important', 'Rename…']);
+    await expect
+      .poll(() => page.locator('.menu-item').allTextContents())
+      .toEqual(["Can't do…", 'Important', 'Rename…']);
     await pressKeys(page, 'Escape');
     const owners = await openPage(runtime, { route: '/tasks' });
     await owners.getByText('Send the slips').first().waitFor();
