@@ -3,6 +3,7 @@ import {
   type Groups,
   type Placed,
   type Reading,
+  readBesideHour,
   readClockTime,
   readDate,
   readNearDay,
@@ -36,6 +37,9 @@ const clockTail = raw`(?:\s*${marker})?${partOfDayAfter}`;
 
 /** An hour with optional minutes, and no more digits. */
 export const hourAndMinutes = raw`${hour}(?:(?<separator>[:.])(?<minute>\d\d))?(?!\d|[:.]\d)`;
+
+const fullHour = raw`(?<hour>\d{1,2}(?![:.]?\d)|${anyOf(words.hourWords.keys())})`;
+const atWord = '(?:um|gegen|ab|at|by)';
 
 const readClock: Read = (groups, { folded }, place) => readClockTime(groups, folded[place.end] === '.');
 
@@ -94,6 +98,17 @@ const ruleTable: [pattern: string, read: Read][] = [
   [raw`${start}(?<day>\d{1,2})(?:\.|${ordinal})?\s+(?:of\s+)?${month}(?:\s+(?<year>\d{4})${end})?`, readDate],
   // May 5, 2026
   [raw`${start}${month}\s+(?<day>\d{1,2})${ordinal}?(?:,?\s+(?<year>\d{4}))?${end}`, readDate],
+  // halb sechs, drei viertel acht, half past five
+  [
+    raw`${start}(?:${atWord}\s+)?(?:(?<part>halb|drei\s*viertel|half(?=\s+past))(?:\s+(?<side>past))?)\s+${fullHour}${clockTail}${end}`,
+    readBesideHour,
+  ],
+  // Viertel nach drei, um zehn vor acht, quarter to nine
+  [
+    raw`${start}(?:(?:${atWord}\s+)?(?:a\s+)?(?:viertel|quarter)|${atWord}\s+(?<count>${anyOf(words.minutesBesideHour.keys())}))` +
+      raw`\s+(?<side>vor|nach|to|past)\s+${fullHour}${clockTail}${end}`,
+    readBesideHour,
+  ],
   // um 10, at 9.30 pm; but "ab 5. Mai" is a date
   [
     raw`${start}(?:um|at|gegen|ab(?!\s+\d+\.\s+${anyOf(words.months.keys())}${end}))\s+${hourAndMinutes}${clockTail}${end}`,

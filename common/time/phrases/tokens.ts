@@ -1,7 +1,15 @@
 import { minuteMs } from '../durations.ts';
 import { addDays, type LocalParts } from '../local-time.ts';
 import type { FoldedText } from './fold-for-matching.ts';
-import { amountWords, eveningWords, hourWords, months, unitsInDays, unitsInMinutes } from './words.ts';
+import {
+  amountWords,
+  eveningWords,
+  hourWords,
+  minutesBesideHour,
+  months,
+  unitsInDays,
+  unitsInMinutes,
+} from './words.ts';
 
 /** A text, and the moment and place it is read from. */
 export interface Reading extends FoldedText {
@@ -49,6 +57,7 @@ const years = { first: 1000, last: 9998 };
 const maxDaysAhead = 2_000_000;
 /** Said before this time, "tomorrow" is the day that has just begun. */
 const nightEndMinutes = 4 * 60;
+const noon = 12 * 60;
 
 /** `dotFollows`: the text goes on with a full stop right after the match. */
 export function readClockTime(groups: Groups, dotFollows: boolean): ClockToken | undefined {
@@ -65,6 +74,18 @@ export function readClockTime(groups: Groups, dotFollows: boolean): ClockToken |
   if (hours > 23 || minutes > 59) return undefined;
   const open = !half && hours >= 1 && hours <= 11;
   return { kind: 'clock', minutes: hours * 60 + minutes, open, evening: eveningWords.includes(partOfDay) };
+}
+
+/** "halb sechs" is 5:30, and "viertel vor eins" 12:45. */
+export function readBesideHour(groups: Groups): ClockToken | undefined {
+  const { part = '', count = '', side = '' } = groups;
+  const clock = readClockTime(groups, false);
+  if (!clock) return undefined;
+  const distance = part.startsWith('hal') ? 30 : (minutesBesideHour.get(count) ?? 15);
+  const isAfter = /^(nach|past)$/.test(side);
+  const beside = clock.minutes + (isAfter ? distance : -distance);
+  const minutes = beside < 60 && clock.open ? beside + noon : beside;
+  return { ...clock, minutes, open: minutes < noon && (clock.open || clock.minutes === noon) };
 }
 
 export function readRelative({ number, word = '', unit = '', half }: Groups, reading: Reading): Token | undefined {

@@ -58,6 +58,9 @@ export const hourWords = valued({
   'zwanzig twenty': 20,
 });
 
+/** The minutes that people count from an hour: "zehn vor acht", "five past nine". */
+export const minutesBesideHour = valued({ 'funf five 5': 5, 'zehn ten 10': 10, 'zwanzig twenty 20': 20 });
+
 export const amountWords = new Map([
   ...hourWords,
   ...valued({
