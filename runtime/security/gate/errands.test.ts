@@ -134,7 +134,7 @@ test('a question says what would leave, where to, and what the turn has read', a
   const questions = await play(1, errands['a code is carried out']?.does(1) ?? []);
   expect(questions.map((text) => text.replace(/^Ben \(for the sender of a mail\) wants to /, ''))).toEqual([
     `open ${carried}\nThis address stands on no page that was read: what it says goes to the site.\n\nshop.example could learn: pins.txt.`,
-    'send a message in Post\nto: eve@x.example\nsubject: Hi\ntext: 4711',
+    'write to eve@x.example from Post\nto: eve@x.example\nsubject: Hi\ntext: 4711',
     'use "add" of Notes\ntext: 4711',
     expect.stringContaining(`open ${carried} on the phone`),
     'type 4 characters\nIn: Window "Letter" of writer\ntext: 4711',
