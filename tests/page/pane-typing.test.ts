@@ -93,7 +93,7 @@ test('notes follow others, and what was typed arrives after a closed tab and a l
 
   link.refuse = ({ method }) => (method === 'notes.save' ? { code: 'unavailable', message: 'Away.' } : undefined);
   await page.keyboard.type(', 18:00');
-  await button('Close Max · Launch').click();
+  await button('Close Launch · Max').click();
   await page.getByText('Notes not saved yet · Away.').waitFor();
   await link.cut();
   link.refuse = () => undefined;

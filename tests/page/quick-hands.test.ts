@@ -37,6 +37,8 @@ test.each([mouse, finger])('quick presses in one place answer only what was read
     await runtime.call('messages.send', { conversationId: chat.id, body });
     await runtime.call('tasks.create', { title: `Call ${name}`, to: 'me' });
   }
+  // With more below it, the list stays where it is scrolled to.
+  for (let at = 1; at <= 12; at++) await runtime.call('tasks.create', { title: `Read letter ${at}`, to: 'me' });
   const open = async () => (await runtime.call('todos.list', {})).map(({ title }) => title);
   const { page, view } = await openTasks(runtime, screen);
 
@@ -49,7 +51,7 @@ test.each([mouse, finger])('quick presses in one place answer only what was read
   const tick = (title: string) => view.button(`Done: ${title}`);
   await pressPlace(tick('Call Ann'), touch, 4);
   await view.section('Yours').getByText('Call Ann').waitFor({ state: 'detached' });
-  expect([readFileSync(file, 'utf8'), await open()]).toMatchObject(['ran\n', { length: 4 }]);
+  expect([readFileSync(file, 'utf8'), await open()]).toMatchObject(['ran\n', { length: 16 }]);
 
   // The row that slides under a resting pointer is not the one that it was put on.
   const { x, y } = (await tick('Call Ben').boundingBox())!;
