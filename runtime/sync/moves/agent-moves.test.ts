@@ -347,6 +347,29 @@ test('an agent that was coming in when the runtime ended goes on where its recor
   expect((await next()).text).not.toContain('Count the chairs');
 });
 
+test('no part begins while another PC still ends its work for the agent', async () => {
+  const { services, chat, say, next, ben, laptop, show, attempts } = await twoPcs();
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  show(false);
+  services.org.update(ben, { deviceId: null });
+  say(chat([ben]), 'Order tea');
+  const { callTool, end } = await next();
+  await callTool('agents.split', { goal: 'Tea', parts: [{ title: 'Tea', brief: 'Order tea', needs: 'check' }] }, 'c1');
+  let answer = (_: unknown) => {};
+  const handedOver = new Promise((resolve) => {
+    answer = resolve;
+  });
+  laptop.handOver = () => handedOver;
+  show(true);
+  void services.sync.moves.steady('laptop');
+  await end('On it.');
+  await settled();
+  expect(attempts).toEqual([]);
+  answer({ ok: true });
+  expect((await next()).text).toContain('My part #1');
+});
+
 test('a line that came here before those that the agent has answered elsewhere is still answered, and no other', async () => {
   const { services, chat, say, next, ben, laptop } = await twoPcs();
   const room = chat([ben]);
