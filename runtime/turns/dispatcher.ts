@@ -26,9 +26,12 @@ export class Dispatcher {
   #pauses = 0;
 
   constructor(private readonly services: Services) {
-    const mayWork = (agentId: string) => !!this.#subscriptions && this.#pauses === 0 && !this.#holds.has(agentId);
-    const mayStart = (agentId: string) =>
-      mayWork(agentId) && !services.workStop.holds('turns') && !services.sync.moves.holdsTurns(agentId);
+    const mayWork = (agentId: string) =>
+      !!this.#subscriptions &&
+      this.#pauses === 0 &&
+      !this.#holds.has(agentId) &&
+      !services.sync.moves.holdsTurns(agentId);
+    const mayStart = (agentId: string) => mayWork(agentId) && !services.workStop.holds('turns');
     const mayStartPart = (agentId: string) => mayWork(agentId) && !services.workStop.holds('parts');
     this.#lanes = new Lanes(services, services.turns, mayStart);
     this.#partLanes = new PartLanes(services, services.turns.runner, mayStartPart);

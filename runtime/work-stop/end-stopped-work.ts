@@ -70,7 +70,8 @@ export function endBegunWork(services: Services, scope: Scope = {}): boolean {
       .some(
         (turn) => !turn.split && turn.agentId === wake.agentId && isAbout(services, { ...turn, id: turn.runId }, wake),
       );
-  const agentIds = agentId ? [agentId] : org.list().map(({ id }) => id);
+  // Whoever is archived may come back, and would go on.
+  const agentIds = agentId ? [agentId] : org.list({ includeArchived: true }).map(({ id }) => id);
   const pieces = new Map<string, Piece>();
   for (const wake of wakes.waiting(agentIds)) {
     if (!wasBegun(wake) || !isThere(wake)) continue;

@@ -80,6 +80,16 @@ test.each([...ofChats.map((one) => ['chat', ...one] as const), ...ofTasks.map((o
   },
 );
 
+test('the Stop of a chat ends what an agent who is archived would go on with once it is back', async () => {
+  const { services, pass, attempts, turn, room, ben } = await begin('chat', false);
+  await turn.end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
+  await callMethod(services, 'agents.archive', { id: ben });
+  await callMethod(services, 'messages.stop', { conversationId: room });
+  await callMethod(services, 'agents.restore', { id: ben });
+  await pass(5 * minuteMs);
+  expect(attempts.map(({ text }) => text)).toEqual([]);
+});
+
 test.each(ofChats)('what another PC had begun with, and sent on, ends with the Stop of %s', async (_, stop) => {
   const company = await begin('chat', false);
   const { services, pass, attempts, room, ben } = company;

@@ -35,6 +35,11 @@ export function unreadTest(
   return (line) => line.seq > readSeq && !wasRead(line);
 }
 
+/** The ids of the lines that the agent has left, and read on behind them. */
+export function leftBehind({ kv }: Pick<Services, 'kv'>, agentId: string, chatId: string): string[] {
+  return kv.get<ReadBeyond>(namespace, keyOf(agentId, chatId))?.left ?? [];
+}
+
 /** The agent has read the chat up to that line, but for those that it has `left`. */
 export function markReadBut(
   services: Reader & Pick<Services, 'clock'>,

@@ -6,11 +6,15 @@ import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isCheckIn } from '../../turns/check-ins/check-in-wake.ts';
 import { peopleOfWake, speakersOf } from '../../turns/input/speakers.ts';
 import { isForSame } from '../../visibility/colleague-turn.ts';
+import { leftBehind } from '../agent-texts/unread.ts';
 
 const maxAgeMs = 3 * dayMs;
 const runsLookedAt = 500;
 
-/** Each chat's newest line, when a person or an outside party wrote it lately and no agent has taken it up. */
+/**
+ * Each chat's newest line, and what its agents have left before others, when a person or an outside party wrote it lately and no
+ * agent has taken it up.
+ */
 export function unansweredLines(services: Services): Message[] {
   const { conversationStore, messageStore } = services.chats;
   const since = services.clock.now() - maxAgeMs;
@@ -20,9 +24,18 @@ export function unansweredLines(services: Services): Message[] {
 
   return [...conversationStore.membersOf(recent.map(({ id }) => id))].flatMap(([chatId, members]) => {
     const agents = members.filter(({ kind }) => kind === 'agent');
-    const line = agents.length > 0 ? messageStore.lastVisibleLine(chatId) : undefined;
-    if (!line || line.createdAt < since || (line.authorKind !== 'human' && line.authorKind !== 'external')) return [];
-    return line.meta.withTask || agents.some((agent) => tookUp(services, agent, line)) ? [] : [line];
+    const newest = agents.length > 0 ? messageStore.lastVisibleLine(chatId) : undefined;
+    const left = agents.flatMap(({ memberId }) => leftBehind(services, memberId, chatId));
+    const lines = [...new Set(left)]
+      .flatMap((id) => messageStore.get(id) ?? [])
+      .filter(({ id, kind, silent }) => id !== newest?.id && kind === 'text' && !silent);
+    return [...lines, ...(newest ? [newest] : [])].filter(
+      (line) =>
+        line.createdAt >= since &&
+        (line.authorKind === 'human' || line.authorKind === 'external') &&
+        !line.meta.withTask &&
+        !agents.some((agent) => tookUp(services, agent, line)),
+    );
   });
 }
 

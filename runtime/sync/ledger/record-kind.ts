@@ -1,12 +1,13 @@
 import { asNumber, asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { noteToParts } from '../../splits/tools/tell/deliver-note.ts';
 import { forGood, refTarget } from '../../turns/ledger/context-item.ts';
 import { ThreadStore } from '../../turns/ledger/thread-store.ts';
 import { dropSessionsWhenIdle } from '../../turns/sessions/drop-sessions.ts';
 import type { Arrival, RecordKind, Written } from '../kinds/sync-kind.ts';
 import { cameApart } from '../moves/came-apart.ts';
-import { branchLine, keepMoveLine } from '../moves/move-lines.ts';
+import { branchLine, keepMoveLine, partsLine } from '../moves/move-lines.ts';
 import { takeUpReading } from '../moves/take-up-reading.ts';
 import { rowKey, travels } from './mark-record-changes.ts';
 import { placeRow } from './place-row.ts';
@@ -78,8 +79,12 @@ export class ContextRecordKind implements RecordKind {
     const { services } = this;
     const agentId = rowAt(key)?.agentId ?? '';
     if (!services.org.get(agentId) || services.pcs.agentElsewhere(agentId)) return;
-    if (!existed && cameApart(services.kv, agentId))
-      keepMoveLine(services, agentId, branchLine(services.pcs.store.get(from.id)));
+    if (!existed && cameApart(services.kv, agentId)) {
+      const line = branchLine(services.pcs.store.get(from.id));
+      keepMoveLine(services, agentId, line);
+      // They began with their briefs alone, and hear nothing of the record.
+      noteToParts(services, agentId, `${line} ${partsLine}`);
+    }
     if (this.#arrived.size === 0) queueMicrotask(() => this.#allArrived());
     if (!this.#arrived.has(agentId)) dropSessionsWhenIdle(services, agentId);
     this.#arrived.add(agentId);

@@ -347,6 +347,29 @@ test('an agent that was coming in when the runtime ended goes on where its recor
   expect((await next()).text).not.toContain('Count the chairs');
 });
 
+test('no part begins while another PC still ends its work for the agent', async () => {
+  const { services, chat, say, next, ben, laptop, show, attempts } = await twoPcs();
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  show(false);
+  services.org.update(ben, { deviceId: null });
+  say(chat([ben]), 'Order tea');
+  const { callTool, end } = await next();
+  await callTool('agents.split', { goal: 'Tea', parts: [{ title: 'Tea', brief: 'Order tea', needs: 'check' }] }, 'c1');
+  let answer = (_: unknown) => {};
+  const handedOver = new Promise((resolve) => {
+    answer = resolve;
+  });
+  laptop.handOver = () => handedOver;
+  show(true);
+  void services.sync.moves.steady('laptop');
+  await end('On it.');
+  await settled();
+  expect(attempts).toEqual([]);
+  answer({ ok: true });
+  expect((await next()).text).toContain('My part #1');
+});
+
 test('a line that came here before those that the agent has answered elsewhere is still answered, and no other', async () => {
   const { services, chat, say, next, ben, laptop } = await twoPcs();
   const room = chat([ben]);
@@ -366,22 +389,27 @@ test('a line that came here before those that the agent has answered elsewhere i
   expect(text).not.toContain('Answered on the laptop');
 });
 
-test('what an agent has done is no news to it when a colleague comes here who has yet to read that', async () => {
-  const { services, chat, say, next, ben, ida } = await twoPcs();
-  const room = chat([ben, ida]);
-  services.org.update(ben, { deviceId: 'laptop' });
-  say(room, '@Ida order lunch');
-  await (await next()).end('It is on its way.');
-  const { id } = say(room, '@Ben answered on the laptop');
-  const item = { kind: 'message', ref: `msg:${id}`, tokens: 1, title: '' } as const;
-  services.ledger.store(ben, 'main').append(item, { text: 'Answered on the laptop' });
-  await settled();
-  services.org.update(ben, { deviceId: null });
-  await settled();
-  say(room, '@Ida water the plants');
-  const { agentId, text } = await next();
-  expect([agentId, text.match(/@Ida .*/g)]).toEqual([ida, ['@Ida water the plants']]);
-});
+test.each(['has done', 'is at'])(
+  'what an agent %s is no news to it when a colleague comes here who has yet to read that',
+  async (how) => {
+    const { services, chat, say, next, ben, ida } = await twoPcs();
+    const room = chat([ben, ida]);
+    services.org.update(ben, { deviceId: 'laptop' });
+    say(room, '@Ida order lunch');
+    const lunch = await next();
+    if (how === 'has done') await lunch.end('It is on its way.');
+    const { id } = say(room, '@Ben answered on the laptop');
+    const item = { kind: 'message', ref: `msg:${id}`, tokens: 1, title: '' } as const;
+    services.ledger.store(ben, 'main').append(item, { text: 'Answered on the laptop' });
+    await settled();
+    services.org.update(ben, { deviceId: null });
+    await settled();
+    if (how === 'is at') await lunch.end('It is on its way.');
+    say(room, '@Ida water the plants');
+    const { agentId, text } = await next();
+    expect([agentId, text.match(/@Ida .*/g)]).toEqual([ida, ['@Ida water the plants']]);
+  },
+);
 
 test('an agent does not answer again what another PC did for it while the two were apart', async () => {
   const { services, chat, say, next, ben, show } = await twoPcs();

@@ -82,6 +82,9 @@ export function branchLine(pc: Device | undefined): string {
   return `While ${nameOf(pc)} and this device could not reach each other, both ran me; my record now holds the work of both.`;
 }
 
+/** Follows that line for a part, which may do the same as one there. */
+export const partsLine = 'So what I am to do as this part may be done already: I look, and verify before repeating.';
+
 function nameOf(pc: Device | undefined): string {
   return (pc && cleanName(pc.name)) || pc?.id || 'this PC';
 }

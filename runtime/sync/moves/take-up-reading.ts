@@ -1,11 +1,8 @@
-import { agentIdsOf } from '../../../common/chats/members.ts';
 import { toJson } from '../../../common/columns.ts';
-import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { markReadBut, markUnread, readSeqOf, unreadTest } from '../../org/agent-texts/unread.ts';
+import { markReadBut, markUnread, unreadTest } from '../../org/agent-texts/unread.ts';
 import { noticedLine } from '../../org/chats/stores/line-conditions.ts';
 import type { Services } from '../../services.ts';
-import { announceRecord } from '../kinds/tables/announce-record.ts';
 
 type Reader = Pick<Services, 'db' | 'chats' | 'kv'>;
 type Line = Pick<Message, 'id' | 'seq'>;
@@ -46,7 +43,7 @@ export function leaveUnread(services: Services, agentId: string, chatId: string,
   const given = { chatId, agentId, lines: toJson(lines.slice(0, mostUnread)) };
   const unshown = services.db.all<Line>(sql, given);
   const isUnread = unreadTest(services, agentId, chatId);
-  for (const line of unshown) if (!isUnread(line)) moveBehind(services, agentId, chatId, line);
+  for (const line of unshown) if (!isUnread(line)) markUnread(services, agentId, chatId, line);
 }
 
 /** The agent has nothing more to do with these. */
@@ -63,44 +60,18 @@ export function passOver(services: Services, agentId: string, chatId: string, li
   readUpTo(services, agentId, chatId, last, db.all<Line>(othersSql, { ...given, agentId, last }));
 }
 
-/**
- * But for what is unread among the `others`. While the agent has work in the chat, these stay where the wake for them, or the
- * turn that reads them, knows them. Else they go behind: of a chat that nothing waits in, only the newest line is looked at.
- */
+/** But for what is unread among the `others`. No line changes its place for that: wakes and running turns know it by that. */
 function readUpTo(services: Services, agentId: string, chatId: string, seq: number, others: readonly Line[]): void {
-  const { wakes, db } = services;
-  const unread = others.filter(unreadTest(services, agentId, chatId));
-  const hasWork = wakes.list(agentId).some(({ conversationId }) => conversationId === chatId);
   const lastSql = 'SELECT id, seq FROM messages WHERE conversation_id = ? AND seq <= ? ORDER BY seq DESC LIMIT 1';
-  const last = db.get<Line>(lastSql, [chatId, seq]);
-  if (!hasWork) for (const line of unread) moveBehind(services, agentId, chatId, line);
-  if (last) markReadBut(services, agentId, chatId, last, hasWork ? unread : []);
-}
-
-/** Who else works here and has read the line has read it in its new place too. */
-function moveBehind(services: Services, agentId: string, chatId: string, line: Line): void {
-  const { chats, pcs, db } = services;
-  const { conversationStore, messageStore } = chats;
-  const readers = agentIdsOf(chats.members(chatId))
-    .filter((id) => id !== agentId && !pcs.agentElsewhere(id))
-    .map((id) => ({ id, isUnread: unreadTest(services, id, chatId), readSeq: readSeqOf(services, id, chatId) }))
-    .filter(({ isUnread }) => !isUnread(line));
-  const place = { id: line.id, seq: conversationStore.nextSeq(chatId, 0, { quiet: true }) };
-  messageStore.moveToSeq(line.id, place.seq);
-  conversationStore.advanceReadIfCaughtUp(chatId, humanId, place.seq);
-  for (const { id, isUnread, readSeq } of readers) {
-    const later = chats.messages(chatId, { afterSeq: readSeq, limit: linesInChat });
-    const left = later.filter((one) => one.id !== line.id && one.authorId !== id && isUnread(one));
-    // More of them would be lost behind the mark.
-    if (later.length < linesInChat) markReadBut(services, id, chatId, place, left);
-  }
-  db.afterCommit(() => announceRecord(services, 'messages', line.id));
+  const last = services.db.get<Line>(lastSql, [chatId, seq]);
+  const unread = others.filter(unreadTest(services, agentId, chatId));
+  if (last) markReadBut(services, agentId, chatId, last, unread);
 }
 
 /**
  * Each PC counts a chat's lines by itself, so how far the agent has read is told by its record, and from a colleague's PC by
  * its answers. Else it would take all that it has answered on the other PC for new. A line that it has not read may stand
- * before others that it has: it goes behind them, or nobody would ever answer it.
+ * before others that it has: it is left unread there.
  * `cutRuns`: what these turns had read is still to be answered. Of a turn of this PC that did not come through, its end has
  * settled what counts as read, and of one on another PC `left` says it, once that PC can be asked.
  */

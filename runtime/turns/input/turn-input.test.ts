@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { hourMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
@@ -128,4 +129,19 @@ test('a turn takes up no line of another chat in words that hold no longer', asy
   await end('Hello.');
   say(launch, 'Thanks');
   expect((await next()).text).not.toContain('it now reads');
+});
+
+test('an agent that is to try again reads nothing anew that it has dealt with in silence', async () => {
+  const { services, chat, say, next, answers, ben } = await testTurns();
+  const [trip, launch] = [chat([ben]), chat([ben])];
+  say(trip, 'Order a cake');
+  await (await next()).end(`<chat to="${launch}">Ordered.</chat> <idle/>`);
+  say(trip, 'Order tea');
+  const cut = await next();
+  cut.onEvent({ type: 'text', delta: 'I am about to' });
+  await cut.end({ stop: 'error', error: { code: 'internal', message: 'Cut off.', details: { cutOff: true } } });
+  callMethod(services, 'messages.retry', { messageId: answers(trip)[0]?.id });
+  const { text } = await next();
+  expect(text).toContain('Order tea');
+  expect(text).not.toContain('Order a cake');
 });

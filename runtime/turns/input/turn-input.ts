@@ -1,5 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { agentOwnerOf, assignerOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
@@ -8,7 +9,7 @@ import { clockTime } from '../../../common/time/format-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
 import { prepareVisionImages } from '../../media/vision/prepare-vision-images.ts';
-import { readSeqOf } from '../../org/agent-texts/unread.ts';
+import { isNewsFor, readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
@@ -158,14 +159,24 @@ async function readChat(services: Services, turn: Turn) {
   return delta;
 }
 
-/** Asked to try again what it had given up, an agent reads once more what came after its last answer. */
-function firstUnread(services: Services, { work, earlier }: Turn, chatId: string): number {
+/**
+ * Asked to try again what it had given up, an agent reads once more what came after its last answer, but for what a turn that
+ * came through has dealt with in another way.
+ */
+function firstUnread(services: Services, { work, earlier, thread }: Turn, chatId: string): number {
   const { agent } = work;
   const readSeq = readSeqOf(services, agent.id, chatId);
   if (earlier.length === 0 || !isAskedAgain(work)) return readSeq;
   const lines = services.chats.messages(chatId, { beforeSeq: readSeq + 1 });
-  const answer = lines.findLast(
-    ({ authorId, kind, state }) => authorId === agent.id && kind === 'text' && state === 'final',
-  );
-  return answer?.seq ?? (lines[0]?.seq ?? 1) - 1;
+  const isAnswer = ({ authorId, kind, state }: Message) =>
+    authorId === agent.id && kind === 'text' && state === 'final';
+  const record = services.ledger.store(agent.id, thread);
+  const wasDealtWith = ({ id }: Message) => {
+    const given = record.withRef(`msg:${id}`);
+    return given.length > 0 && given.every(({ runId }) => !earlier.some((run) => run.id === runId));
+  };
+  const open = lines
+    .slice(lines.findLastIndex(isAnswer) + 1)
+    .find((line) => isNewsFor(agent.id, line) && !wasDealtWith(line));
+  return open ? open.seq - 1 : readSeq;
 }

@@ -154,7 +154,7 @@ export class Reading {
       return { tool: 'shop.post', args: { item } };
     }
     for (const item of items) {
-      if (this.#isDone(item)) continue;
+      if (this.#isDone(item) || this.#isWithPart(item)) continue;
       const mayBeOrdered = this.#mayBeDone(item) || knows(`shop.order: Order ${item}`);
       if (mayBeOrdered && !knows(`shop.find {"item":"${item}"}`)) return { tool: 'shop.find', args: { item } };
       return { tool: 'shop.order', args: { item } };
@@ -273,6 +273,12 @@ export class Reading {
     return new RegExp(
       `"(title|brief)":"\\w+, order ${item}\\."(?!.*(?:Nothing was split|Nobody is called|this call did not run))|${item} is under way`,
     ).test(this.all);
+  }
+
+  /** Its prompt lists the parts that are at work; a part finds itself there. */
+  #isWithPart(item: string): boolean {
+    if (this.input.includes('My part #')) return false;
+    return new RegExp(`^- #\\d+ ${item} – (working|waiting|not started)`, 'm').test(this.request.system.volatile);
   }
 
   #toChat(item: string, text: string): string {

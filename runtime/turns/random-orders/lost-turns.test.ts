@@ -285,3 +285,18 @@ test('what was written beside a turn is answered on the PC to which the agent mo
   }
   expect(given).toEqual([expect.stringContaining('80 euros'), expect.stringContaining('Please order tea')]);
 });
+
+test('a part that begins once two PCs have met knows that the other one may have done the same', async () => {
+  const { home, laptop, next, say, pass, meet, turns } = await benOnLaptop();
+  await say(laptop, 'Please order tea');
+  const there = next();
+  await pass(1000);
+  home.played.cut(laptop.played);
+  await pass(5 * minuteMs);
+  const parts = [{ title: 'Tea', brief: 'Order tea.', needs: 'check' }];
+  await next().request.callTool('agents.split', { goal: 'Tea', parts }, 'c1');
+  await there.request.callTool('shop.order', { item: 'o1' }, 'c1');
+  await meet();
+  const part = turns.find(({ text }) => text.includes('My part #1'));
+  expect(part?.text).toMatch(/both ran me.*verify before repeating/s);
+});

@@ -1,4 +1,5 @@
 import type { SplitGroupView, SplitPart } from '../../../../common/records/split.ts';
+import { hasEnded } from '../../../../common/records/split.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTurn } from '../../../turns/input/words-of.ts';
@@ -41,4 +42,13 @@ export async function noteToPart(services: Services, part: SplitPart, note: stri
     });
   if (lane && (await turns.tell(agentId, lane.runId, note, again)) !== 'held') return 'it reads it at its next step';
   return splits.noteFor(id, note) ? 'it reads it when it starts' : undefined;
+}
+
+/** To all parts of an agent that have not ended. */
+export function noteToParts(services: Services, agentId: string, note: string): void {
+  const groups = services.splits.list({ agentId, active: true });
+  for (const part of groups.flatMap(({ splits }) => splits).filter((one) => !hasEnded(one)))
+    void guardedAsync(services.log, 'a part was not told', () => noteToPart(services, part, note), {
+      splitId: part.id,
+    });
 }
