@@ -5,9 +5,13 @@ import { isAgentOrScript } from '../../common/rpc.ts';
 import type { RpcVariant } from '../server/rpc/rpc-registry.ts';
 import type { Services } from '../services.ts';
 import { askCompany } from '../sync/members/ask-company.ts';
+import { onceTaken } from '../sync/members/await-taken.ts';
 import { companysAgentError } from '../sync/members/company-agents.ts';
 import { originOf } from '../sync/members/company-chats.ts';
 import { holdsChange } from '../sync/members/taken-tasks.ts';
+
+/** They name people whom only the company knows, so they wait for a record that it has yet to take up. */
+const forColleagues = ['tasks.give', 'chats.members'];
 
 /**
  * On a member's PC, what the member asks of a record of the company takes the way that `onMembersPc` names. Agents and
@@ -25,10 +29,13 @@ export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant 
     if (fate === 'never') refuseOnView(services, method, params);
     const pcId = companyPcFor(services, params);
     const isAsked = fate === 'asked' || (fate === 'held' && !holdsChange(services, method, params));
-    if (!pcId || !isAsked) return handler(sent, context);
-    return askCompany(services, pcId, method as AskedMethod, params).then((answer) =>
-      method.startsWith('tasks.') && isPlainObject(answer) ? withTasksAsHere(services, answer) : answer,
-    );
+    const ask = (pc: string) =>
+      askCompany(services, pc, method as AskedMethod, params).then((answer) =>
+        method.startsWith('tasks.') && isPlainObject(answer) ? withTasksAsHere(services, answer) : answer,
+      );
+    if (pcId && isAsked) return ask(pcId);
+    if (!forColleagues.includes(method) || !services.pcs.hasEmployer()) return handler(sent, context);
+    return onceTaken(services, asText(params.id)).then((pc) => (pc ? ask(pc) : handler(sent, context)));
   };
 }
 

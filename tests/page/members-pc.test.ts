@@ -25,7 +25,7 @@ test('a colleague at their own PC leaves a chat, starts one with the owner, and 
   await chat.loaded();
   await chat.send('Never mind');
   await expect.poll(() => heard(launch), linked).toContain('Never mind');
-  const row = page.getByRole('button', { name: /^Dana · Launch/ }).first();
+  const row = page.getByRole('button', { name: /^Launch · Dana/ }).first();
   await row.click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Leave' }).waitFor();
   expect(await page.getByRole('menuitem', { name: /^(Delete|Rename…|Change image…)$/ }).count()).toBe(0);

@@ -1,8 +1,11 @@
 import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { parseJsonOr } from '../../../common/columns.ts';
 import { storedFilePath } from '../../../machine/files/stored-file-path.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import type { Database } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+import { type Awaited, awaitedPlace } from '../../sync/members/awaited-records.ts';
 import { givenNamespace, givenNamespaces } from '../../sync/members/given-records.ts';
 import { keepsCompany } from '../../sync/members/seat.ts';
 import { partTimes } from '../../sync/parts/part-times.ts';
@@ -142,21 +145,37 @@ function bringFiles(db: Database, copy: string, data: string): void {
 /** As if the owner had removed the rest right after the restore. Agents are never removed, so those work no more. */
 function endElsewhere(db: Database, now: number): void {
   const others = db
-    .all("SELECT n FROM main.devices WHERE kind = 'pc' AND self = 0 AND revoked_at IS NULL AND n IS NOT NULL")
-    .map(({ n }) => Number(n))
-    .filter((n) => keepsCompany(db, n));
+    .all<{ id: string; n: number }>(
+      "SELECT id, n FROM main.devices WHERE kind = 'pc' AND self = 0 AND revoked_at IS NULL AND n IS NOT NULL",
+    )
+    .filter(({ n }) => keepsCompany(db, n));
   // An id is a stamp too: a PC that has the record in an older version brings that back.
-  const hasAnother = `EXISTS (SELECT 1 FROM previous.sync_seen AS seen WHERE device IN (${others})
+  const hasAnother = `EXISTS (SELECT 1 FROM previous.sync_seen AS seen WHERE device IN (${others.map(({ n }) => n)})
     AND ((seen.src = unit.src AND seen.c >= unit.c)
       OR (unit.key GLOB seen.src || '.*' AND CAST(substr(unit.key, length(seen.src) + 2) AS INTEGER) <= seen.c)))`;
   const given = `SELECT substr(key, instr(key, '/') + 1) FROM previous.kv
     WHERE ns = '${givenNamespace}' AND value ->> '$.gone' IS NULL`;
+  const isGiven = `CASE kind WHEN 'messages'
+    THEN 'conversations/' || (SELECT conversation_id FROM previous.messages WHERE id = key) ELSE kind || '/' || key END
+    IN (${given})`;
   db.exec(`CREATE TEMP TABLE away AS SELECT unit.* FROM previous.sync_units AS unit JOIN begun USING (kind, key)
-    WHERE gone = 0 AND (kind, key) NOT IN (SELECT kind, key FROM stays) AND NOT ${hasAnother}
-      AND (kind <> 'agents' OR 'agents/' || key IN (${given}))`);
+    WHERE gone = 0 AND (kind, key) NOT IN (SELECT kind, key FROM stays) AND (kind <> 'agents' OR ${isGiven})`);
+  awaitReturn(
+    db,
+    others.map(({ id }) => id),
+    db.all(`SELECT kind, key, at FROM away AS unit WHERE ${hasAnother} AND ${isGiven}`),
+  );
+  db.exec(`DELETE FROM away AS unit WHERE ${hasAnother}`);
   const isAgent = "id IN (SELECT key FROM away WHERE kind = 'agents')";
   bring(db, 'agents', isAgent, { archived_at: String(now), device_id: 'NULL' });
   bring(db, 'sync_units', '(kind, key) IN (SELECT kind, key FROM away)');
   db.run('INSERT OR REPLACE INTO main.sync_marks SELECT kind, key, max(at, ?) FROM away', [now]);
   db.run('DROP TABLE away');
+}
+
+/** That PC may be put back too, before it was linked again. */
+function awaitReturn(db: Database, pcs: string[], records: Awaited['records']): void {
+  const earlier = db.get('SELECT value FROM previous.kv WHERE ns = ? AND key = ?', [...awaitedPlace]);
+  const all = [...(parseJsonOr<Partial<Awaited>>(earlier?.value, {}).records ?? []), ...records];
+  if (all.length > 0) new KvStore(db).set(...awaitedPlace, { pcs, records: all } satisfies Awaited, 0);
 }

@@ -16,10 +16,14 @@ test.each([
   { officeIs: 'linked', returns: ['Call, open', 'Told: Nobody answers'], whole: true },
   { officeIs: 'away', returns: [], whole: false },
   { officeIs: 'linked', returns: ['Call, open', 'Told: Nobody answers'], whole: false },
+  // Neither has what either counts on the other one to bring back.
+  { officeIs: 'put back too', returns: [], whole: true },
+  { officeIs: 'put back too', returns: [], whole: false },
 ])(
   'what was begun since a backup is on all PCs or on none once the company is put back, whole: $whole, with another PC $officeIs',
   async ({ officeIs, returns, whole }) => {
-    const { company, home, office, anns, ann } = await CompanyOfMembers.start();
+    const { company, home, anns, ann, ...others } = await CompanyOfMembers.start();
+    let { office } = others;
     const { tasks } = home.services;
     const task = (title: string, assigneeId?: string) =>
       tasks.create({ title, createdBy: humanId, assigneeKind: 'human', assigneeId }).id;
@@ -31,7 +35,7 @@ test.each([
     const old = task('Pack');
     say(home, launch, 'Ready?');
     await company.meet();
-    const backup = company.backUp(home);
+    const [backup, officeBackup] = [company.backUp(home), company.backUp(office)];
     if (officeIs === 'away') for (const pc of [home, anns]) office.cut(pc);
 
     company.clock.advance(1000);
@@ -48,6 +52,7 @@ test.each([
     say(anns, chat(anns, 'Hers', ['owner']), 'Hello');
     await company.settle();
 
+    if (officeIs === 'put back too') office = await company.putBack(office, officeBackup, whole);
     const back = await company.putBack(home, backup, whole);
     await company.meet(back, anns, ...(officeIs === 'away' ? [] : [office]));
     await company.settle();

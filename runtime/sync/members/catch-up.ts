@@ -6,6 +6,7 @@ import type { Services } from '../../services.ts';
 import { personReadsFrom } from '../../visibility/chat-access.ts';
 import { cameFromElsewhere } from '../arrived.ts';
 import type { SyncPeer } from '../sync-peer.ts';
+import { endWhatNobodyHas } from './awaited-records.ts';
 import { bringAgentHome } from './bring-agent-home.ts';
 import type { CompanyGates } from './company-gates.ts';
 import { noteEmployerFacts } from './employer-facts.ts';
@@ -61,6 +62,7 @@ export class CatchUp {
           this.#steady.set(peer.id, peer);
           return this.look(peer, isFresh);
         },
+        told: (deviceId) => endWhatNobodyHas(this.services, deviceId),
         offline: (deviceId) => {
           this.#steady.delete(deviceId);
           // What a member's PC had for it goes through another one now.

@@ -10,6 +10,8 @@ type Key = Pick<SyncUnitWire, 'k' | 'id'>;
 interface Received extends Pick<SyncUnit, 'v' | 'at'> {
   /** What the member may change of a task, as the company had it. */
   cells?: JsonObject;
+  /** The company has taken the task away, and has yet to hear how the member had ended it. */
+  endsHere?: true;
 }
 
 const origins = 'sync.origin';
@@ -55,6 +57,11 @@ export class CompanyRecords {
   noteReceived({ k, id, v, at, s }: SyncUnitWire): void {
     const cells = k === 'tasks' && s ? { cells: pick(s, [...Object.keys(changeable), 'status']) } : {};
     this.services.kv.set(versions, `${k}/${id}`, { v, at, ...cells }, this.services.clock.now());
+  }
+
+  noteEnd({ k, id }: Key, received: Received): void {
+    const { kv, clock } = this.services;
+    kv.set(versions, `${k}/${id}`, { ...received, endsHere: true } satisfies Received, clock.now());
   }
 
   /** Between the PCs of one member: where the company's records came from. */

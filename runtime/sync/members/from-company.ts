@@ -3,6 +3,7 @@ import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../..
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { announceRecord } from '../kinds/tables/announce-record.ts';
 import { requireChat } from '../kinds/tables/require-chat.ts';
@@ -37,6 +38,7 @@ export function fromCompany(
   // Somebody else's line has come to the company under the id of one that this member wrote.
   if (k === 'messages' && here?.author_id === humanId && unit.s && unit.s.author_id !== humanId)
     moveApart(services, here, idApart(id, person), { from, at: unit.at, first: false });
+  if (handsEndFirst(services, company, unit, here)) return undefined;
   dropOwnVersion(services, company, unit, here);
   if (k !== 'messages') {
     const isTakenUp = here !== undefined && !company.has(unit);
@@ -92,6 +94,26 @@ function isOfCompany(
   // Either side opens the room of a task, and it comes before the task.
   if (k === 'conversations') return isForCompany(services, company, id);
   return k === 'tasks' && isTaskWithCompany(services, company, taskFromRow({ ...here, id }));
+}
+
+/**
+ * The member had ended the task before they heard that somebody else has it, and may read it no longer. The company hears of
+ * that end first, and takes the task away once more.
+ */
+function handsEndFirst(
+  { sync: { records } }: Services,
+  company: CompanyRecords,
+  unit: SyncUnitWire,
+  here: JsonObject | undefined,
+): boolean {
+  const [local, received] = [records.units.get(unit.k, unit.id), company.received(unit)];
+  if (unit.k !== 'tasks' || unit.s || !here || !local || !received?.cells || received.endsHere) return false;
+  const { status } = taskFromRow({ ...here, id: unit.id });
+  const isUnheard = isClosedStatus(status) && status !== received.cells.status;
+  if (!isUnheard || local.at > unit.at || parseStamp(local.v)?.user !== records.self()?.user) return false;
+  company.noteEnd(unit, received);
+  records.stamp({ ...local, at: unit.at + 1 });
+  return true;
 }
 
 /**

@@ -1,4 +1,3 @@
-import { OstrelError } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
@@ -16,7 +15,7 @@ import { withRoomOfCompany } from './company-room.ts';
 import type { GivenRecords } from './given-records.ts';
 import { FileUnproven, filesOfResult, takeOnceProven } from './proven-files.ts';
 import { stampAnew } from './stamp-anew.ts';
-import { changeTask } from './take-change.ts';
+import { changeTask, unlessRefused } from './take-change.ts';
 import { takenChat } from './taken-chats.ts';
 import { takenLine } from './taken-lines.ts';
 import { changedLater, insistOnRest, takenTask } from './taken-tasks.ts';
@@ -92,7 +91,7 @@ function asOwnVersion(services: Services, { unit, person }: Offer, state: JsonOb
   const wire = { ...unit, id, s: { ...kind.read(id), ...state } };
   if (k === 'messages') return { wire, person: person.id, follow: () => nameChat(services, id) };
   if (k !== 'tasks') return { wire, person: person.id };
-  const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open', unit.at));
+  const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open'));
   return { wire, person: person.id, follow };
 }
 
@@ -114,7 +113,7 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, perso
   const missing = filesOfResult(state).find(({ id }) => !personMaySeeFile(db, person.id, id));
   if (missing) throw new FileUnproven(missing.id);
   if (Object.keys(state).length > 0) {
-    const change = () => datedAt(db, at, () => changeTask(services, unit.id, state, person, had?.status, at));
+    const change = () => datedAt(db, at, () => changeTask(services, unit.id, state, person, had?.status));
     db.afterCommit(() => {
       stepFor(services, person, change);
       insistOnRest(services, unit, state);
@@ -128,14 +127,4 @@ function stepFor({ log }: Services, person: Person, step: () => void): void {
   inTurnFor(() => [person.id], step).catch((error) =>
     log.info("a member's change was refused", { personId: person.id, error: String(error) }),
   );
-}
-
-/** Where the page refuses, the record is left alone. */
-function unlessRefused<Result>(step: () => Result): Result | undefined {
-  try {
-    return step();
-  } catch (error) {
-    if (error instanceof OstrelError) return undefined;
-    throw error;
-  }
 }

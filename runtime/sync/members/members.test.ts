@@ -19,6 +19,7 @@ import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { paneTargets } from '../../pane/shares/pane-people.ts';
 import { allowFor } from '../../security/requests/allowed-for-colleagues.ts';
 import type { Services } from '../../services.ts';
+import { tellHeld } from '../../turns/dispatch/tell-held.ts';
 import { colleaguesOfTurn, speakersOf } from '../../turns/input/speakers.ts';
 import { wordsOfChat } from '../../turns/input/words-of.ts';
 import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
@@ -408,6 +409,33 @@ test('what a member asks of the company’s records on their PC is done at the c
   expect(lines(anns, shared)).toContain('human: Said alone');
 });
 
+test('what a member has just made in the company can be given on at once, and nobody is said to have left it', async () => {
+  const { company, home, office, anns, both, bob, chat } = await start();
+  const shared = chat('Launch', both);
+  await company.meet();
+  const ask = async (method: string, params: object) => {
+    const asked = callMethod(anns.services, method, params);
+    asked.catch(() => {});
+    await company.settle();
+    return asked;
+  };
+  const make = (title: string, more = {}) => callMethod(anns.services, 'tasks.create', { title, to: 'me', ...more });
+  const print = await make('Print', { conversationId: shared });
+  await ask('tasks.give', { id: print.id, to: bob });
+  const from = { chat: shared };
+  const { tasks } = await callMethod(anns.services, 'tasks.addLine', { text: 'Draw', clientId: 'up_draw', from });
+  const draw = tasks[0]!;
+  await ask('tasks.give', { id: draw.id, to: bob });
+  for (const { id } of [print, draw]) expect(home.services.tasks.require(id).assigneeId).toBe(bob);
+  const { id } = await callMethod(anns.services, 'chats.create', { title: 'New', people: ['owner'], agentIds: [] });
+  await ask('chats.members', { id, add: [bob] });
+  expect(hasMember(home.services.chats.members(id), bob)).toBe(true);
+
+  for (const pc of [home, office]) anns.cut(pc);
+  for (const own of [await make('Mine'), await make('Late', { conversationId: shared })])
+    await expect(ask('tasks.give', { id: own.id, to: bob })).rejects.toThrow('The company does not have this to-do');
+});
+
 test('what a member makes a task of in a chat of the company is the company’s work, and all else their own', async () => {
   const { company, home, anns, ann, chat, say } = await start();
   home.services.settings.update({ day: { aiHelps: true } });
@@ -739,29 +767,39 @@ test('a member has a task for as long as they may read it, and opens none again 
 test('who has done a task before they hear that it changed hands is not told so in vain', async () => {
   const { company, home, office, anns, ann, bob, task } = await start();
   const [back, on] = [task('Fix the lamp'), task('Call the bank')];
+  const [closed, late] = [task('Water the plants', ann), task('Feed the cat', ann)];
+  // Of the third, Ann may read nothing once it is somebody else's.
   for (const id of [back, on]) {
     await home.services.tasks.give(id, ann, humanId);
     home.services.chats.setMembers(ensureTaskRoom(home.services, id).id, { add: [ann] }, humanId);
   }
   await company.meet();
   for (const pc of [home, office]) anns.cut(pc);
-  await callMethod(anns.services, 'tasks.finish', { id: back });
+  for (const id of [back, closed]) await callMethod(anns.services, 'tasks.finish', { id });
+  await callMethod(anns.services, 'tasks.update', { id: closed, patch: { title: 'Water all plants' } });
   await callMethod(anns.services, 'todos.decline', { id: on, reason: 'Ill' });
   company.clock.advance(5000);
   // Whichever of the owner's PCs hears of it first tells the other.
   const told = new Set<string>();
   for (const { services } of [home, office]) services.bus.on('notify', ({ title }) => void told.add(title));
-  await home.services.tasks.give(back, 'me', humanId);
+  for (const id of [back, closed]) await home.services.tasks.give(id, 'me', humanId);
   await home.services.tasks.give(on, bob, humanId);
+  await home.services.tasks.give(late, bob, humanId);
+  company.clock.advance(5000);
+  await callMethod(anns.services, 'tasks.finish', { id: late });
   await company.meet();
   const heard = async () => {
     await company.settle();
     return [...told];
   };
-  await expect.poll(heard).toContain('Ann has done already: Fix the lamp');
+  const news = ['Fix the lamp', 'Water the plants'].map((title) => `Ann has done already: ${title}`);
+  await expect.poll(heard).toEqual(expect.arrayContaining(news));
+  const saidIn = (id: string) => home.services.chats.messages(id).filter(({ body }) => body.includes('done already'));
   for (const { services } of [home, office, anns])
     expect([back, on].map((id) => statusOf(services, id))).toEqual(['Fix the lamp, open', 'Call the bank, open']);
-  expect(home.services.chats.messages(back).filter(({ body }) => body.includes('done already'))).toHaveLength(1);
+  expect([back, closed, late].map((id) => saidIn(id).length)).toEqual([1, 1, 1]);
+  expect(statusOf(home.services, closed)).toBe('Water the plants, open');
+  expect(statusOf(anns.services, closed)).toBeUndefined();
 });
 
 test('a task that the company and a member finish while apart ends as the company has it, and then it is quiet', async () => {
@@ -1028,6 +1066,36 @@ test('on a member’s PC, what the company says in their name is no word of thei
   const forWhom = (services: Services) =>
     colleaguesOfTurn(services, { agent: services.org.require(mara!), reason: 'message', wakes: [] });
   expect([there, home.services].map(forWhom)).toEqual([['owner'], []]);
+});
+
+test('whoever writes to an agent on a member’s PC reads that it cannot answer there, and its member also reads why', async () => {
+  const { company, home, office, anns, bobs, both, say } = await start();
+  const gus = home.services.org.create({ name: 'Gus', createdBy: humanId }).id;
+  const shared = home.services.chats.create({ title: 'All', agentIds: [gus], people: both, createdBy: humanId }).id;
+  home.services.org.update(gus, { deviceId: anns.id });
+  await company.meet();
+  const told = ({ services }: PlayedPc) =>
+    services.chats.messages(shared).flatMap(({ body, meta }) => (meta.status?.type === 'work_held' ? body : []));
+  say(home, shared, 'Gus, where are you?');
+  await company.settle();
+  tellHeld(
+    anns.services,
+    { agentId: gus, reason: 'message', conversationId: shared },
+    { why: 'Ann’s plan is used up' },
+  );
+  await company.meet();
+  const text = expect.stringMatching(/^Gus cannot answer yet\. This chat says why on .+, where Gus works\.$/);
+  for (const pc of [home, office, bobs]) expect(told(pc), pc.name).toEqual([text]);
+  expect(told(anns)).toEqual([expect.stringContaining('Ann’s plan is used up')]);
+
+  anns.services.chats.postAgentMessage(shared, gus, undefined, {
+    body: '',
+    state: 'failed',
+    meta: { error: 'No plan' },
+  });
+  await company.meet();
+  for (const pc of [home, office, bobs]) expect(told(pc), pc.name).toEqual([text, text]);
+  expect(told(anns)).toHaveLength(1);
 });
 
 test('an agent takes its instructions along to a member’s PC, and comes back having read what it read there', async () => {

@@ -19,6 +19,7 @@ import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.t
 import { idFromPerson } from '../../visibility/person-ids.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { chatMissing } from '../kinds/tables/require-chat.ts';
+import { heldLine } from './held-there.ts';
 import { FileUnproven } from './proven-files.ts';
 import type { Reader } from './record-for-member.ts';
 
@@ -35,7 +36,8 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
   const { conversationId: chatId, body } = given;
   const authorId = idFromPerson(person, given.authorId);
   const isPersons = authorId === person;
-  if (given.kind !== 'text' || given.state !== 'final' || body.length > maxBodyLength) return undefined;
+  const isHeld = given.kind === 'status' && !isPersons;
+  if ((given.kind !== 'text' && !isHeld) || given.state !== 'final' || body.length > maxBodyLength) return undefined;
   if (!isPersons && !runsThere(services, authorId, reader)) return undefined;
 
   // What is said about a task opens its room, as on the page.
@@ -46,6 +48,8 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
   // The owner may have archived the chat: the member's PC knows nothing of that, and the line would be lost.
   if (!access?.member || !hasMember(members, authorId)) return undefined;
 
+  if (isHeld)
+    return isLineId(id, authorId) ? heldLine(services, idApart(id, authorId), given, reader.deviceId) : undefined;
   const known = chats.message(id);
   if (known && known.authorId !== authorId) return takenLine(services, idApart(id, authorId), state, reader);
   if (known) {

@@ -1,16 +1,17 @@
 import { hasMember } from '../../../common/chats/members.ts';
 import { jsonObject, toJson } from '../../../common/columns.ts';
 import { humanId, isCompanyRoom, ownerEntryId } from '../../../common/ids.ts';
-import { asText, type JsonObject } from '../../../common/json.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { Member } from '../../../common/records/conversation.ts';
-import type { Message, MessageMeta } from '../../../common/records/message.ts';
+import { type Message, type MessageMeta, messageFromRow } from '../../../common/records/message.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { CompanyRecords } from './company-records.ts';
+import { heldAgent } from './held-there.ts';
 import { pick } from './record-for-member.ts';
 
 /** What a member's PC hands to a PC of the company: what the member said and did in its chats and tasks. */
@@ -40,15 +41,21 @@ const lineColumns = [
   ...['reply_to', 'state', 'silent', 'created_at', 'edited_at'],
 ];
 
-const lineOf: Handed = (services, company, { s }, to) => {
-  const [chatId, authorId] = [asText(s.conversation_id), asText(s.author_id)];
+const lineOf: Handed = (services, company, { id, s }, to) => {
+  const line = messageFromRow({ ...s, id });
+  const held = heldAgent(line);
+  const [chatId, authorId] = [line.conversationId, held ?? line.authorId];
   const { ultra, speech, marks, call, answer } = jsonObject<MessageMeta>(s.meta) ?? {};
   // The answer to a to-do goes with that to-do. Any other is a reply to the line that asks.
   const isWords = s.kind === 'text' || (s.kind === 'answer' && answer?.taskId === undefined);
-  const isSaid = isWords && s.state === 'final' && hasMember(services.chats.members(chatId), authorId);
+  const isSaid = (held || (isWords && s.state === 'final')) && hasMember(services.chats.members(chatId), authorId);
   if (!isSaid || !speaksHere(services, company, authorId) || !isCompanyChat(services, company, chatId, to))
     return undefined;
   if (isSaidAmongOwn(services, company, { conversationId: chatId, createdAt: Number(s.created_at) })) return undefined;
+  if (held) {
+    const said = { author_id: held, author_kind: 'agent', kind: 'status', body: '', state: 'final' };
+    return { ...pick(s, ['id', 'conversation_id', 'created_at']), ...said };
+  }
   const readThere = authorId === humanId ? undefined : newestRead(services, chatId, authorId);
   return { ...pick(s, lineColumns), kind: 'text', meta: toJson({ ultra, speech, marks, readThere, call }) };
 };

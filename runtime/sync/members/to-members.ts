@@ -6,6 +6,7 @@ import { personReadsFrom } from '../../visibility/chat-access.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { withRoomForMembers } from './company-room.ts';
 import { farewell, type GivenRecords } from './given-records.ts';
+import { isToldThere } from './held-there.ts';
 import { memberReads } from './member-reads.ts';
 import { isPlanShared } from './own-devices.ts';
 import { ReadChats } from './read-chats.ts';
@@ -30,6 +31,7 @@ export function toMember(
   const form = formsForMembers[k];
   if (!form) return undefined;
   if (!s) return withRoomForMembers(unit);
+  if (k === 'messages' && isPc && isToldThere(services, s, person)) return undefined;
   const reads = k === 'accounts' ? isPlanShared(services, id, here, there) : memberReads(services, unit, person);
   if (reads) return withRoomForMembers({ ...unit, s: form(services, s, { person, deviceId: to.id }) });
   if (k === 'messages' && personReadsFrom(services.db, person, asText(s.conversation_id)) === undefined)

@@ -32,5 +32,5 @@ export function tellHeld(
     : why.replace(/\.?$/, '.');
   const waits = bound ? '' : ' Your message waits until a model can run it.';
   const text = `${chats.nameOf(agentId)} cannot answer yet. ${words}${waits}`;
-  chats.status(conversationId, { type: heldStatus, text, ...(offer && { details: { offer } }) });
+  chats.status(conversationId, { type: heldStatus, text, details: { agentId, ...(offer && { offer }) } });
 }

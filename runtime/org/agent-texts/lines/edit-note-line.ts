@@ -2,13 +2,11 @@ import { isEditNote, tombstoneOf } from '../../../../common/chats/line-rules.ts'
 import { humanId, isHumanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { lookUp } from '../look-up.ts';
-import { joined } from '../wording.ts';
 import { authorName } from './author-name.ts';
 import { type Batch, type LineContext, referredMessage } from './line-context.ts';
-import { channelNote, messageText } from './message-text.ts';
+import { quotedMessage } from './message-text.ts';
 
 const maxEditedChars = 600;
 /** No turn of its own follows from an edit, and this one would do it with the rights of others, or once more. */
@@ -40,10 +38,9 @@ export function editNoteLine(
   const showsItself = batch.has(details.edited) && !context.knows?.(details.edited);
   const line = superseded || showsItself ? undefined : referredMessage(context, note, details.edited, batch);
   if (!line) return '';
-  const text = cutText(messageText(context, line, batch), maxEditedChars).replaceAll('"', "'");
   const apart = context.isApart?.(line) ? apartText : '';
-  const edit = `${authorName(context, line)} edited #${line.seq}; it now reads${apart}: "${text}"`;
-  return joined(' ', [edit, channelNote(line)]);
+  const text = quotedMessage(context, line, batch, maxEditedChars);
+  return `${authorName(context, line)} edited #${line.seq}; it now reads${apart}: ${text}`;
 }
 
 function deletion(context: LineContext, { deleted, by, at }: JsonObject, batch: Batch): string {

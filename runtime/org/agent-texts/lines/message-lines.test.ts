@@ -221,6 +221,15 @@ test('long texts are cut and say how to read the rest', async () => {
   expect(text({ body: x(400), kind: 'status' })).toBe(`· ${x(299)}…`);
 });
 
+test('what the app says about an edited line stands behind its words', async () => {
+  const { services, chatId, say, read } = await launchChat();
+  const pc = services.pcs.store.upsert(testDevice('a-laptop', { name: 'Laptop' })).id;
+  const line = say(chatId, 'Open it here', { meta: { pc, ultra: true } });
+  services.chats.edit(line.id, 'Open this here', 'human');
+  const [text] = read(services.chats.messages(chatId, { afterSeq: line.seq }));
+  expect(text).toMatch(/it now reads: "Open this here" \(the person thought .*\) \(written at Laptop.*I work on\)$/);
+});
+
 test('a change to a line is told once, and only to who could have missed it', async () => {
   const { services, chatId, mara, ben, ann, say, read } = await launchChat();
   const lines = [

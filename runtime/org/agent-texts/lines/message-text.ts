@@ -37,8 +37,16 @@ export function messageText(context: LineContext, line: Message, batch: Batch, l
   return asLines([replyNote(context, line, batch), content(context, line, limit), stateNotes[line.state]]);
 }
 
+/** What a message says, as a quotation. Behind it stand the runtime's notes, which are no words of its author's. */
+export function quotedMessage(context: LineContext, line: Message, batch: Batch, maxChars: number): string {
+  const words = cutText(bodyText(line, messageLimit), maxChars).replaceAll('"', "'");
+  const { important, task, ultra } = marksOf(line);
+  const notes = [replyNote(context, line, batch), ...notesAbout(context, line), stateNotes[line.state]];
+  return joined(' ', [`"${words}"`, important, task, ultra, ...notes]);
+}
+
 /** The way by which a person's line came, when they did not write it in the app. */
-export function channelNote({ authorKind, meta }: Message): string {
+function channelNote({ authorKind, meta }: Message): string {
   if (authorKind !== 'human') return '';
   if (meta.via === 'bridge') return '(via Telegram)';
   if (meta.via === 'script') return '(by a script)';
@@ -48,25 +56,30 @@ export function channelNote({ authorKind, meta }: Message): string {
 }
 
 function content(context: LineContext, line: Message, limit: number): string {
-  const { kind, taskId, body, meta } = line;
-  const important = messageLevel(line) === 'important' && '(important)';
-  const taskMark = taskId ? `[task ${taskId}]` : '[task]';
-  if (kind === 'task') return joined(' ', [important, taskMark, brief(body, maxTaskBodyChars)]);
+  const { kind, body } = line;
+  const { important, task, ultra } = marksOf(line);
+  if (kind === 'task') return joined(' ', [important, task, brief(body, maxTaskBodyChars)]);
   if (isOwnVoice(context, line)) {
     return `(my live voice said: "${escapeLines(cutText(body, maxEchoChars)).replaceAll('"', "'")}")`;
   }
 
   const text = bodyText(line, limit);
-  const ultra = line.authorKind === 'human' && meta.ultra ? ultraNote : '';
   if (!text) return ultra;
-  const said = joined(' ', [important, text, taskId && kind !== 'answer' && taskMark, ultra]);
-  return asLines([
-    said,
-    callLineNote(context, line),
-    channelNote(line),
-    placeNote(context, line),
-    lateNote(context, line),
-  ]);
+  return asLines([joined(' ', [important, text, task, ultra]), ...notesAbout(context, line)]);
+}
+
+function marksOf(line: Message) {
+  const { kind, taskId, authorKind, meta } = line;
+  const mark = taskId ? `[task ${taskId}]` : '[task]';
+  return {
+    important: messageLevel(line) === 'important' ? '(important)' : '',
+    task: kind === 'task' || (taskId && kind !== 'answer') ? mark : '',
+    ultra: authorKind === 'human' && meta.ultra ? ultraNote : '',
+  };
+}
+
+function notesAbout(context: LineContext, line: Message): string[] {
+  return [callLineNote(context, line), channelNote(line), placeNote(context, line), lateNote(context, line)];
 }
 
 /** The owner sits at another PC than the one that the agent works on. */
@@ -112,6 +125,11 @@ function replyNote(context: LineContext, line: Message, batch: Batch): string {
     return asLines([answerTo(isOwn ? 'my ask' : `${author}'s ask`), isOwn && secondAnswerNote(context, line, replied)]);
   }
   return `(reply to ${author}: ${quote(previewText(replied.body, replied.attachments, maxQuoteChars))})`;
+}
+
+/** What a message says, from the first of its author's words on. */
+export function withoutReplyNote(text: string): string {
+  return text.replace(/^\s*(?:\((?:reply to|answer to|#\d+ answered) .*\)\n)+/, '');
 }
 
 /** An ask takes one answer, unless two devices out of each other's reach have taken one each. */

@@ -57,6 +57,11 @@ function giveRefusal(
 function colleagueRefusal(services: Services, giverId: string, personId: string, task: Work): OstrelError | undefined {
   const person = services.people.repo.get(personId);
   const about = { details: { personId } };
+  const colleague = person ? undefined : services.people.colleagues().find(({ id }) => id === personId);
+  if (colleague) {
+    const text = `The company does not have this to-do, so ${colleague.name} cannot get it. Write to ${colleague.name} in a chat.`;
+    return new OstrelError('forbidden', text, about);
+  }
   if (!person || person.status === 'revoked') {
     return new OstrelError('not_found', 'This person is no longer in the organisation.', about);
   }
