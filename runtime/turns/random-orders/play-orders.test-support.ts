@@ -61,7 +61,7 @@ export class OrdersPlay implements World {
   readonly #turns = new Set<RunningTurn>();
   /** By run, as long as its model works. */
   readonly #readings = new Map<string, Reading>();
-  /** By agent and chat: what its last turn there was at when it ended before its time, and is to be tried again. */
+  /** By agent, people and chat: what its last turn there was at when it ended before its time, and is to be tried again. */
   readonly #broken = new Map<string, Reading>();
   /** By item: the runs whose agent could read of it. */
   readonly #readBy = new Map<string, Set<string>>();
@@ -182,7 +182,8 @@ export class OrdersPlay implements World {
   }
 
   #placeOf(pc: WorkingPc, { request }: Reading): string {
-    return `${request.agentId} ${pc.services.runs.get(request.runId)?.conversationId}`;
+    const { agentId, runId } = request;
+    return `${agentId} ${colleaguesBehind(pc.services, runId)} ${pc.services.runs.get(runId)?.conversationId}`;
   }
 
   async #work(pc: WorkingPc, reading: Reading): Promise<EngineResult> {
