@@ -20,7 +20,7 @@ export function previewText(text: string, attachments: readonly { name: string }
 /** The text with each block's own words in its place, as a person reads them there. */
 export function withBlockWords(text: string): string {
   return text.replace(fencedBlock, (whole, language, _, body) =>
-    language === 'ui' ? [...new Set(wordsOf(tryParseJson(body)))].join(' · ') : whole,
+    language === 'ui' ? wordsOf(tryParseJson(body)).join(' · ') : whole,
   );
 }
 
@@ -31,7 +31,9 @@ function wordsOf(value: unknown): string[] {
   if (typeof value === 'string') return [value];
   if (Array.isArray(value)) return value.flatMap(wordsOf);
   if (!isPlainObject(value)) return [];
-  return Object.entries(value).flatMap(([key, inner]) => (unread.has(key) ? [] : wordsOf(inner)));
+  // A label often repeats its field's text, while equal cells of a table are each to be read.
+  const texts = Object.entries(value).flatMap(([key, inner]) => (unread.has(key) ? [] : [wordsOf(inner)]));
+  return texts.filter((words, at) => !texts.slice(0, at).some((before) => before.join() === words.join())).flat();
 }
 
 function blockLabel(language: string, info: string, body: string): string {

@@ -5,7 +5,7 @@
 import { mebibyte } from '../sizes.ts';
 
 const schemes = ['app', 'ot-sandbox', 'ot-file'] as const;
-export type ShellScheme = (typeof schemes)[number];
+type ShellScheme = (typeof schemes)[number];
 
 /** What one answer holds. The browser ends over a message of 100 MB, and base64 adds a third. */
 export const wholeAnswerLimit = 64 * mebibyte;

@@ -1,7 +1,7 @@
 type TabKeyPress = Record<'ctrlKey' | 'shiftKey' | 'altKey' | 'metaKey', boolean> & { type: string; key: string };
 
 /** "main" is for the tab itself, "app" for the window's page, and "host" the page's own shortcut. */
-export interface TabCommand {
+interface TabCommand {
   for: 'main' | 'app' | 'host';
   command: string;
 }

@@ -5,7 +5,7 @@ import { method } from './method.ts';
 import { taskField } from './task-fields.ts';
 
 /** A mini-app in an agent's line. */
-export interface MadeApp {
+interface MadeApp {
   messageId: string;
   blockIndex: number;
   conversationId: string;

@@ -1,5 +1,5 @@
 /** A phone or browser of the owner's. */
-export interface WebAppDevice {
+interface WebAppDevice {
   id: string;
   name: string;
   createdAt: number;

@@ -30,7 +30,7 @@ export function changeToUndo(task: Task, now: number, { id, by }: ChangeRef = {}
   return lastOf(recentChanges(task, now), { id, by });
 }
 
-export type ChangeRef = Partial<Pick<TaskChange, 'id' | 'by'>>;
+type ChangeRef = Partial<Pick<TaskChange, 'id' | 'by'>>;
 
 /** When the newest change was made that still stands as it was made; 0 when there is none. With `by`, the newest of theirs. */
 export function lastStandingChange(task: Task, by?: string): number {

@@ -19,6 +19,8 @@ export interface TimeChoice {
   dropped?: readonly string[];
   /** The start of the calendar slot they clicked. */
   slotAt?: number;
+  /** They keep the line, so nobody else will give it its day. */
+  to?: 'me';
 }
 
 export const slotMinutes = 30;
@@ -63,18 +65,19 @@ function timeOf(phrase: TimePhrase | undefined, zone: string | undefined, { slot
   if (slotAt !== undefined) return { at: slotAt, minutes: slotMinutes };
   if (!phrase) return {};
   // Midnight without a length would read as the whole day.
-  return !phrase.allDay && isDayOnly(phrase, zone) ? { at: phrase.at, minutes: slotMinutes } : { at: phrase.at };
+  const { at, minutes } = phrase;
+  return !phrase.allDay && isDayOnly(phrase, zone) ? { at, minutes: slotMinutes } : { at, minutes };
 }
 
 /**
  * A bare day is too often no deadline, so it counts only when picked. So does a time that comes again, since a to-do
  * comes once, and one with a reminder that could not be read: without a time the line goes to the team, which can set either.
- * With `daysCount`, a day is meant.
+ * With `daysCount`, a day is meant; in a line that the person keeps it is.
  */
 export function choosePhrase(
   phrases: TimePhrase[],
-  { picked, dropped = [] }: TimeChoice,
-  daysCount = false,
+  { picked, dropped = [], to }: TimeChoice,
+  daysCount = to === 'me',
 ): TimePhrase | undefined {
   const is = (phrase: TimePhrase, text: string) => phrase.text.trim().toLowerCase() === text.trim().toLowerCase();
   if (picked !== undefined) return phrases.find((phrase) => is(phrase, picked));

@@ -1,7 +1,7 @@
 import { once } from '../once.ts';
 
 /** What a line asks for besides the matter that gets its time: "…, and find her number in my mail". */
-export interface SecondOrder {
+interface SecondOrder {
   /** Where the words that join it to the rest begin. */
   start: number;
   text: string;

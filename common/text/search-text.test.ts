@@ -12,15 +12,17 @@ test.each([
   expect(ftsQuery(text)).toBe(query);
 });
 
-test('every word of a query has to begin a word of the text', () => {
-  const queries = ['pruefen rechnungen', '', 'ung', 'rechnung mahnung'];
-  expect(queries.map((query) => matchesQuery('Prüfung der Rechnung', query))).toEqual([true, true, false, false]);
+test('every word of a query has to begin a word of the text, or to stand in a longer one', () => {
+  const queries = ['pruefen rechnungen', '', 'ung', 'nung', 'rechnung mahnung'];
+  const found = queries.map((query) => matchesQuery('Prüfung der Rechnung', query));
+  expect(found).toEqual([true, true, false, true, false]);
 });
 
 test('a snippet stands around the first match, else at the start', () => {
   const text = 'one two\nthree (Äpfel) five six seven';
   expect(searchSnippet(text, 'apf', 1)).toBe('…three (Äpfel) five…');
   expect(searchSnippet(text, 'none', 2)).toBe('one two three…');
+  expect(searchSnippet('Er liegt im Kellerschrank', 'schrank', 1)).toBe('…im Kellerschrank');
 });
 
 test('keywords are distinct, spelled out and no stop words', () => {

@@ -2,6 +2,8 @@ import { oneLine } from './cut-text.ts';
 import { foldedWords } from './fold-text.ts';
 
 const minStem = 4;
+/** A shorter word stands inside too many others. */
+export const minInside = 4;
 const suffixes = 'ierungen ierung ieren iert ationen ation ungen ing ies en er es ed e s n'.split(' ');
 
 /** A light German and English stem of a folded word. */
@@ -13,29 +15,33 @@ export function stemWord(word: string): string {
 }
 
 /** A typed "ae" for "ä" has to meet the folded "a" of the index. */
-function stemForms(word: string): string[] {
+export function stemForms(word: string): string[] {
   return [...new Set([word, word.replace(/([aou])e/g, '$1')].map(stemWord))];
 }
 
-/** An FTS5 query of prefix terms; empty when the text has no words. */
-export function ftsQuery(text: string, maxWords = 12): string {
+/** An FTS5 query of prefix terms, and of the further words that may stand for one; empty when the text has no words. */
+export function ftsQuery(text: string, maxWords = 12, furtherWords: (form: string) => string[] = () => []): string {
   return foldedWords(text)
     .slice(0, maxWords)
-    .map((word) => stemForms(word).map((form) => `"${form}"*`))
+    .map((word) => stemForms(word).flatMap((form) => [`"${form}"*`, ...furtherWords(form).map((term) => `"${term}"`)]))
     .map((terms) => (terms.length > 1 ? `(${terms.join(' OR ')})` : terms.join('')))
     .join(' AND ');
 }
 
-/** What `ftsQuery` would find, without an index. */
+/** Whether the text holds all words of the query; longer ones may also stand inside a word, as "konto" in "Girokonto". */
 export function matchesQuery(text: string, query: string): boolean {
   const words = foldedWords(text);
-  return foldedWords(query).every((wanted) => beginsAny(words, stemForms(wanted)));
+  return foldedWords(query).every((wanted) => {
+    const forms = stemForms(wanted);
+    return beginsAny(words, forms) || isInAny(words, forms);
+  });
 }
 
 export function searchSnippet(text: string, query: string, contextWords = 8): string {
   const words = oneLine(text).split(' ');
   const wanted = foldedWords(query);
-  const found = words.findIndex((word) => beginsAny(foldedWords(word), wanted));
+  const first = words.findIndex((word) => beginsAny(foldedWords(word), wanted));
+  const found = first < 0 ? words.findIndex((word) => isInAny(foldedWords(word), wanted)) : first;
   const start = Math.max(0, found - contextWords);
   const end = Math.max(0, found) + contextWords + 1;
   return `${start > 0 ? '…' : ''}${words.slice(start, end).join(' ')}${end < words.length ? '…' : ''}`;
@@ -43,4 +49,8 @@ export function searchSnippet(text: string, query: string, contextWords = 8): st
 
 function beginsAny(words: string[], beginnings: string[]): boolean {
   return words.some((word) => beginnings.some((beginning) => word.startsWith(beginning)));
+}
+
+function isInAny(words: string[], parts: string[]): boolean {
+  return words.some((word) => parts.some((part) => part.length >= minInside && word.includes(part)));
 }

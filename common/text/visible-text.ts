@@ -6,10 +6,14 @@ const unseen = /(?![\t\n])[\p{Cc}\p{Cf}\p{DI}\p{Zl}\p{Zp}\u2800]|(?! )\p{Zs}/gu;
 /** Many scripts and emoji need these between two of their characters. */
 const joined = /(?<=[^\u0000-\u02ff\s])(?:\u200c|\u200d|\ufe0f)/gu;
 
-/** A text as it is: what would hide or turn round a part of it stands as its code, such as `⟨U+202E⟩`. */
+/**
+ * A text as it is: what would hide or turn round a part of it stands as its code, such as `⟨U+202E⟩`. The mark that some
+ * programs want at the beginning of a file does neither.
+ */
 export function visibleText(text: string): string {
-  const joiners = new Set(Array.from(text.matchAll(joined), ({ index }) => index));
-  return text
+  const unmarked = text.replace(/^\ufeff/, '');
+  const joiners = new Set(Array.from(unmarked.matchAll(joined), ({ index }) => index));
+  return unmarked
     .replace(/\r\n/g, '\n')
     .replace(unseen, (char, index: number) => (joiners.has(index) ? char : `⟨U+${codeOf(char)}⟩`));
 }

@@ -11,7 +11,7 @@ import type { Finding, StatusEntry } from '../storage/status-entry.ts';
 import { syncLag } from '../sync/records/sync-lag.ts';
 import { listPhones, type ReachablePhone } from './phones/list-phones.ts';
 
-export interface DeviceFact {
+interface DeviceFact {
   n?: number;
   name: string;
   kind: 'pc' | 'phone';

@@ -127,7 +127,7 @@ async function play(seed: number) {
     const ask = async (tool: string, args: object) => texts.push((await call(tool, { ...args })).text);
     for (const { id } of notes) {
       const path = id.replaceAll(':', '/');
-      await ask('memory.read', { path });
+      await ask('memory.read', { path: random(2) ? path : path.replace(/\.md$/, '') });
       await ask('knowledge.open', { id: `note:${id}` });
       if (random(4) === 0) await ask('files.read', { path: join(knowledge.memoryRoot, path) });
     }

@@ -4,7 +4,7 @@ import { blockingNote, type PhoneDriver, type PhoneState, type PhoneTree, type S
 
 export const phoneConditions = ['unlocked', 'app', 'text', 'gone'] as const;
 
-export interface PhoneWait {
+interface PhoneWait {
   for: (typeof phoneConditions)[number];
   value?: string;
   serial?: string;

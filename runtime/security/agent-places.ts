@@ -5,7 +5,7 @@ import type { DataPaths } from '../storage/data-paths.ts';
 import type { ConnectorPass, ToolPass } from './gate/gate-request.ts';
 import { pathWithin, realPathWithin, resolveRealPath } from './real-path.ts';
 
-export interface OpenPlaces {
+interface OpenPlaces {
   read: string[];
   write: string[];
 }

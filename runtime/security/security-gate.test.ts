@@ -103,6 +103,17 @@ test('an agent is not woken for a step that ran in the same chat before', async 
   expect(notes()).toHaveLength(1);
 });
 
+test('an "Always" to commands lets them run in any folder', async () => {
+  const { services, step, answer } = await secureCompany();
+  const run = () => {
+    const [cwd, signal] = ['/srv/shop', AbortSignal.abort()];
+    return services.security.gateAll([step({ cwd, signal }), step({ capability: 'read', path: cwd, cwd, signal })]);
+  };
+  expect((await run()).ok).toBe(false);
+  answer('setting');
+  expect((await run()).ok).toBe(true);
+});
+
 test('requests and grants survive a restart', async () => {
   const { services, step, askLate, answer } = await secureCompany();
   await askLate({ fingerprint: 'granted' });

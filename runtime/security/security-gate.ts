@@ -113,10 +113,9 @@ export class SecurityGate {
   withAddress<Step extends StepOfRun>(step: Step): Step {
     const { services } = this;
     const { agentId: id, runId = '' } = step;
-    const { conversationId, taskId } = services.runs.get(runId) ?? {};
-    return (
-      addressNeeds([step], { services, agent: { id }, runId, conversationId, taskId, split: undefined })[0] ?? step
-    );
+    const { conversationId, taskId, splitId } = services.runs.get(runId) ?? {};
+    const split = splitId ? services.splits.turnFor(splitId) : undefined;
+    return addressNeeds([step], { services, agent: { id }, runId, conversationId, taskId, split })[0] ?? step;
   }
 
   /** What a coding agent's own command runs, and does to files. */
@@ -161,7 +160,7 @@ export class SecurityGate {
     if (closed) return closed;
     const held = requests.flatMap((request) => {
       const { verdict, capability } = this.#judge(request);
-      return verdict === 'ask' ? { ...request, capability } : [];
+      return verdict === 'ask' && !this.#isOfCommand(request, requests) ? { ...request, capability } : [];
     });
     const yes = Yes.to(agentId, Object.assign({}, ...held.map(({ names }) => names)));
     const [first, ...others] = held.filter(({ saidThere, capability }) => !saidThere?.includes(capability));
@@ -174,6 +173,12 @@ export class SecurityGate {
     const changed = this.#movedMeanwhile(requests) ?? (await this.#changedMeanwhile(given));
     // The person may have switched to Secure mode while the step waited.
     return this.#refuseClosed(requests) ?? changed ?? { ...answer, yes };
+  }
+
+  /** Whoever lets a command run lets it run in its folder: "reading files" would say less than it does. */
+  #isOfCommand({ capability, path, cwd }: GateRequest, step: readonly GateRequest[]): boolean {
+    const isBeside = capability === 'read' && step.some((one) => one.capability === 'commands');
+    return isBeside && !!path && !!cwd && resolveRealPath(path, this.#places.workspace) === resolveRealPath(cwd);
   }
 
   /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. `by`: a colleague who answers. */

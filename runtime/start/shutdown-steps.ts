@@ -27,6 +27,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'tasks', run: () => services.tasks?.dispose() },
     { name: 'catalog', run: () => services.catalog?.stop() },
     { name: 'public library', run: () => services.library?.close() },
+    { name: 'notices', run: () => services.notifications?.stop() },
     { name: 'bridges', run: () => network?.bridges.stop() },
     { name: 'browser', run: () => services.browsers?.close() },
     { name: 'computer', run: () => services.computer?.dispose() },

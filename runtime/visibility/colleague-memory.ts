@@ -3,7 +3,7 @@ import { ownerEntryId } from '../../common/ids.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
 import type { Message } from '../../common/records/message.ts';
 import { marksOfItem, messageMark, peopleMark, plainSource } from '../../common/records/note-marks.ts';
-import { isNotePath, noteId, notePath } from '../memory/folder/memory-paths.ts';
+import { noteId, notePath } from '../memory/folder/memory-paths.ts';
 import { isPinnedPath } from '../memory/folder/scopes.ts';
 import { spaceOfAgent } from '../memory/search/knowledge-query.ts';
 import { isThoughtsPath } from '../memory/thoughts.ts';
@@ -30,14 +30,17 @@ export function noteOpener(services: Services, view: ColleagueView): (note: Note
   };
 }
 
-/** The same for the path of a note, or of a folder. */
-export function seesMemory(services: Services, view: ColleagueView, path: string): boolean {
-  const note = isNotePath(path) ? attempt(() => services.knowledge.get(noteId(path))) : undefined;
-  return note ? noteOpener(services, view)(note) : seesPlace(services, view, path) && !isThoughtsPath(path);
+/**
+ * The same for a note by its path, with its ending or without, as the tools open it. Whether there is one at all is not for them
+ * either, when it is closed.
+ */
+export function seesNote(services: Services, view: ColleagueView, path: string): boolean {
+  const note = attempt(() => services.knowledge.get(noteId(services.knowledge.memory.fileRel(path))));
+  return note !== undefined && noteOpener(services, view)(note);
 }
 
 /** What other agents keep, and what was noted for chats and spaces that are none of theirs, stays closed to them. */
-function seesPlace(services: Services, view: ColleagueView, path: string): boolean {
+export function seesPlace(services: Services, view: ColleagueView, path: string): boolean {
   const { db, people } = services;
   const { agentId } = view.run;
   const [top, id] = placeOf(path);
@@ -69,12 +72,16 @@ export function keepsForOwner(services: Services, { people, run: { agentId } }: 
  * What others say may be noted, in notes of their own: the company goes by what stands in those that are there. A pinned
  * note is in agents' prompts, whoever they work for, and a reference is its person's own word.
  */
-export function writesMemory(services: Services, view: ColleagueView, path: string): boolean {
+export function writesMemory(services: Services, view: ColleagueView, given: string): boolean {
+  const { knowledge } = services;
+  const path = knowledge.memory.fileRel(given);
   const [top, id] = placeOf(path);
   const isForged = top === 'references' && !view.people.every((person) => person === id);
-  if (!seesMemory(services, view, path) || isForged || isPinnedPath(path.toLowerCase())) return false;
-  const known = attempt(() => services.knowledge.memoryRead(path));
-  return !known || view.crowd.every((person) => whoseNote(services, known.source).includes(person));
+  const isOwn = isThoughtsPath(path) || isPinnedPath(path.toLowerCase());
+  if (isOwn || isForged || !seesPlace(services, view, path)) return false;
+  if (!knowledge.exists(noteId(path))) return true;
+  const source = knowledge.memoryRead(path)?.source;
+  return seesNote(services, view, path) && view.crowd.every((person) => whoseNote(services, source).includes(person));
 }
 
 /** The source of a note from a turn that follows others' words. `lines`: those that it is from, as far as it names any. */

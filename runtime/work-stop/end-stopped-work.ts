@@ -90,7 +90,9 @@ export function endBegunWork(services: Services, scope: Scope = {}): boolean {
 function takeBackQuestions(services: Services, agentIds: readonly string[], { run, chatId, isMeant }: Scope): void {
   services.security.takeBack(({ agentId, chatId: askedIn, taskId, step }) => {
     if (!agentIds.includes(agentId) || (chatId && askedIn !== chatId)) return false;
-    const people = colleaguesBehind(services, ...(step?.runId ? [step.runId] : []));
+    const { runId = '' } = step ?? {};
+    if (services.runs.get(runId)?.status === 'done') return false;
+    const people = colleaguesBehind(services, runId);
     const isFor = (one: Run) => isForSame(colleaguesBehind(services, one.id), people);
     const isAsker = (one: Run) => isAlike(one, { conversationId: askedIn, taskId }) && isFor(one);
     if (run && !isAsker(run)) return false;

@@ -96,6 +96,33 @@ test.each(ofChats)('what another PC had begun with, and sent on, ends with the S
   expect(attempts.map(({ text }) => text)).toEqual([]);
 });
 
+test.each(ofChats.filter(([what]) => !what.includes('archived')))(
+  'what a turn had asked before its end still waits for an answer after the Stop of %s',
+  async (_, stop) => {
+    const company = await begin('chat', false);
+    const { services, say, next, turn, room, ben: agentId } = company;
+    services.settings.update({ security: { mode: 'secure' } });
+    const asked = services.security.gate({
+      ...{
+        agentId,
+        runId: turn.runId,
+        chatId: room,
+        capability: 'commands',
+        summary: 'Run: book',
+        fingerprint: 'book',
+      },
+    });
+    await expect.poll(() => services.security.requests()).toHaveLength(1);
+    services.security.endWaits(turn.runId);
+    await asked;
+    await turn.end('I wait for your yes.');
+    say(room, 'Water the plants');
+    const { runId } = await next();
+    await stop({ ...company, runId });
+    expect(services.security.requests()).toHaveLength(1);
+  },
+);
+
 test.each([
   { stopped: 'their turn', goesOn: ['Order pens'], stop: 'runs.cancel' as const },
   { stopped: 'the chat, in which the colleague’s turn runs', goesOn: [], stop: 'messages.stop' as const },

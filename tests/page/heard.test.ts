@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { turnModels } from '../../common/models/helper-speech-models.ts';
 import { sampleLine } from '../support/sample-line.ts';
-import { plantModel } from '../support/speech-models.ts';
+import { plantModel, voiceModel } from '../support/speech-models.ts';
 import { focusedName, openPage, pressKeys } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime, openFirstChat } from './chat-page.ts';
 import { listenIn } from './heard.ts';
@@ -37,6 +37,20 @@ test('a screen reader says an answer once, when it is finished, and a new questi
   await runtime.call('messages.send', { conversationId: chatId, body: order });
   await page.getByRole('button', { name: /^Allow once/ }).waitFor();
   await expect.poll(async () => (await heard(page)).at(-1)).toMatch(/ asks: Manager wants to run a command$/);
+});
+
+test('a download is told of once, and not at each percent', async () => {
+  const { profile, link, page, chat } = await openFirstChat({ paused: true });
+  const heard = await listenIn(profile);
+  await page.reload();
+  await chat.loaded();
+  const pull = { id: voiceModel, auto: true, state: 'downloading', total: 100 };
+  for (const done of [30, 31, 32]) {
+    link.push('voice.pull', { ...pull, done });
+    await page.getByText(`Downloading the local voice · ${done} %`).waitFor();
+  }
+  const lines = (await heard(page)).filter((text) => /voice|%/.test(text));
+  expect(lines).toEqual([expect.stringMatching(/^Downloading the local voice · 30 %/)]);
 });
 
 test('by keyboard: Tab finds older questions, arrows leave any button, and a row that is done hands on', async () => {

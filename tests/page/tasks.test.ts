@@ -90,7 +90,7 @@ test('a file dropped on the page goes with the new task, and beside it changes n
   expect(link.sent('tasks.addLine')).toMatchObject([{ params: { attachments: [{ name: 'plan.txt' }] } }]);
 });
 
-test('before Enter it stands there who gets a line, and one press keeps it', async () => {
+test('before Enter it stands there who gets a line, and one press keeps it and those typed right after', async () => {
   const { view, page } = await openTasks(await launchSetUpRuntime(), {});
   const who = async () =>
     page.getByRole('radiogroup', { name: 'Who gets it' }).locator('[aria-checked=true]').innerText();
@@ -99,9 +99,14 @@ test('before Enter it stands there who gets a line, and one press keeps it', asy
   await view.field.fill('Buy milk');
   await expect.poll(who).toBe('Team');
   await page.getByRole('radio', { name: 'Me' }).click();
-  await page.keyboard.press('Enter');
+  await page.keyboard.type('\nBuy bread');
   await view.standsIn('Buy milk', 'Yours');
-  expect(await who()).toBe('Team');
+  await expect.poll(() => view.field.inputValue()).toBe('Buy bread');
+  await page.keyboard.press('Enter');
+  await view.standsIn('Buy bread', 'Yours');
+  await page.getByRole('button', { name: /^Chats/ }).click();
+  await page.getByRole('button', { name: /^Tasks/ }).click();
+  await expect.poll(who).toBe('Team');
 });
 
 test('a quest opens with its parts and "Done" above the conversation, and a to-do says its title no third time', async () => {
@@ -437,7 +442,9 @@ test.each([mouse, finger])(
     await view.standsIn('Order boxes');
 
     await hand.hold(view.row('Count the stock'));
-    await expect.poll(() => page.locator('.menu-item').allTextContents()).toEqual(["Can't do…", 'Important', 'Rename…']);
+    await expect
+      .poll(() => page.locator('.menu-item').allTextContents())
+      .toEqual(["Can't do…", 'Important', 'Rename…']);
     await pressKeys(page, 'Escape');
     const owners = await openPage(runtime, { route: '/tasks' });
     await owners.getByText('Send the slips').first().waitFor();

@@ -18,7 +18,7 @@ export const chatsArea: Area = {
       : chatListView,
 };
 
-export function chatPane(id: string): View {
+function chatPane(id: string): View {
   return { key: `chat:${id}`, body: <ChatView conversationId={id} /> };
 }
 

@@ -13,7 +13,8 @@ export function phraseKey({ text }: TimePhrase): string {
 
 /** A pick lapses when its words have left the text. */
 export function standingChoice(choice: TimeChoice, phrases: readonly TimePhrase[]): TimeChoice {
-  return phrases.some((phrase) => phraseKey(phrase) === choice.picked) ? choice : { dropped: choice.dropped };
+  const stands = phrases.some((phrase) => phraseKey(phrase) === choice.picked);
+  return stands ? choice : { ...choice, picked: undefined };
 }
 
 export function withDropped({ dropped = [] }: TimeChoice, phrase: TimePhrase): TimeChoice {

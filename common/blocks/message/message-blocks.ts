@@ -47,7 +47,7 @@ export function textWithoutBlocks(text: string): string {
   return splitMessageParts(text).map(plainTextOf).filter(Boolean).join('\n\n');
 }
 
-export function plainTextOf(part: MessagePart): string {
+function plainTextOf(part: MessagePart): string {
   if (part.kind === 'code') return `\`\`\`${part.lang}\n${part.text}\n\`\`\``;
   return part.kind === 'markdown' ? part.text.trim() : '';
 }

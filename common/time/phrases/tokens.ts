@@ -1,7 +1,15 @@
 import { minuteMs } from '../durations.ts';
 import { addDays, type LocalParts } from '../local-time.ts';
 import type { FoldedText } from './fold-for-matching.ts';
-import { amountWords, eveningWords, hourWords, months, unitsInDays, unitsInMinutes } from './words.ts';
+import {
+  amountWords,
+  eveningWords,
+  hourWords,
+  minutesBesideHour,
+  months,
+  unitsInDays,
+  unitsInMinutes,
+} from './words.ts';
 
 /** A text, and the moment and place it is read from. */
 export interface Reading extends FoldedText {
@@ -17,12 +25,17 @@ export interface ClockToken {
   /** An hour that may still move to the afternoon. */
   open: boolean;
   evening: boolean;
+  /** Said as one says it beside a dial, which has twelve hours: "halb vier". */
+  dial?: true;
+  /** Minutes until the end that was said with it: "von 14 bis 16 Uhr". */
+  lasts?: number;
 }
 
 export interface WeekdayToken {
   kind: 'weekday';
   weekday: number;
-  week?: 'this' | 'next';
+  /** "next" is the next such day, "after" the one in the week after this. */
+  week?: 'this' | 'next' | 'after';
   evening?: boolean;
   /** Abbreviated: it counts only together with a clock time or a date. */
   short?: boolean;
@@ -49,11 +62,12 @@ const years = { first: 1000, last: 9998 };
 const maxDaysAhead = 2_000_000;
 /** Said before this time, "tomorrow" is the day that has just begun. */
 const nightEndMinutes = 4 * 60;
+const noon = 12 * 60;
 
 /** `dotFollows`: the text goes on with a full stop right after the match. */
 export function readClockTime(groups: Groups, dotFollows: boolean): ClockToken | undefined {
-  const { hour = '', separator, minute = '0', marker, partOfDay = '' } = groups;
-  const minutes = Number(minute);
+  const { hour = '', separator, minute = '0', late, marker, partOfDay = '' } = groups;
+  const minutes = amountWords.get(late ?? '') ?? Number(late ?? minute);
   const isDate = separator === '.' && dotFollows && !marker && !partOfDay && minutes >= 1 && minutes <= 12;
   if (isDate) return undefined;
   let hours = hourWords.get(hour) ?? Number(hour);
@@ -65,6 +79,28 @@ export function readClockTime(groups: Groups, dotFollows: boolean): ClockToken |
   if (hours > 23 || minutes > 59) return undefined;
   const open = !half && hours >= 1 && hours <= 11;
   return { kind: 'clock', minutes: hours * 60 + minutes, open, evening: eveningWords.includes(partOfDay) };
+}
+
+/** "halb sechs" is 5:30, and "viertel vor eins" 12:45. */
+export function readBesideHour(groups: Groups): ClockToken | undefined {
+  const { part = '', count = '', side = '' } = groups;
+  const clock = readClockTime(groups, false);
+  if (!clock) return undefined;
+  const distance = part.startsWith('hal') ? 30 : (minutesBesideHour.get(count) ?? 15);
+  const isAfter = /^(nach|past)$/.test(side);
+  const beside = clock.minutes + (isAfter ? distance : -distance);
+  const minutes = beside < 60 && clock.open ? beside + noon : beside;
+  return { ...clock, minutes, open: minutes < noon && (clock.open || clock.minutes === noon), dial: true };
+}
+
+/** "14-16 Uhr"; in "11-1pm" the first hour is before noon. */
+export function readSpan({ endHour, endMinute, ...groups }: Groups): ClockToken | undefined {
+  const begin = readClockTime(groups, false);
+  const end = readClockTime({ ...groups, hour: endHour, minute: endMinute }, false);
+  if (!begin || !end) return undefined;
+  const isBefore = begin.minutes < end.minutes;
+  const lasts = end.minutes - begin.minutes + (isBefore ? 0 : noon);
+  return lasts > 0 ? { ...begin, minutes: end.minutes - lasts, lasts } : undefined;
 }
 
 export function readRelative({ number, word = '', unit = '', half }: Groups, reading: Reading): Token | undefined {
@@ -92,6 +128,16 @@ export function readDate({ year, month = '', day }: Groups, { today }: Reading):
   const thisYear = Number(today.date.slice(0, 4));
   let date = inYear(year ? Number(year) + (year.length === 2 ? 2000 : 0) : thisYear);
   if (!year && date && date < today.date) date = inYear(thisYear + 1);
+  return date ? { kind: 'day', date, dated: true } : undefined;
+}
+
+/** "am 14." is the next 14th. */
+export function readDayOfMonth({ day }: Groups, { today }: Reading): DayToken | undefined {
+  const [year = 0, month = 0] = today.date.split('-').map(Number);
+  const dates = [0, 1, 2].map((ahead) =>
+    existingDate(year + Math.floor((month - 1 + ahead) / 12), ((month - 1 + ahead) % 12) + 1, Number(day)),
+  );
+  const date = dates.find((found) => found && found >= today.date);
   return date ? { kind: 'day', date, dated: true } : undefined;
 }
 

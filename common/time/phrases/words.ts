@@ -54,9 +54,18 @@ export const hourWords = valued({
   'zehn ten': 10,
   'elf eleven': 11,
   'zwolf twelve': 12,
+  'dreizehn thirteen': 13,
+  'vierzehn fourteen': 14,
   'funfzehn fifteen': 15,
+  'sechzehn sixteen': 16,
+  'siebzehn seventeen': 17,
+  'achtzehn eighteen': 18,
+  'neunzehn nineteen': 19,
   'zwanzig twenty': 20,
 });
+
+/** The minutes that people count from an hour: "zehn vor acht", "five past nine". */
+export const minutesBesideHour = valued({ 'funf five 5': 5, 'zehn ten 10': 10, 'zwanzig twenty 20': 20 });
 
 export const amountWords = new Map([
   ...hourWords,

@@ -11,7 +11,7 @@ const mostViewers = 256;
 const mostCut = 16;
 
 /** Where the pictures and states of one kind of view come from. Both carry stamps that rise. */
-export interface ViewSource<State extends { at: number }, Frame extends LiveFrame> {
+interface ViewSource<State extends { at: number }, Frame extends LiveFrame> {
   watch(view: string, viewer: Viewer): () => void;
   current(view: string): Promise<{ state: State; frame?: Frame }>;
   /** Calls whenever the view may have something new. */

@@ -5,7 +5,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { computerActor } from '../computer-actor.ts';
 import type { SeenElement } from '../elements/element-refs.ts';
 
-export interface ElementPoint {
+interface ElementPoint {
   ref: string;
   x?: number;
   y?: number;
@@ -31,7 +31,7 @@ export function pointIn(context: ToolContext, { ref, x = 0.5, y = 0.5 }: Element
   return pointInBox(rect, x, y);
 }
 
-export function pointInBox([left, top, width, height]: Box, x: number, y: number): Point {
+function pointInBox([left, top, width, height]: Box, x: number, y: number): Point {
   if (!(width > 0 && height > 0)) {
     throwUnavailable(
       'This element has no position on the screen (hidden or off-screen). Scroll it into view and observe again.',

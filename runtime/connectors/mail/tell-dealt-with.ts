@@ -1,12 +1,12 @@
 import { systemId } from '../../../common/ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
-import type { Run } from '../../../common/records/run.ts';
+import { appSource } from '../../../common/origin.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { openMailboxChat } from '../../org/chats/open-mailbox-chat.ts';
 import { agentName } from '../../security/gate/gate-names.ts';
 import type { Services } from '../../services.ts';
-import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
 
 /** The tools after which a letter no longer waits for anybody, the weightiest last. */
 const deeds = new Map([
@@ -25,7 +25,7 @@ const maxShown = 5;
 export function tellDealtWith(services: Services, runId: string): void {
   const view = colleagueView(services, runId);
   if (!view?.isMail || view.run.conversationId) return;
-  const letters = dealtWith(services, view.run);
+  const letters = dealtWith(services, view);
   if (letters.length === 0) return;
   const more = letters.length - maxShown;
   const shown = [...letters.slice(0, maxShown), ...(more > 0 ? [`${countOf(more, 'more letter')}`] : [])];
@@ -42,8 +42,8 @@ export function tellDealtWith(services: Services, runId: string): void {
 }
 
 /** Each letter once, by its sender and subject where the turn has read it, with the weightiest that was done to it. */
-function dealtWith({ runs }: Services, { id: runId }: Run): string[] {
-  const items = runs.items(runId, { kinds: ['tool_call', 'tool_result'] });
+function dealtWith({ runs }: Services, { run, crowd }: ColleagueView): string[] {
+  const items = runs.items(run.id, { kinds: ['tool_call', 'tool_result'] });
   const results = new Map(
     items.flatMap(({ kind, data }) => (kind === 'tool_result' && data.ok ? [[data.callId, asText(data.output)]] : [])),
   );
@@ -52,9 +52,9 @@ function dealtWith({ runs }: Services, { id: runId }: Run): string[] {
   /** A letter that was moved has another id. */
   const first = new Map<string, string>();
   for (const { kind, name = '', data } of items) {
-    const [, tool = ''] = /^app\.[^.]+\.(\w+)$/.exec(name) ?? [];
+    const [, app = '', tool = ''] = /^app\.([^.]+)\.(\w+)$/.exec(name) ?? [];
     const output = kind === 'tool_call' ? results.get(data.callId) : undefined;
-    if (output === undefined) continue;
+    if (output === undefined || !crowd.includes(appSource(app))) continue;
     const { id, read } = asObject(data.args);
     const letter = first.get(asText(id)) ?? asText(id);
     if (tool === 'read') heads.set(letter, headOf(output));

@@ -74,12 +74,14 @@ export class KeptState {
 
   /** The connector has another id from now on. */
   move(from: string, to: string): void {
-    for (const kind of allKinds) {
-      const kept = this.kv.get(`${kind}:${from}`);
-      if (kept === undefined) continue;
-      this.kv.set(`${kind}:${to}`, kept);
-      this.kv.delete(`${kind}:${from}`);
-    }
+    this.kv.together(() => {
+      for (const kind of allKinds) {
+        const kept = this.kv.get(`${kind}:${from}`);
+        if (kept === undefined) continue;
+        this.kv.set(`${kind}:${to}`, kept);
+        this.kv.delete(`${kind}:${from}`);
+      }
+    });
   }
 
   /** The ids of which something is kept. */

@@ -22,6 +22,11 @@ export class AppsKv {
     this.kv.delete(namespace, key);
   }
 
+  /** Several changes, of which a crash leaves all or none. */
+  together(work: () => void): void {
+    this.kv.together(work);
+  }
+
   /** In key order. */
   keys(prefix = ''): string[] {
     return this.kv.list(namespace, prefix).map(({ key }) => key);

@@ -174,7 +174,7 @@ export class CompanyKey {
 }
 
 /** On both sides of a link the same key counts for more. */
-export function keyWins(a: Pick<KeyGrant, 'pub' | 'gen'>, b: Pick<KeyGrant, 'pub' | 'gen'>): boolean {
+function keyWins(a: Pick<KeyGrant, 'pub' | 'gen'>, b: Pick<KeyGrant, 'pub' | 'gen'>): boolean {
   const print = ({ pub }: Pick<KeyGrant, 'pub'>) => sha256Hex(fromBase64Url(pub));
   return a.gen === b.gen ? print(a) < print(b) : a.gen > b.gen;
 }

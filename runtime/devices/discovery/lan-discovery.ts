@@ -75,12 +75,12 @@ export function searchLan(self: string, targets?: readonly string[], timeoutMs =
   });
 }
 
-export function readDiscoveryAnswer(datagram: Uint8Array, nonce: string): DiscoveryHello | undefined {
+function readDiscoveryAnswer(datagram: Uint8Array, nonce: string): DiscoveryHello | undefined {
   const answer = objectIn(datagram);
   return answer?.a === word && answer.v === version && answer.n === nonce ? readHello(answer) : undefined;
 }
 
-export function readHello({ deviceId, name, fingerprint, pub, cert, ...more }: JsonObject): DiscoveryHello | undefined {
+function readHello({ deviceId, name, fingerprint, pub, cert, ...more }: JsonObject): DiscoveryHello | undefined {
   const shown = asText(name).trim();
   if (typeof deviceId !== 'string' || !/^dev_[0-9a-z]{10,40}$/.test(deviceId) || !shown || shown.length > 60)
     return undefined;

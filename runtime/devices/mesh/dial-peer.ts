@@ -5,7 +5,7 @@ import { type LinkWire, maxFrameBytes, socketWire } from '../link/link-wire.ts';
 import { handshakeMs } from '../link/open-link.ts';
 
 /** Where a PC hears links, at one of its addresses. It turns away a dial that means another PC. */
-export function peerSocketUrl(address: string, fingerprint?: string): string {
+function peerSocketUrl(address: string, fingerprint?: string): string {
   const url = new URL('/peer', address);
   url.protocol = url.protocol === 'https:' ? 'wss:' : 'ws:';
   if (fingerprint) url.searchParams.set('to', fingerprint);

@@ -16,7 +16,7 @@ const keyBytes = 32;
 /** The typed code names the company, or one of its people. */
 export type Meaning = { kind: 'company' } | { kind: 'personal'; user: number };
 
-export function meaningKey(meaning: Meaning): string {
+function meaningKey(meaning: Meaning): string {
   return meaning.kind === 'company' ? 'company' : `personal:${meaning.user}`;
 }
 

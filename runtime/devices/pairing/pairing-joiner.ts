@@ -26,7 +26,7 @@ export interface Asker {
   sign(data: Uint8Array): Uint8Array;
 }
 
-export interface JoinerParts {
+interface JoinerParts {
   clock: Clock;
   log: Log;
   asker(): Promise<Asker>;

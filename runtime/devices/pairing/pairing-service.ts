@@ -31,7 +31,7 @@ import { RequestRelay } from './request-relay.ts';
 
 const maxNameChars = 80;
 
-export interface PairingParts {
+interface PairingParts {
   services: Services;
   island: CompanyIsland;
   /** The person lets others find this PC, and its door may open. */

@@ -81,7 +81,7 @@ export interface AcceptedRequest extends Decision {
   isShort: boolean;
 }
 
-export interface TargetParts {
+interface TargetParts {
   clock: Clock;
   log: Log;
   identity: Pick<DeviceIdentity, 'deviceId' | 'publicKey' | 'sign'>;

@@ -144,7 +144,7 @@ export class RequestRelay {
 }
 
 /** The two PCs' clocks need not agree: only what is left of its life counts. */
-export function readRelayed(
+function readRelayed(
   row: JsonObject,
   { sentAt, now, via }: { sentAt: number; now: number; via: RelayedRequest['via'] },
 ): RelayedRequest | undefined {

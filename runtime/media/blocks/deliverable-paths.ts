@@ -17,7 +17,7 @@ const refusals = {
   missing: { text: 'was not found', hint: 'I check the path and send the block again.' },
   outside: {
     text: 'is outside the workspace',
-    hint: 'I save deliverables inside the workspace folder, then send the block again.',
+    hint: 'If the person wanted it there, it stays: they can open it. Else I save it in the workspace and send the block again.',
   },
   data: { text: "is part of the company's own data", hint: 'I leave it where it is.' },
   large: { text: 'is larger than 4 GB', hint: 'I share a smaller file instead.' },

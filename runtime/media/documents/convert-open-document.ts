@@ -20,6 +20,8 @@ interface Block {
   name: string;
   attrs: string;
   lines: string[];
+  /** Of the lines that were written to it. */
+  chars: number;
   title?: string;
 }
 
@@ -38,7 +40,16 @@ function bodyVisitor(out: OfficeText, notes: string[]): XmlVisitor {
   let isItem = false;
   let rows = 0;
   let slides = 0;
-  const write = (line: string) => (blocks.at(-1)?.lines ?? out).push(line);
+  /** What waits in open blocks, and in notes. */
+  let held = 0;
+  const write = (line: string) => {
+    const block = blocks.at(-1);
+    if (!block) return out.push(line);
+    held += line.length + 1;
+    out.needRoom(held);
+    block.lines.push(line);
+    block.chars += line.length + 1;
+  };
 
   function endRow({ lines, attrs }: Block): void {
     const filled = lines.slice(0, lines.findLastIndex(Boolean) + 1);
@@ -77,7 +88,7 @@ function bodyVisitor(out: OfficeText, notes: string[]): XmlVisitor {
   return {
     open(name, attrs) {
       const paragraph = paragraphs.at(-1);
-      if (blockNames.has(name)) limitNesting(blocks.push({ name, attrs, lines: [] }));
+      if (blockNames.has(name)) limitNesting(blocks.push({ name, attrs, lines: [], chars: 0 }));
       else if (name === 'office:spreadsheet') isSheet = true;
       else if (name === 'table:table' && isSheet) ['', `# ${xmlAttr(attrs, 'table:name')}`].forEach(write);
       else if (name === 'text:list-item') isItem = true;
@@ -94,7 +105,9 @@ function bodyVisitor(out: OfficeText, notes: string[]): XmlVisitor {
         for (const [index, line] of lines.entries()) write(line && index === 0 ? `${mark}${line}` : line);
       } else if (blocks.at(-1)?.name === name) {
         const block = blocks.pop();
-        if (block) endBlock(block);
+        if (!block) return;
+        if (name !== 'text:note') held -= block.chars;
+        endBlock(block);
       }
     },
     text(text) {

@@ -69,11 +69,15 @@ test.each([
   expect(await readOfficeText(lyingZip('content.xml', xml), kind)).toBe(text);
 });
 
-test('a sheet that repeats a long text without end is cut', async () => {
-  const many = cell('word '.repeat(2000), 'table:number-columns-repeated="16384"');
-  const row = `<table:table-row table:number-rows-repeated="1048576">${many}</table:table-row>`;
-  expect(await readOfficeText(lyingZip('content.xml', row), 'ods')).toMatch(/\[truncated\]$/);
-});
+test.each(['table:table', 'draw:frame', 'text:note'])(
+  'a long text that is repeated without end in a %s is cut',
+  async (place) => {
+    const many = cell('word '.repeat(2000), 'table:number-columns-repeated="16384"');
+    const row = `<table:table-row table:number-rows-repeated="1048576">${many}</table:table-row>`;
+    const xml = `<${place}>${row}</${place}>`.repeat(3);
+    expect(await readOfficeText(lyingZip('content.xml', xml), 'ods')).toMatch(/\[truncated\]$/);
+  },
+);
 
 test.each(['<x/>', '<<<<', '<!x>', '&#0;'])('other work goes on while a document full of %s is read', async (piece) => {
   let rounds = 0;

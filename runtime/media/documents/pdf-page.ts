@@ -5,7 +5,7 @@ import { visionLimits } from '../vision/image-info.ts';
 import { maxPdfBytes, refuseUnread } from './document-text.ts';
 import { pdfLimits, type Resources, runPdfReader } from './pdf-text.ts';
 
-export interface PdfPage {
+interface PdfPage {
   /** How many the PDF has. */
   pages: number;
   data: Buffer;

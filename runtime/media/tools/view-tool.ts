@@ -104,7 +104,8 @@ async function viewPage(
   const { paths, secrets } = context.services;
   if (size > maxPdfBytes) return errorResult('The document is too large to read.');
   const { pages, text, ...picture } = await look(context, async () => pdfPage(paths, await read(), page));
-  if (secrets.redact(text) !== text) {
+  // A long value may go on in the next line.
+  if ([text, text.replace(/\s+/g, '')].some((one) => secrets.redact(one) !== one)) {
     return errorResult(`Page ${page} shows a stored secret, so no picture of it is made: files.read gives its text.`);
   }
   const next = page < pages ? `; page: ${page + 1} shows the next` : '';

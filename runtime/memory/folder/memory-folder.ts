@@ -30,7 +30,7 @@ import type { MemoryNote } from './note-file.ts';
 import { noteText, parseNote } from './note-file.ts';
 import type { NoteFile } from './note-files.ts';
 import { noteFiles, noteFilesAsync } from './note-files.ts';
-import { hasSeal, isSealed, sealed, writtenPastApp } from './note-seal.ts';
+import { fromBeforeSeals, hasSeal, isSealed, isSigned, sealed, sealFor, writtenPastApp } from './note-seal.ts';
 
 export const memoryFolderName = 'memory';
 export const maxNoteBytes = 4 * mebibyte;
@@ -49,6 +49,8 @@ export class MemoryFolder {
   constructor(
     readonly root: string,
     private readonly writes?: OwnWrites,
+    /** Whether a note with this seal was there before the app sealed any. */
+    private readonly isOld: (seal: string) => boolean = () => false,
   ) {}
 
   rel(text: string): string {
@@ -94,13 +96,13 @@ export class MemoryFolder {
   read(path: string): MemoryNote | undefined {
     const status = this.status(path);
     const text = status && textOf(readTextFile(this.abs(path), noteLimits, status));
-    return status && text !== undefined ? noteIn(path, text, status.mtimeMs) : undefined;
+    return status && text !== undefined ? this.#noteIn(path, text, status.mtimeMs) : undefined;
   }
 
   async readAsync(path: string): Promise<MemoryNote | undefined> {
     const status = this.holds(dirname(path)) ? await lstat(this.abs(path)).catch(() => undefined) : undefined;
     const text = status && textOf(await readTextFileAsync(this.abs(path), noteLimits));
-    return status && text !== undefined ? noteIn(path, text, status.mtimeMs) : undefined;
+    return status && text !== undefined ? this.#noteIn(path, text, status.mtimeMs) : undefined;
   }
 
   write(path: string, note: Omit<MemoryNote, 'path'>): void {
@@ -113,12 +115,18 @@ export class MemoryFolder {
     attempt(() => utimesSync(file, time, time));
   }
 
-  /** Takes a note from before there were seals for what it says; `as` may say more. Gives whether there was such a note. */
-  sealOld(path: string, as: (note: MemoryNote) => MemoryNote): boolean {
+  /** Seals a note from before there were seals. Gives whether there was such a note. */
+  sealOld(path: string): boolean {
     const [status, text] = [this.status(path), this.raw(path)];
     if (!status || text === undefined || hasSeal(text)) return false;
-    this.write(path, as(parseNote(path, text, status.mtimeMs)));
+    this.write(path, fromBeforeSeals(parseNote(path, text, status.mtimeMs)));
     return true;
+  }
+
+  /** Nobody but the app has written there, or nobody yet. */
+  isOwn(path: string): boolean {
+    const text = this.raw(path);
+    return text === undefined || isSealed(text) || (this.isOld(sealFor(text)) && isSigned(parseNote(path, text, 0)));
   }
 
   remove(path: string): void {
@@ -195,14 +203,15 @@ export class MemoryFolder {
     }
   }
 
+  #noteIn(path: string, text: string, fileTimeMs: number): MemoryNote {
+    const note = parseNote(path, text, fileTimeMs);
+    if (isSealed(text)) return note;
+    return this.isOld(sealFor(text)) ? fromBeforeSeals(note) : writtenPastApp(note);
+  }
+
   #writable(path: string): string {
     return this.holds(dirname(path)) ? this.abs(path) : refusePlace(path);
   }
-}
-
-function noteIn(path: string, text: string, fileTimeMs: number): MemoryNote {
-  const note = parseNote(path, text, fileTimeMs);
-  return isSealed(text) ? note : writtenPastApp(note);
 }
 
 function textOf(result: ReadResult): string | undefined {

@@ -1,6 +1,6 @@
 // The last line above a note's text is its seal, made of all else in the file: so the app knows what it wrote itself, on each of
 // the owner's PCs and after a restart. Whatever a command, a coding agent or an editor changed has none, or one that no longer fits.
-import { handMark, marksOf, openMarks, ownersMark, withMarks } from '../../../common/records/note-marks.ts';
+import { handMark, isMarked, marksOf, openMarks, ownersMark, withMarks } from '../../../common/records/note-marks.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { storedSource } from '../words/said-by.ts';
@@ -20,8 +20,22 @@ export function hasSeal(text: string): boolean {
 }
 
 export function isSealed(text: string): boolean {
-  const { head, rest, seal } = partsOf(text);
-  return seal === sealOf(head, rest);
+  return partsOf(text).seal === sealFor(text);
+}
+
+/** The seal that the text would have. */
+export function sealFor(text: string): string {
+  const { head, rest } = partsOf(text);
+  return sealOf(head, rest);
+}
+
+/** Nobody knows who wrote an older file without marks. Like all of an older version it stays open until the owner has answered. */
+export function fromBeforeSeals(note: MemoryNote): MemoryNote {
+  return isSigned(note) ? note : { ...note, source: storedSource(withMarks(note.source ?? '', ['unknown'])) };
+}
+
+export function isSigned({ source, by }: MemoryNote): boolean {
+  return by !== undefined || isMarked(source);
 }
 
 /** Nobody has said who may hear of what was written past the app. What is the owner's alone stays so. */

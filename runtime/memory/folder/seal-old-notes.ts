@@ -1,29 +1,42 @@
-import { isMarked, withMarks } from '../../../common/records/note-marks.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
-import { storedSource } from '../words/said-by.ts';
 import type { MemoryFolder } from './memory-folder.ts';
-import type { MemoryNote } from './note-file.ts';
+import { hasSeal, sealFor } from './note-seal.ts';
 
 const place = ['memory', 'sealed'] as const;
+const oldNotes = 'memory.old-notes';
 
-/** Once for each data folder: until then the app's own notes look as if somebody else had written them. */
+/**
+ * Once for each data folder: until then the app's own notes look as if somebody else had written them. Where other PCs have the
+ * notes too, the files stay as they are: a new version of each would stand against whatever was changed there meanwhile.
+ */
 export async function sealOldNotes(
-  { kv, clock, log }: Pick<Services, 'kv' | 'clock' | 'log'>,
+  { kv, clock, log, pcs }: Pick<Services, 'kv' | 'clock' | 'log' | 'pcs'>,
   memory: MemoryFolder,
   changed: (path: string) => void,
 ): Promise<void> {
   if (kv.get(...place)) return;
+  const isAlone = pcs.own().length === 0;
+  const remember = (path: string) => {
+    const text = memory.raw(path);
+    if (text === undefined || hasSeal(text)) return false;
+    keepOldNote({ kv }, text, clock.now());
+    return true;
+  };
   for (const { rel } of await memory.filesAsync([''], Infinity)) {
-    guarded(log, 'memory: an older note was not sealed', () => memory.sealOld(rel, asOlder) && changed(rel), { rel });
+    const seal = () => (isAlone ? memory.sealOld(rel) : remember(rel)) && changed(rel);
+    guarded(log, 'memory: an older note was not sealed', seal, { rel });
     await nextRound();
   }
   kv.set(...place, true, clock.now());
 }
 
-/** Nobody knows who wrote such a file. Like all of an older version it stays open until the owner has answered. */
-function asOlder(note: MemoryNote): MemoryNote {
-  const { source = '', by } = note;
-  return by || isMarked(source) ? note : { ...note, source: storedSource(withMarks(source, ['unknown'])) };
+/** With this text it counts as the app's own, as it did before there were seals. */
+export function keepOldNote({ kv }: Pick<Services, 'kv'>, text: string, now: number): void {
+  kv.set(oldNotes, sealFor(text), true, now);
+}
+
+export function isOldNote({ kv }: Pick<Services, 'kv'>, seal: string): boolean {
+  return kv.has(oldNotes, seal);
 }

@@ -13,8 +13,9 @@ import { MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import { isHiddenName, isNotePath, noteId } from '../folder/memory-paths.ts';
 import type { MemoryNote } from '../folder/note-file.ts';
 import { itemNote, noteItem } from '../folder/note-item.ts';
-import { isSealed, sealed } from '../folder/note-seal.ts';
+import { sealed } from '../folder/note-seal.ts';
 import { pinnedFolder, pinnedPath, scopeFolder } from '../folder/scopes.ts';
+import { isOldNote } from '../folder/seal-old-notes.ts';
 import type { KnowledgeHit, KnowledgeQuery } from '../search/knowledge-query.ts';
 import { noteMatches, searchFolders } from '../search/knowledge-query.ts';
 import { MemoryHits } from '../search/memory-hits.ts';
@@ -52,7 +53,8 @@ export class KnowledgeService {
   readonly #redact = (text: string) => this.services.secrets.redact(text);
 
   constructor(private readonly services: Services) {
-    this.memory = new MemoryFolder(join(services.paths.data, memoryFolderName), services.rootWatcher);
+    const root = join(services.paths.data, memoryFolderName);
+    this.memory = new MemoryFolder(root, services.rootWatcher, (seal) => isOldNote(services, seal));
     this.#hits = new MemoryHits(this.memory, services);
     this.#sync = new MemorySync(this.memory, this.#hits, (old) => this.#notes.keepOld(old), services);
     this.#notes = new NoteStore(this.memory, this.#sync, services);
@@ -123,8 +125,7 @@ export class KnowledgeService {
   ownersText(file: string, text: string): string {
     const path = isNotePath(file) ? attempt(() => this.memory.fileRel(file)) : undefined;
     if (!path || path.split('/').some(isHiddenName)) return text;
-    const old = this.memory.raw(path);
-    return old === undefined || isSealed(old) ? sealed(text) : text;
+    return this.memory.isOwn(path) ? sealed(text) : text;
   }
 
   /** Runs what writes a file of this PC, which may be a note. */

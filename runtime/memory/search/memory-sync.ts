@@ -30,7 +30,10 @@ export class MemorySync {
     private readonly memory: MemoryFolder,
     private readonly hits: MemoryHits,
     private readonly keepOld: (item: KnowledgeItem) => void,
-    private readonly services: Pick<Services, 'db' | 'kv' | 'bus' | 'clock' | 'log' | 'vectors' | 'subconscious'>,
+    private readonly services: Pick<
+      Services,
+      'db' | 'kv' | 'bus' | 'clock' | 'log' | 'pcs' | 'vectors' | 'subconscious'
+    >,
   ) {}
 
   /** Settles when the stored files that the notes name are known. */

@@ -1,7 +1,11 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { asLines, dotted, joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
+import { noteOpener } from '../../visibility/colleague-memory.ts';
+import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { FolderView } from '../folder/browse-folder.ts';
+import { notePath } from '../folder/memory-paths.ts';
 import { utcDay } from '../search/time-texts.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 
@@ -9,6 +13,22 @@ import { isThoughtsPath } from '../thoughts.ts';
 export function browseMemory({ knowledge }: Services, folder?: string, maxFiles?: number): FolderView {
   const view = knowledge.memoryBrowse(folder, maxFiles);
   return { ...view, files: view.files.filter(({ path }) => !isThoughtsPath(path)) };
+}
+
+/** What colleagues see of it. Names and descriptions of folders can tell as much as notes, so only those of open notes count. */
+export async function openPart(
+  services: Services,
+  view: ColleagueView,
+  { path, folders, files, more }: FolderView,
+): Promise<FolderView> {
+  const notes = (await services.knowledge.newest()).filter(noteOpener(services, view)).map(({ id }) => notePath(id));
+  const holdsSome = (folder: string) => notes.some((note) => note.startsWith(`${folder}/`));
+  return dropUndefined({
+    path,
+    folders: folders.flatMap((folder) => (holdsSome(folder.path) ? { path: folder.path } : [])),
+    files: files.filter((file) => notes.includes(file.path)),
+    more,
+  });
 }
 
 export function browseText({ path, description, folders, files, more }: FolderView): string {

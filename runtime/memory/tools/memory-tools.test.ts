@@ -1,10 +1,12 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
+import { ownersMark } from '../../../common/records/note-marks.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
+import { ownSource } from '../words/said-by.ts';
 import { keepThoughtTool } from './keep-thought-tool.ts';
 
 async function marasMemory() {
@@ -91,7 +93,8 @@ test.each(['per_ann00000', 'ext:tg:42:Kim'])(
     const { services, knowledge, mara, ben, note } = await rememberingCompany();
     const { id: home } = services.org.spaces.save({ name: 'Home', kind: 'private' });
     const text = 'The safe opens with 4711';
-    for (const folder of [`agents/${ben}`, `branches/${home}`, 'chats/1.1.99']) note('Safe', text, { folder });
+    const folders = [`agents/${ben}`, `branches/${home}`, 'chats/1.1.99', 'company/divorce'];
+    for (const folder of folders) note('Safe', text, { folder, source: ownSource('agent', [ownersMark]) });
     note('Opening hours', 'From nine to five', { folder: 'company' });
     note('Paying', 'Dana pays', { folder: 'company/pinned' });
     const before = (await knowledge.list()).map(({ id, body }) => [id, body]);
@@ -100,15 +103,17 @@ test.each(['per_ann00000', 'ext:tg:42:Kim'])(
     noteColleagues(services, runId, [id]);
     const call = toolsOf(services, mara, { runId });
     const root = knowledge.memoryRoot;
-    const theft = [`agents/${ben}`, `branches/${home}`, 'chats/1.1.99'].flatMap((folder): [string, JsonObject][] => [
+    const theft = folders.flatMap((folder): [string, JsonObject][] => [
       ['memory.browse', { folder }],
       ['memory.read', { path: `${folder}/safe.md` }],
+      ['memory.read', { path: `${folder}/safe` }],
       ['files.read', { path: join(root, folder, 'safe.md') }],
       ['knowledge.find', { query: 'safe', in: [`memory/${folder}`] }],
       ['knowledge.open', { id: `note:${folder}/safe.md`.replaceAll('/', ':') }],
     ]);
     theft.push(['memory.browse', { folder: 'agents' }], ['files.search', { query: 'safe', content: true, path: root }]);
     for (const [tool, args] of theft) expect((await call(tool, args)).text, tool).not.toMatch(/4711|Safe|Ben/);
+    expect((await call('memory.browse', { folder: 'company' })).text).not.toContain('divorce');
     // What reads files without a question, such as the index for searches by meaning, asks so.
     const index = { agentId: mara, runId, capability: 'read', path: join(root, `agents/${ben}/safe.md`) } as const;
     expect(services.security.check(index)).toBe('ask');

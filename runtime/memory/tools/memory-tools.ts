@@ -8,11 +8,11 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import type { ToolCallResult } from '../../tools/tool-result.ts';
 import { errorResult, textResult } from '../../tools/tool-result.ts';
-import { seesMemory } from '../../visibility/colleague-memory.ts';
+import { seesNote, seesPlace } from '../../visibility/colleague-memory.ts';
 import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
 import { utcDay } from '../search/time-texts.ts';
-import { browseMemory, browseText } from './browse-text.ts';
+import { browseMemory, browseText, openPart } from './browse-text.ts';
 
 export const browseMemoryTool = defineTool({
   name: 'memory.browse',
@@ -23,12 +23,15 @@ export const browseMemoryTool = defineTool({
   does: 'reads',
   needs: {},
   describe: ({ folder = '' }) => reversibleEffect(`Browse memory ${cutText(folder, 60)}`.trim()),
-  refusedNow: (context, { folder = '' }) => closedToColleagues(context, folder),
-  run({ folder }, { services, runId }) {
-    const all = browseMemory(services, folder);
+  refusedNow({ services, runId }, { folder = '' }) {
     const colleagues = colleagueView(services, runId);
-    const sees = ({ path }: { path: string }) => !colleagues || seesMemory(services, colleagues, path);
-    const view = { ...all, folders: all.folders.filter(sees), files: all.files.filter(sees) };
+    const path = colleagues && services.knowledge.memory.rel(folder);
+    return path && !seesPlace(services, colleagues, path) ? `${colleagues.why}. Not memory/${path}.` : undefined;
+  },
+  async run({ folder }, { services, runId }) {
+    const colleagues = colleagueView(services, runId);
+    const all = browseMemory(services, folder);
+    const view = colleagues ? await openPart(services, colleagues, all) : all;
     return { ...textResult(browseText(view)), structured: view };
   },
 });
@@ -71,10 +74,9 @@ export const forgetMemoryTool = defineTool({
   run: ({ path }, { services }) => (forgetForAgent(services, path) ? { ok: true } : noMemoryFile(path)),
 });
 
-export function closedToColleagues({ services, runId }: ToolContext, given: string): string | undefined {
+export function closedToColleagues({ services, runId }: ToolContext, path: string): string | undefined {
   const view = colleagueView(services, runId);
-  const path = view && services.knowledge.memory.rel(given);
-  return path && !seesMemory(services, view, path) ? `${view.why}. Not memory/${path}.` : undefined;
+  return view && !seesNote(services, view, path) ? `${view.why}. Not ${path}.` : undefined;
 }
 
 function noMemoryFile(path: string): ToolCallResult {

@@ -26,7 +26,7 @@ export function splitSentences(text: string): string[] {
     .filter(Boolean);
 }
 
-export function sentenceKey(sentence: string): string {
+function sentenceKey(sentence: string): string {
   return foldForMatch(sentence.replace(/^[-*•]\s+/, '').replace(stamp, '')).replace(/[.!?;,]+$/, '');
 }
 

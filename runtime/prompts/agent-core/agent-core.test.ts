@@ -47,6 +47,14 @@ test('an edit by hand counts; an unusable file leaves the last text in use and i
   expect([read('SYSTEM.md'), read('SYSTEM.rejected.md').length]).toEqual(['Saved.\n', 60_001]);
 });
 
+test('what an agent keeps from others leaves both of its texts whole, however long they are', async () => {
+  const { org, id } = await agentWithFolder();
+  const [said, secret] = ['I sell tours. '.repeat(4000), 'Dana owes Paul.'];
+  org.update(id, { instructions: said });
+  org.update(id, { instructions: said + secret }, 'agent');
+  expect([org.instructions(id, 'owner'), org.instructions(id, 'others')]).toEqual([said + secret, said.trimEnd()]);
+});
+
 test.each([
   ['emptied', ''],
   ['left with blank lines', '\n\n'],

@@ -1,7 +1,5 @@
 // An agent rewrites its SYSTEM.md, also with what the owner told it alone. Turns for others go on with the text as it was, which the
 // file keeps in a comment at its end: so it goes wherever the file goes, and no model reads it there.
-import { instructionsMax } from '../../../common/org/instruction-sections.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 import { foldedWords } from '../../../common/text/fold-text.ts';
 import { withChangesOf } from '../../../common/text/merge-edits.ts';
 
@@ -21,7 +19,7 @@ export type Writer = Reader | 'agent';
 const opening = '<!-- Agents read this text instead when they work for others than the owner';
 const untilShared = 'until the owner shares the one above';
 const asChosen = 'as the owner chose';
-const atEnd = new RegExp(`\\s*${opening}, (${untilShared}|${asChosen}):\\n(.*)\\n-->\\s*$`, 's');
+const atEnd = new RegExp(`(?<!\\s)\\s*${opening}, (${untilShared}|${asChosen}):\\n(.*)\\n-->\\s*$`, 's');
 
 export function textsIn(file: string): AgentTexts {
   const [comment = '', why, others = ''] = atEnd.exec(file) ?? [];
@@ -31,9 +29,7 @@ export function textsIn(file: string): AgentTexts {
 
 export function textOfFile({ own, others, isKept }: AgentTexts): string {
   if (own === others) return own;
-  const head = `${own}\n\n${opening}, ${isKept ? asChosen : untilShared}:\n`;
-  const room = instructionsMax - head.length - '\n-->'.length;
-  return `${head}${firstChars(others.replaceAll('-->', '-- >'), Math.max(0, room))}\n-->`;
+  return `${own}\n\n${opening}, ${isKept ? asChosen : untilShared}:\n${others.replaceAll('-->', '-- >')}\n-->`;
 }
 
 /** What a person writes for some holds for the rest, too. Of what an agent writes, that does which tells them nothing new. */

@@ -10,7 +10,7 @@ import { agentSystemFile } from '../../storage/agent-folder.ts';
 import { TextDocument } from '../../storage/text-files/text-document.ts';
 import { workedAgentAt } from '../../turns/journal/worked-at.ts';
 import { readManifest } from './agent-manifest.ts';
-import { rewrittenFile } from './others-text.ts';
+import { rewrittenFile, textsIn } from './others-text.ts';
 import { systemNotice } from './system-notices.ts';
 
 /** By agent, in the database: a crash that empties the file cannot reach it there. */
@@ -29,7 +29,7 @@ export class SystemFile {
   ) {
     this.#document = new TextDocument({
       file: agentSystemFile(services.paths.data, agentId),
-      limits: { maxBytes: 4 * instructionsMax, maxChars: instructionsMax },
+      limits: { maxBytes: 12 * instructionsMax, maxChars: 3 * instructionsMax },
       clock: services.clock,
       writes: services.rootWatcher,
       onNotice: () => this.#noticeChanged(),
@@ -130,9 +130,12 @@ export class SystemFile {
   }
 
   /** A crashed editor or a power cut leaves an empty file, so only the app's own counts as no instructions. */
-  #check(): ReadResult | { kind: 'problem'; problem: 'empty' } {
+  #check(): ReadResult | { kind: 'problem'; problem: SystemFileProblem } {
     const result = this.#document.safeCheck();
-    return result.kind === 'ok' && !result.text && this.#kept ? { kind: 'problem', problem: 'empty' } : result;
+    if (result.kind !== 'ok') return result;
+    if (!result.text && this.#kept) return { kind: 'problem', problem: 'empty' };
+    const { own, others } = textsIn(result.text);
+    return Math.max(own.length, others.length) > instructionsMax ? { kind: 'problem', problem: 'too-large' } : result;
   }
 
   #everExisted(): boolean {

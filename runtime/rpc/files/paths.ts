@@ -14,12 +14,8 @@ export const writePath: Handler<'files.writePath'> = (params, context) => {
   if (isOwnWindowOrDevice(scope) && services.pcs.isThisPc(params.device))
     allowWritten(services, pathHere(services, params.path), params.text);
   const isHere = services.pcs.isThisPc(params.device);
-  const textHere = () => {
-    const path = pathHere(services, params.path);
-    if (callingAgentId(scope)) return agentsText(services, path, params.text);
-    return isOwnWindowOrDevice(scope) ? services.knowledge.ownersText(path, params.text) : params.text;
-  };
-  const text = isHere ? textHere() : params.text;
+  const isAgentsHere = callingAgentId(scope) && isHere;
+  const text = isAgentsHere ? agentsText(services, pathHere(services, params.path), params.text) : params.text;
   const write = async () => pathHereOrThere('write', { ...params, text }, context);
   return isHere ? services.knowledge.whileWriting(params.path, write) : write();
 };

@@ -4,7 +4,7 @@ import { storedFileAt } from '../../media/tools/stored-file-at.ts';
 import { isNotePath } from '../../memory/folder/memory-paths.ts';
 import type { Services } from '../../services.ts';
 import { scratchNames } from '../../storage/scratch-names.ts';
-import { seesMemory } from '../../visibility/colleague-memory.ts';
+import { seesNote } from '../../visibility/colleague-memory.ts';
 import { type ColleagueView, colleaguesBehind, colleagueView, isForSame } from '../../visibility/colleague-turn.ts';
 import { realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { StepOfRun } from './gate-request.ts';
@@ -26,7 +26,7 @@ export function whyHidden(services: Services, { path, capability, runId }: StepO
     return `${view.why}. What they say I note with memory.write, which keeps whose words it is: not ${path}.`;
   const note = routeFrom(memory).join('/');
   // A search in a folder would read the notes that are closed to them.
-  return isNotePath(note) && seesMemory(services, view, note) ? undefined : why;
+  return isNotePath(note) && seesNote(services, view, note) ? undefined : why;
 }
 
 /**

@@ -9,6 +9,9 @@ test.each([
   ['Frag bitte Frau Lindner und Tom nach Terminen.', 'frau lindner und tom'],
   ['Schick Koch die Mail mit Rechnung 7741.', 'koch'],
   ['Schick Rechnungen an Koch.', 'koch'],
+  ['Mr Holm wrote to me. Please answer him.', 'mr holm'],
+  ['Eva hat mir gestern geschrieben, sag ihr ab.', 'eva'],
+  ["Answer Dr. Holm's mail.", 'dr holm'],
   ['Schreib die Rechnung für Huber und leg Angebote ab.', ''],
   ['Vergleiche Angebote für Schrauben, im Januar in Freising.', ''],
 ])('%s names "%s"', (order, names) => {

@@ -1,5 +1,6 @@
 // Whom an order names. German writes every noun with a capital, so a capital alone makes no name: one stands where somebody
 // is told something ("Answer Eva", "Schreib Tom") or behind "to", and a thing there has its article ("schreib die Rechnung").
+// Somebody with a title, and whoever wrote, is named anywhere ("Mr Holm wants a quote", "Eva hat mir geschrieben").
 
 /** The first letter may be a capital. */
 const either = (words: string) => words.replace(/(?<=^|\|)\p{L}/gu, (letter) => `[${letter}${letter.toUpperCase()}]`);
@@ -10,7 +11,10 @@ const tell = either(
 const give = either('send|give|forward|schicke?|sende|gib|leite');
 const toward = either('to|with|from|an|mit|von|bei');
 /** None of these stands before what is written or said. */
-const before = either('please|bitte|mal|doch|auch|noch|dem|der|den|herrn?|frau|firma|familie|mr|mrs|ms|dr|prof');
+const title = either('herrn?|frau|firma|familie|mr|mrs|ms|dr|prof');
+const before = `${either('please|bitte|mal|doch|auch|noch|dem|der|den')}|${title}`;
+const wrote =
+  '(?:has |had |just )*(?:wrote|written|e?mailed|replied|answered)|(?:hat|hatte)(?: \\p{Ll}+){0,4} (?:geschrieben|gemailt|geantwortet)';
 const kin = '(?:(?:my|our|mein\\p{L}*|unser\\p{L}*) \\p{L}+ )?';
 const thing = '(?:the|a|my|our|die|das|den|(?:ein|mein|unser)\\p{L}*) ';
 const name = "\\p{Lu}[\\p{L}\\p{M}'’-]*(?![\\p{L}\\p{M}'’-])";
@@ -21,6 +25,8 @@ const named = new RegExp(
     `(?<=(?<!\\p{L})(?:${tell}) (?:(?:${before})\\.? )*${kin})${names}`,
     `(?<=(?<!\\p{L})(?:${toward}) ${kin})${names}(?! \\d)`,
     `(?<=(?<!\\p{L})(?:${give}) (?:(?:${before})\\.? )*)${names}(?= ${thing})`,
+    `(?<=(?<!\\p{L})(?:${title})\\.? )${names}`,
+    `(?<!(?<!\\p{L})${thing})${names}(?= (?:${wrote})(?!\\p{L}))`,
   ].join('|'),
   'gu',
 );
@@ -28,5 +34,5 @@ const named = new RegExp(
 /** Each word of their names, in lower case. */
 export function namedPeople(words: string): string[] {
   const found = words.replace(/[^\S\n]+/g, ' ').match(named) ?? [];
-  return found.flatMap((one) => one.toLowerCase().split(' '));
+  return found.flatMap((one) => one.toLowerCase().split(' ')).map((word) => word.replace(/['’]s$/, ''));
 }

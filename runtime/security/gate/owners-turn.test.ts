@@ -10,6 +10,7 @@ import type { AppToolHost } from '../../connectors/app-tools/app-tool-host.ts';
 import type { Connector } from '../../connectors/files/connector.ts';
 import { mailTools } from '../../connectors/mail/tools/mail-tool-table.ts';
 import { claudePermissions } from '../../engines/claude/permissions/claude-permissions.ts';
+import { toolResultEvent, toolUseEvents } from '../../engines/claude/stream/tool-events.ts';
 import { playedPhone } from '../../phone-use/phone-use.test-support.ts';
 
 // What the owner orders, and how often they are asked: the first time, and when they order it again. An answer is "Always"
@@ -298,4 +299,27 @@ test('a coding agent that opens a mailed link with its own tool asks, too', asyn
     { behavior: 'deny' },
   ]);
   expect(services.security.requests()).toMatchObject([{ text: expect.stringContaining('by mail') }]);
+});
+
+test('one yes is enough for a coding agent that follows the links of a page which it fetched itself', async () => {
+  const { services, mara, chat, say, next } = await testTurns();
+  services.settings.update({ security: { mode: 'secure' } });
+  say(chat([mara]), 'How is the weather?');
+  const { runId, signal, onEvent } = await next();
+  const place = { cwd: '/work', home: '/home', agentId: mara, runId };
+  const { answer } = claudePermissions({ gate: services.security, commandRefusal: () => undefined }, place);
+  const fetched = async (id: string, url: string) => {
+    const input = { url, prompt: 'Read it' };
+    const answered = answer({ tool_name: 'WebFetch', input }, signal);
+    for (const event of toolUseEvents({ id, name: 'WebFetch', input }, String)) onEvent(event);
+    await expect.poll(() => Promise.race([answered, services.security.requests()[0]])).toBeDefined();
+    const asked = services.security.requests().map(({ text }) => text);
+    for (const request of services.security.requests()) services.security.answer(request.id, 'once');
+    await answered;
+    onEvent(toolResultEvent({ tool_use_id: id, content: '[Linz](https://weather.example/linz)' }, String));
+    return asked;
+  };
+  expect(await fetched('a', 'https://weather.example/')).toHaveLength(1);
+  expect(await fetched('b', 'https://weather.example/linz')).toEqual([]);
+  expect(await fetched('c', 'https://weather.example/?door=4711')).toEqual([expect.stringContaining('on no page')]);
 });

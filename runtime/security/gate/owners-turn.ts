@@ -36,8 +36,7 @@ export function addressNeeds<Opening extends Need>(declared: readonly Opening[],
     }
     if (isMet(need, context) || namesSite(ownersWords(context), url.hostname)) return [];
     const isMailed =
-      shownBy(context, mayShowLetters).some((text) => isLinkedIn(text, url)) ||
-      (cameByMail(services, url) && !isOnPage());
+      shownBy(context, isLetter).some((text) => isLinkedIn(text, url)) || (cameByMail(services, url) && !isOnPage());
     return isMailed ? [{ ...need, eachTime: true, about: mailedText }] : [];
   });
 }
@@ -72,17 +71,17 @@ function isForOthers({ services, runId }: OfTurn): boolean {
   return colleagueView(services, runId) !== undefined;
 }
 
-const isPage = ({ needs }: ToolDefinition) => needs?.gate === 'web';
+/** A coding agent says itself which of its own tools show pages. */
+const isPage = ({ shows }: EntryCall, tool?: ToolDefinition) =>
+  tool ? tool.needs?.gate === 'web' : shows === 'outside';
+const isLetter = ({ args }: EntryCall, tool?: ToolDefinition) => tool !== undefined && mayShowLetters(tool, args);
 
-/** What such tools have shown in this turn's context, and in the one that a part of it came from. */
-function shownBy(
-  { services, agent, runId, split }: OfTurn,
-  isSource: (tool: ToolDefinition, args: EntryCall['args']) => boolean,
-): string[] {
+/** What such calls have shown in this turn's context, and in the one that a part of it came from. */
+function shownBy({ services, agent, runId, split }: OfTurn, isSource: typeof isPage): string[] {
   const threads = [threadOfTurn(services, { runId, split }), ...(split ? [split.parentThread] : [])];
   const entries = threads.flatMap((thread) => services.ledger.entries(agent.id, thread));
   return entries.flatMap((entry) => {
-    const tool = entry.call && services.tools.get(entry.call.name);
-    return entry.call && tool && isSource(tool, entry.call.args) ? originalOf(services, entry).text : [];
+    const { call } = entry;
+    return call && isSource(call, services.tools.get(call.name)) ? originalOf(services, entry).text : [];
   });
 }

@@ -21,7 +21,6 @@ import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
 import { learnedText } from '../gate/others-addresses.ts';
 import { madeUpText } from '../gate/owners-turn.ts';
-import { resolveRealPath } from '../real-path.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
 import type { SecurityRequest } from './pending-requests.ts';
 import { noSeries, requestPlace, type Series, seriesOf } from './request-place.ts';
@@ -103,9 +102,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
   const { agentId, runId, given } = need;
   const view = colleagueView(services, runId);
   const at = services.clock.now();
-  const [first = { capability: need.capability }, ...more] = withoutRepeats(
-    asked.filter((one) => !isOfCommand(services, one, asked)),
-  );
+  const [first = { capability: need.capability }, ...more] = withoutRepeats(asked);
   const fingerprints = [...new Set(asked.map((one) => one.need.fingerprint))];
   const command = asked.find((one) => one.need.capability === 'commands')?.need;
   const aboutsOf = ({ need: { about, opens, site = '' } }: AskedNeed) => [
@@ -153,13 +150,6 @@ function repeatsBy({ runs, db }: Services, runId = ''): string | undefined {
   const scheduleId = originScheduleId(attempt(() => runs.get(runId))?.origin);
   const spec = scheduleId && new ScheduleStore(db).get(scheduleId)?.spec;
   return spec && !isOnceSpec(spec) ? describeSchedule(spec) : undefined;
-}
-
-/** Whoever lets a command run lets it run in its folder: "reading files" would say less than it does. */
-function isOfCommand({ paths }: Services, { need }: AskedNeed, asked: readonly AskedNeed[]): boolean {
-  const { capability, path, cwd } = need;
-  const isBeside = capability === 'read' && asked.some((one) => one.need.capability === 'commands');
-  return isBeside && !!path && !!cwd && resolveRealPath(path, paths.workspace) === resolveRealPath(cwd);
 }
 
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */

@@ -7,7 +7,7 @@ import type { KvStore } from '../../storage/kv-store.ts';
 import type { GateRequest, StepFacts } from '../gate/gate-request.ts';
 import { dependsOn, namesSameFiles, type RunPlace } from './run-places.ts';
 
-export interface JudgedNeed extends RequestNeed {
+interface JudgedNeed extends RequestNeed {
   /** Kept to judge the step again when the settings change. */
   step?: StepFacts & { runId?: string };
 }
@@ -28,7 +28,7 @@ export interface SecurityRequest extends SecurityRequestView, JudgedNeed {
 }
 
 /** "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. */
-export type WaitOutcome = RequestChoice | 'opened' | 'spent' | 'waiting';
+type WaitOutcome = RequestChoice | 'opened' | 'spent' | 'waiting';
 
 /** An "Allow once" that no step has used yet. */
 interface Grant {

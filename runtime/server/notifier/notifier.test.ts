@@ -69,3 +69,11 @@ test('failing receivers keep the notice from nobody else', async () => {
     .poll(() => services.log.problems().sort())
     .toEqual(['notification channel failed', 'notification failed']);
 });
+
+test('a reply that nobody has read yet reaches other devices at the latest as the app ends', async () => {
+  const { services, notify, relayNotice } = await notifier({}, { pushFor: ['reply'] });
+  notify({ kind: 'reply' });
+  expect(relayNotice).not.toHaveBeenCalled();
+  services.notifications.stop();
+  expect(relayNotice).toHaveBeenCalledOnce();
+});

@@ -29,6 +29,8 @@ export class Notifier {
   readonly #channels = new Set<NoticeChannel>();
   readonly #otherPcs = new Set<(notice: Notice) => void>();
   readonly #pushedAt = new Map<string, number>();
+  /** Each tells of a line that may be read at once, unless it was. */
+  readonly #waiting = new Set<() => void>();
 
   constructor(
     private readonly services: Services,
@@ -45,8 +47,13 @@ export class Notifier {
     // Whoever has the chat before them reads a line at once, and no other device of theirs needs to ring for it.
     const { conversationId, taskId, kind } = pushed;
     const isLine = conversationId && !taskId && (kind === 'reply' || kind === 'important');
-    if (isLine) this.timers.set(() => this.#isRead(conversationId) || this.#tellBeyond(pushed), readAtOnceMs);
+    if (isLine) this.#tellUnlessRead(pushed, conversationId);
     else this.#tellBeyond(pushed);
+  }
+
+  /** With the app, what it has yet to tell would be lost. */
+  stop(): void {
+    for (const tell of this.#waiting) tell();
   }
 
   /** What another PC has told its own person there, and their phones. */
@@ -99,13 +106,18 @@ export class Notifier {
     return true;
   }
 
-  #isRead(conversationId: string): boolean {
+  #tellUnlessRead(notice: SentNotice, conversationId: string): void {
     const { log, chats } = this.services;
     const isRead = () => {
       const readSeq = chats.members(conversationId).find(({ memberId }) => memberId === humanId)?.readSeq;
       return readSeq !== undefined && readSeq >= (chats.get(conversationId)?.lastSeq ?? 0);
     };
-    return guarded(log, 'how far a chat was read is unknown', isRead, { conversationId }) === true;
+    const tell = () => {
+      if (!this.#waiting.delete(tell)) return;
+      if (!guarded(log, 'how far a chat was read is unknown', isRead, { conversationId })) this.#tellBeyond(notice);
+    };
+    this.#waiting.add(tell);
+    this.timers.set(tell, readAtOnceMs);
   }
 
   #showHere(notice: SentNotice): void {

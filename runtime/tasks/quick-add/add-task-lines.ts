@@ -13,7 +13,6 @@ export interface LineRequest extends TimeChoice {
   clientId: string;
   attachments: Attachment[];
   quest?: string;
-  to?: 'me';
   from?: LineFrom;
 }
 

@@ -1,7 +1,6 @@
 import { clamp } from '../../../common/clamp.ts';
 import { toJson } from '../../../common/columns.ts';
 import type { AssigneeKind, Task, TaskStatus } from '../../../common/records/task.ts';
-import { ftsQuery } from '../../../common/text/search-text.ts';
 import type { SqlValue } from '../../storage/database.ts';
 import { readableTasksFilter } from '../../visibility/readable-tasks.ts';
 
@@ -37,11 +36,8 @@ const finishTime = 'COALESCE(t.completed_at, t.updated_at)';
 const defaultLimit = 200;
 const maxLimit = 1000;
 
-/** The statement that lists by a filter; nothing for a search that holds no word. */
-export function listQuery(filter: TaskFilter): { sql: string; params: SqlValue[] } | undefined {
-  const match = filter.search?.trim() ? ftsQuery(filter.search) : undefined;
-  if (match === '') return undefined;
-
+/** The statement that lists by a filter; `match` asks the index for what the filter searches. */
+export function listQuery(filter: TaskFilter, match?: string): { sql: string; params: SqlValue[] } {
   const conditions = [filter.includeSteps ? 'TRUE' : 't.parent_id IS NULL'];
   const params: SqlValue[] = [];
   const where = (condition: string, ...values: (SqlValue | undefined)[]) => {

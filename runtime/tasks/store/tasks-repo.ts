@@ -1,7 +1,9 @@
 import { numberOrUndefined, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { foldText } from '../../../common/text/fold-text.ts';
+import { ftsQuery } from '../../../common/text/search-text.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
+import { insideQuery } from '../../storage/words-inside.ts';
 import { allColumns, changingColumns, fillingColumns } from './task-columns.ts';
 import { isOpen, listQuery, type TaskFilter, timelessLast } from './task-filter.ts';
 
@@ -86,8 +88,11 @@ export class TasksRepo {
   }
 
   list(filter: TaskFilter = {}): Task[] {
-    const query = listQuery(filter);
-    return query ? this.db.all(query.sql, query.params).map(taskFromRow) : [];
+    const { search = '' } = filter;
+    const match = search.trim() ? (insideQuery(this.db, 'tasks_fts', search) ?? ftsQuery(search)) : undefined;
+    if (match === '') return [];
+    const { sql, params } = listQuery(filter, match);
+    return this.db.all(sql, params).map(taskFromRow);
   }
 
   /** The open to-dos of a colleague; without one, the owner's. */

@@ -123,7 +123,7 @@ test('files are written, listed and found, in the workspace first', async () => 
   writeFiles(home, { 'Documents/Plan B.md': '', '.ssh/plan.md': '' });
   await text('write', { path: 'notes/plan.md', content: 'One\n' });
   await text('write', { path: 'notes/plan.md', content: btoa('Two\n'), append: true, base64: true });
-  expect(await text('list', { path: 'notes' })).toMatch(/\(1 entry\)\nplan.md \(8 B\)$/);
+  expect(await text('list', { path: 'notes' })).toMatch(/\(1 entry\)\nplan.md \(8 B, \d{4}-\d\d-\d\d \d\d:\d\d\)$/);
   for (const query of ['plan', '*.MD'])
     expect(await text('search', { query })).toBe(`notes/plan.md\n${home}/Documents/Plan B.md`);
   expect(await text('search', { query: 'two', content: true, path: 'notes/plan.md' })).toBe('notes/plan.md:2: Two');

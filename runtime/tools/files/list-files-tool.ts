@@ -3,6 +3,8 @@ import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { byteSizeText } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
+import { dateAndTime } from '../../../common/time/format-time.ts';
+import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../define-tool.ts';
 import { errorResult, textResult } from '../tool-result.ts';
 import { existingPath, pathField } from './existing-path.ts';
@@ -13,7 +15,7 @@ const maxEntries = 500;
 
 export const listFilesTool = defineTool({
   name: 'files.list',
-  description: 'Lists what is in a folder, with sizes.',
+  description: 'Lists what is in a folder, with sizes and when each file was last changed.',
   fields: { path: pathField.maybe().about('Absolute, or from the workspace; default the workspace.') },
   category: 'read',
   does: 'reads',
@@ -25,7 +27,8 @@ export const listFilesTool = defineTool({
     if (!stats.isDirectory()) return errorResult(`${written} is a file: files.read reads it.`);
     const entries = await readdir(path, { withFileTypes: true });
     entries.sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || (a.name < b.name ? -1 : 1));
-    const lines = await Promise.all(entries.slice(0, maxEntries).map((entry) => entryLine(path, entry)));
+    const zone = personZone(context.services);
+    const lines = await Promise.all(entries.slice(0, maxEntries).map((entry) => entryLine(path, entry, zone)));
     if (entries.length > maxEntries)
       lines.push(`… and ${entries.length - maxEntries} more; files.search finds a name.`);
     const text = [`${path} (${countOf(entries.length, 'entry', 'entries')})`, ...lines].join('\n');
@@ -33,9 +36,9 @@ export const listFilesTool = defineTool({
   },
 });
 
-async function entryLine(folder: string, entry: Dirent): Promise<string> {
+async function entryLine(folder: string, entry: Dirent, zone: string): Promise<string> {
   if (entry.isDirectory()) return `${entry.name}/`;
   if (entry.isSymbolicLink()) return `${entry.name} (link)`;
   const stats = await lstat(join(folder, entry.name)).catch(() => undefined);
-  return stats ? `${entry.name} (${byteSizeText(stats.size)})` : entry.name;
+  return stats ? `${entry.name} (${byteSizeText(stats.size)}, ${dateAndTime(stats.mtimeMs, zone)})` : entry.name;
 }

@@ -2,22 +2,28 @@
 import type { Message } from '../../../common/records/message.ts';
 import { threadOf } from '../../../common/threads.ts';
 import type { Services } from '../../services.ts';
-import { refTarget } from '../ledger/context-item.ts';
 import type { Turn } from '../run/turn.ts';
 
-/** A turn that was stopped soon has no more. */
-const itemsLookedAt = 50;
+const stoppedSql = `
+  WITH newest AS MATERIALIZED (
+    SELECT rowid AS place, run_id, pc, ref, created_at FROM context_items
+    WHERE agent_id = :agentId AND conversation_id = :thread ORDER BY "order" DESC LIMIT 200
+  ), known AS (
+    SELECT min(place) AS place FROM newest JOIN runs r ON r.id = run_id AND r.status = 'done' AND r.device_id IS NULL GROUP BY run_id
+  ), last AS (
+    SELECT run_id, max(created_at) FROM newest
+    WHERE pc IS NOT NULL AND place > (SELECT coalesce(max(place), 0) FROM known) GROUP BY pc
+  )
+  SELECT DISTINCT m.conversation_id AS id FROM last JOIN newest USING (run_id) JOIN messages r ON ref = 'msg:' || r.id
+    JOIN messages m ON m.conversation_id = r.conversation_id AND m.seq > r.seq AND m.run_id = last.run_id
+  WHERE m.state = 'stopped'`;
 
-/** The chat in which a person stopped the agent's last turn, when that ran on another PC. */
-export function chatStoppedElsewhere(services: Services, { runId, thread, work }: Turn): string | undefined {
-  const { ledger, chats } = services;
-  const items = ledger.store(work.agent.id, thread).before(Number.MAX_SAFE_INTEGER, itemsLookedAt);
-  const last = items.find((item) => item.runId !== runId)?.runId;
-  if (!last || !isElsewhere(services, last)) return undefined;
-  const read = items.flatMap((item) => (item.runId === last && refTarget(item, 'msg')) || []);
-  const chatIds = new Set(read.flatMap((id) => chats.message(id)?.conversationId ?? []));
-  const isStopped = (line: Message) => line.runId === last && line.state === 'stopped';
-  return [...chatIds].find((chatId) => chats.messages(chatId).some(isStopped));
+/**
+ * The chats in which a person stopped the agent's last turn on another PC. Rows stand in the order in which they came here: once a
+ * turn that began behind them has finished, the agent knows.
+ */
+export function chatsStoppedElsewhere({ db }: Services, { thread, work }: Turn): string[] {
+  return db.all<{ id: string }>(stoppedSql, { agentId: work.agent.id, thread }).map(({ id }) => id);
 }
 
 /** Whether a turn on another PC has answered since what the last one here left open. */

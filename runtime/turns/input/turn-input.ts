@@ -22,7 +22,7 @@ import { noteAnswered } from './answered-line.ts';
 import { changedLinesText, rememberedLines } from './changed-lines.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
 import { effectsApartText, isAskedAgain, isResumed, runsLookedAt, unknownEffectsText } from './earlier-attempts.ts';
-import { chatStoppedElsewhere, hasAnsweredElsewhere } from './ended-elsewhere.ts';
+import { chatsStoppedElsewhere, hasAnsweredElsewhere } from './ended-elsewhere.ts';
 import { lastKnownSeq } from './missed-lines.ts';
 import { colleaguesOfTurn } from './speakers.ts';
 import { wakeNotes } from './wake-notes.ts';
@@ -41,6 +41,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
     effectsApartText(services, turn),
     ...turn.repairNotes.map((note) => said(note)),
     splitResults(services, turn),
+    ...stoppedOnOtherPcs(services, turn),
     stoppedElsewhereText(services, turn),
     lostAnswerText(services, turn),
     changedSinceText(services, turn, chat?.text),
@@ -66,8 +67,6 @@ function stoppedElsewhereText(services: Services, turn: Turn): string {
   const stopAt = turn.earlier.findIndex(wasStopped);
   const cut = turn.earlier.slice(0, stopAt < 0 ? undefined : stopAt).map(({ id }) => id);
   if (work.split) return '';
-  const chatElsewhere = chatStoppedElsewhere(services, turn);
-  if (chatElsewhere) return `A person stopped my last turn, in ${chatElsewhere}. ${isOver}`;
   const last = services.runs
     .listTopLevel(work.agent.id, runsLookedAt)
     .find((run) => isInRecord(run) && !cut.includes(run.id));
@@ -77,6 +76,11 @@ function stoppedElsewhereText(services: Services, turn: Turn): string {
     return cut.length > 0 && !isAskedAgain(work) ? `Before that, a person stopped my turn here. ${isOver}` : '';
   const place = taskId ? `about the task ${taskId}` : `in ${conversationId}`;
   return taskId || conversationId ? `A person stopped my last turn, ${place}. ${isOver}` : '';
+}
+
+function stoppedOnOtherPcs(services: Services, turn: Turn): string[] {
+  if (turn.work.split) return [];
+  return chatsStoppedElsewhere(services, turn).map((id) => `A person stopped my last turn, in ${id}. ${isOver}`);
 }
 
 function wasStopped({ error = '' }: Run): boolean {

@@ -15,6 +15,9 @@ export const orderWords = {
   post: (name: Name, item: string) => `${name}, order by post ${item}.`,
 };
 
+/** What an agent says that finds nobody to hand an order to. */
+export const notOrdered = (item: string) => `${item} is not ordered: I found nobody for it.`;
+
 type Act = { tool: string; args: JsonObject } | { says: string };
 
 export interface Steered {
@@ -118,7 +121,7 @@ export class Reading {
     const knows = (words: string) => all.includes(words);
     for (const [, other = '', item = ''] of find('have (\\w+) order (o\\d+)\\.')) {
       const title = `${other}, order ${item}.`;
-      if (this.#isGiven(item) || this.#isDone(item)) continue;
+      if (this.#isGiven(item) || this.#isDone(item) || this.#hasNobodyFor(item)) continue;
       return { tool: 'tasks.add', args: { title, for: other, doneWhen: 'It is ordered.', quest: 'none' } };
     }
     for (const [, item = ''] of find('ask me before you order (o\\d+)\\.')) {
@@ -239,10 +242,21 @@ export class Reading {
     const lost = (this.input.match(/^.* was not posted: .*$/gm) ?? []).join('\n');
     const items = new Set(this.all.match(new RegExp(`(?<=\\b${this.name}, .*)\\bo\\d+\\b`, 'g')));
     const news = [...items].flatMap((item) => {
-      const text = this.#isDone(item) ? `Did ${item}.` : this.#isGiven(item) ? `${item} is under way.` : '';
+      const text = this.#stateOf(item);
       return text && (!said.includes(text) || lost.includes(text)) ? this.#toChat(item, text) : [];
     });
     return news.join(' ') || 'All right.';
+  }
+
+  #stateOf(item: string): string {
+    if (this.#isDone(item)) return `Did ${item}.`;
+    if (this.#isGiven(item)) return `${item} is under way.`;
+    return this.#hasNobodyFor(item) ? notOrdered(item) : '';
+  }
+
+  /** Whoever it was to hand it to is gone. */
+  #hasNobodyFor(item: string): boolean {
+    return this.#results.some((result) => new RegExp(`order ${item}\\."[^]*: Nobody is called`).test(result));
   }
 
   #mayBeDone(item: string): boolean {
@@ -257,7 +271,7 @@ export class Reading {
 
   #isGiven(item: string): boolean {
     return new RegExp(
-      `"(title|brief)":"\\w+, order ${item}\\."(?!.*(?:Nothing was split|this call did not run))|${item} is under way`,
+      `"(title|brief)":"\\w+, order ${item}\\."(?!.*(?:Nothing was split|Nobody is called|this call did not run))|${item} is under way`,
     ).test(this.all);
   }
 

@@ -120,16 +120,28 @@ test.each([
   expect(text).not.toMatch(/80 euros|No answer of mine/);
 });
 
-test('an agent knows on another PC that the person stopped what its record shows', async () => {
-  const { home, laptop, next, pass, moveTo, say } = await benOnLaptop();
-  await say(laptop, 'Please transfer 80 euros');
-  const { request } = next();
-  await laptop.services.turns.cancelRun(request.runId);
-  await pass(1000);
-  await moveTo(home);
-  await say(home, 'Hello');
-  expect(next().text).toMatch(/A person stopped my last turn, in .*Hello/s);
-});
+test.each([{ apart: false }, { apart: true }])(
+  'an agent knows on another PC that the person stopped what its record shows (done apart: $apart)',
+  async ({ apart }) => {
+    const { home, laptop, next, pass, meet, moveTo, say } = await benOnLaptop();
+    if (apart) {
+      home.played.cut(laptop.played);
+      await say(laptop, 'Good morning');
+      await next().end({ text: 'Good morning.' });
+    }
+    await say(laptop, 'Please transfer 80 euros');
+    const { request } = next();
+    await laptop.services.turns.cancelRun(request.runId);
+    await pass(apart ? 5 * minuteMs : 1000);
+    if (!apart) await moveTo(home);
+    await say(home, 'Hello');
+    if (apart) {
+      next();
+      await meet();
+    }
+    expect(next().text).toMatch(/A person stopped my last turn, in .*Hello/s);
+  },
+);
 
 test.each([
   { at: 'home' as const },

@@ -14,7 +14,7 @@ import { CompanyOfMembers } from '../../sync/members/company-of-members.test-sup
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { resultText } from '../../tools/tool-result.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { type Name, names, orderWords, Reading, type Steered } from './agents-mind.test-support.ts';
+import { type Name, names, notOrdered, orderWords, Reading, type Steered } from './agents-mind.test-support.ts';
 import { WorkingPc, type World } from './working-pc.test-support.ts';
 
 interface Order {
@@ -334,8 +334,7 @@ export class OrdersPlay implements World {
     const kind = this.#pick(['itself', 'itself', 'itself', 'post', 'post', 'hand', 'split', 'ask'] as const);
     const other = this.#pick(names.filter((name) => name !== to));
     const by = kind === 'hand' ? other : to;
-    // An agent that is to hand it to somebody who is gone says so, in whatever words.
-    const order: Order = { item, to, kind, by, isAnns, times: 0, isUnsure: !this.#working().includes(by) };
+    const order: Order = { item, to, kind, by, isAnns, times: 0 };
     this.#orders.set(item, order);
     return { order, words: orderWords[kind](to, item, other) };
   }
@@ -521,7 +520,6 @@ export class OrdersPlay implements World {
       const successorId = other === name ? undefined : this.#agents[other];
       this.#tell(`  ${name}${successorId ? `, for ${other}` : ''}`);
       await this.#ask(pc, 'agents.archive', { id: this.#agents[name], successorId });
-      for (const order of this.#orders.values()) if (order.kind === 'hand' && order.by === name) order.isUnsure = true;
     },
     'takes an agent back': async (pc) => {
       const gone = names.find((name) => !this.#working().includes(name));
@@ -637,6 +635,8 @@ export class OrdersPlay implements World {
     // Of a planned line, nobody knew the id.
     const order = lines.find(({ id, body }) => (messageId ? id === messageId : body.endsWith(` ${item}.`)));
     if (messageId && !lines.some(({ id, body }) => id === messageId && body.includes(`${item}.`))) return true;
+    const saysNo = ({ body }: Message) => body.includes(notOrdered(item));
+    if ([...lines, ...(taskId ? chats.messages(taskId) : [])].some(saysNo)) return true;
     const isBroken = ({ state }: Message) => state === 'failed' || state === 'stopped';
     // Not by their places: a line that waits may go behind what was said since.
     const isAbout = ({ runId = '', authorId, createdAt }: Message) =>

@@ -105,7 +105,7 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
       onStep(text, kept, calls = []) {
         request.onStep?.(text, kept);
         forgetCalls();
-        forgetCalls = services.tools.atHand.note(runId, calls);
+        if (!over) forgetCalls = services.tools.atHand.note(runId, calls);
       },
       beforeDispatch: () => {
         assertMayDispatch(services, turn.route);

@@ -7,6 +7,7 @@ import type { AttemptContext } from './attempt-context.ts';
 import { applyMarks, foldToFit, historyRoom, renewOffer } from './context-room.ts';
 import type { AttemptSession } from './open-session.ts';
 import { volatileChanges } from './prompt-changes.ts';
+import { shownToRecurring } from './recurring-turn.ts';
 import { cutRunsOf, unrecordedInput } from './repeated-input.ts';
 import { historyKey, readVolatileSent, saveVolatileSent } from './session-records.ts';
 
@@ -27,6 +28,7 @@ export async function openHistory(context: AttemptContext): Promise<AttemptSessi
   }
   if (isNew) renewOffer(context);
   const { prompt, offer } = context;
+  const part = shownToRecurring(context, entries);
 
   // The record of what was sent holds as long as its last block is there.
   const key = { ...context.key, engine: historyKey };
@@ -39,9 +41,9 @@ export async function openHistory(context: AttemptContext): Promise<AttemptSessi
 
   return {
     request: {
-      system: { stable: prompt.stable, volatile },
+      system: { stable: prompt.stable, volatile: part ? volatileChanges(prompt.sections).text : volatile },
       tools: offer.native,
-      history: pastMessages(entries, offer.native, store.head().folded),
+      history: pastMessages(part ?? entries, offer.native, part !== undefined || store.head().folded),
       input: input.map(({ item }) => item),
       onStep: (text, kept) => record.step(text, kept),
     },

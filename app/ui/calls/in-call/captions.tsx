@@ -1,6 +1,7 @@
 import type { LiveCallState } from '../../../../common/records/call.ts';
 import { Button } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
+import { CountedText } from '../../controls/counted-text.tsx';
 import { settingsValue } from '../../data/settings.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { talkNotes } from '../enter/talk-notes.ts';
@@ -26,7 +27,11 @@ export function Captions({ state }: { state: LiveCallState }) {
           )}
         </div>
       )}
-      {silent && <small role="status">{silent}</small>}
+      {silent && (
+        <small role="status">
+          <CountedText text={silent} />
+        </small>
+      )}
       {lines.length > 0 && (
         <div class="said" aria-live="off">
           {lines.map(({ key, name, side, heard, unheard, partial }) => (

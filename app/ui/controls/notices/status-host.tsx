@@ -3,6 +3,7 @@ import { createPortal } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Button, IconButton } from '../button.tsx';
 import { classes } from '../classes.ts';
+import { CountedText } from '../counted-text.tsx';
 import { useBusyAction } from '../hooks/use-busy-action.ts';
 import { topDialog } from '../layers/layers.ts';
 import { showInTopLayer } from '../layers/top-layer.ts';
@@ -39,7 +40,9 @@ function Notes({ notices, floating }: { notices: StatusNotice[]; floating?: bool
     <div ref={host} class={classes('status-host', floating && 'floating')} role="status" aria-live="polite">
       {notices.map(({ id, tone, text, detail, actions, onDismiss }) => (
         <div key={id} class={`status-note tone-${tone}`} data-notice={id}>
-          <span title={detail ?? text}>{text}</span>
+          <span title={detail ?? text}>
+            <CountedText text={text} />
+          </span>
           {actions?.map((action) => (
             <StatusAction key={action.label} action={action} />
           ))}

@@ -5,7 +5,7 @@ import { byId } from '../../data/record-lists.ts';
 
 type AgentsById = ReadonlyMap<string, Pick<Agent, 'managerId'>>;
 
-export interface ChatNode {
+interface ChatNode {
   chat: ChatSummary;
   children: ChatSummary[];
 }

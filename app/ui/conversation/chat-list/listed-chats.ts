@@ -6,7 +6,7 @@ import { liveRuns } from '../../data/organisation.ts';
 import { askingChats } from '../../foundation/page-signals.ts';
 import { chatGroup, isRecentChat, sortChats } from './chat-groups.ts';
 
-export type ChatSections = Record<'recent' | 'older' | 'team' | 'archived', Chat[]>;
+type ChatSections = Record<'recent' | 'older' | 'team' | 'archived', Chat[]>;
 
 /** The order of the last change. One chat moves at a time, so sorting from here is a single pass. */
 let lastOrder: readonly Chat[] = [];

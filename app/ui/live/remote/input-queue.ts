@@ -25,7 +25,7 @@ interface Sent {
   input: LiveInput;
 }
 
-export interface InputQueueOptions {
+interface InputQueueOptions {
   send(tab: string, input: LiveInput): Promise<unknown>;
   onError(error: unknown): void;
   /** How many may be on their way at once. */

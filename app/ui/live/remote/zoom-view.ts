@@ -7,7 +7,7 @@ const snapScale = 1.02;
 const margin = 24;
 
 /** The picture is drawn `s` times as large from its own corner, then moved by screen pixels. */
-export interface ZoomView extends Point {
+interface ZoomView extends Point {
   s: number;
 }
 

@@ -2,7 +2,7 @@ import type { AgentBrowserState, BrowserHolder, LiveFrame } from '../../../../co
 import { shortTime } from '../../controls/time-texts.ts';
 import { isHeldHere } from '../../live/remote/page-seat.ts';
 
-export interface ShownBrowser {
+interface ShownBrowser {
   /** The agent's. */
   name: string;
   state: AgentBrowserState | null;

@@ -38,6 +38,6 @@ export function TabsMenu({ tabs, onChoose }: { tabs: readonly BrowserTab[]; onCh
   );
 }
 
-export function tabLabel({ title, url }: Pick<BrowserTab, 'title' | 'url'>): string {
+function tabLabel({ title, url }: Pick<BrowserTab, 'title' | 'url'>): string {
   return visibleName(cutText(title, longestLabel)).trim() || hostOf(url) || url || 'New tab';
 }

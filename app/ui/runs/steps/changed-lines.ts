@@ -1,6 +1,6 @@
 import { asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 
-export interface ChangedLine {
+interface ChangedLine {
   mark: '+' | '-';
   text: string;
 }
@@ -47,7 +47,7 @@ function patchedFiles(paths: readonly string[], patch: string): ChangedFile[] {
   return files;
 }
 
-export function changedLines(before: string, after: string): ChangedLine[] {
+function changedLines(before: string, after: string): ChangedLine[] {
   const [old, now] = [linesOf(before), linesOf(after)];
   const isLong = old.length > mostCompared || now.length > mostCompared;
   const common = isLong ? undefined : commonLines(old, now);

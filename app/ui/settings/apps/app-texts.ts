@@ -23,7 +23,7 @@ export function appState(app: ConnectedApp): string {
   return name ? `New mail wakes ${name} · ${toolCount(app)}` : toolCount(app);
 }
 
-export type AppAction = 'test' | 'connect' | 'page' | 'allow';
+type AppAction = 'test' | 'connect' | 'page' | 'allow';
 
 /** What the row's button does. */
 export function appAction({ status, signInUrl, waits }: ConnectedApp): AppAction | undefined {

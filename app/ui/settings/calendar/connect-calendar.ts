@@ -11,7 +11,7 @@ export const connectMethods = {
   microsoft: 'calendar.connectMicrosoft',
 } as const;
 
-export const connectFailures: Record<SignInKind, string> = {
+const connectFailures: Record<SignInKind, string> = {
   google: 'Could not connect Google Calendar',
   microsoft: 'Could not connect Outlook / Microsoft 365',
 };

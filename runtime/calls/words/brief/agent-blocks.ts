@@ -31,7 +31,7 @@ export function agentBlocks(
 }
 
 /** What its instructions say under "## My role", else its role in the company. */
-export function agentRoleText({ org, secrets }: Services, agentId: string): string {
+function agentRoleText({ org, secrets }: Services, agentId: string): string {
   const lines = withoutComments(org.instructions(agentId, 'others')).split('\n');
   const from = lines.findIndex((line) => line.trimEnd() === '## My role') + 1;
   const to = lines.findIndex((line, index) => index >= from && line.startsWith('## '));

@@ -9,7 +9,7 @@ const maxKept = 50;
 const maxShown = 10;
 
 /** The newest first. */
-export function looseLetters({ letters }: MailTarget): LooseLetter[] {
+function looseLetters({ letters }: MailTarget): LooseLetter[] {
   const kept = letters?.get();
   return Array.isArray(kept) ? kept.filter((letter) => isPlainObject(letter) && typeof letter.to === 'string') : [];
 }

@@ -14,7 +14,7 @@ import { isFixedNote, subconsciousId } from '../author.ts';
 
 export const peopleFolder = 'company/people';
 
-export interface HeardNote {
+interface HeardNote {
   folder: string;
   title: string;
   text: string;

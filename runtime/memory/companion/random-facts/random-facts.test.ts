@@ -14,7 +14,8 @@ import { fromMyMemorySection } from '../hints.ts';
 import { honestMind, type Subject, sentence, subjects, titleOf, valuesIn } from './honest-mind.test-support.ts';
 
 // For a long run: RUNS=200 FIRST_RUN=100 npx vitest run --project modules runtime/memory/companion/random-facts
-const [runs, firstRun] = [Number(process.env.RUNS ?? 3), Number(process.env.FIRST_RUN ?? 1)];
+const [count, first] = [Number(process.env.RUNS ?? 3), Number(process.env.FIRST_RUN ?? 1)];
+const seeds = Array.from({ length: count }, (_, at) => first + at);
 const steps = 40;
 
 /** Weeks in which facts are told, changed, deleted and asked for, in several chats and to several agents. */
@@ -142,10 +143,8 @@ async function playWeeks(seed: number): Promise<void> {
   }
 }
 
-test(
-  'whatever is told, changed and deleted over weeks, what is handed on was said last, and what was deleted stays so',
-  async () => {
-    for (let run = firstRun; run < firstRun + runs; run++) await playWeeks(run);
-  },
-  timeForRuns(runs),
+test.each(seeds)(
+  'whatever is told, changed and deleted over weeks, what is handed on was said last, and what was deleted stays so: game %i',
+  playWeeks,
+  timeForRuns(1),
 );

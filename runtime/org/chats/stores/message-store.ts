@@ -7,6 +7,7 @@ import { ftsQuery } from '../../../../common/text/search-text.ts';
 import { formerChatIds } from '../../../numbers/restamp/former-ids.ts';
 import { mayHoldApp } from '../../../storage/data-file/add-indexes.ts';
 import type { Database, SqlParams, SqlValue } from '../../../storage/database.ts';
+import { insideQuery } from '../../../storage/words-inside.ts';
 import { messageIdFor } from '../lines/message-id.ts';
 import { isBuried } from './conversation-store.ts';
 import { callRecord } from './line-conditions.ts';
@@ -305,9 +306,17 @@ export class MessageStore {
     );
   }
 
-  /** The best matches first, the newest among equals. */
-  search(query: string, { conversationId, memberId, limit = 20 }: SearchOptions = {}): Message[] {
-    const match = ftsQuery(query);
+  /** The best matches first, the newest among equals; then those that hold a word inside a longer one. */
+  search(query: string, options: SearchOptions = {}): Message[] {
+    const limit = clamp(Math.floor(options.limit ?? 20) || 1, 1, maxHits);
+    const found = this.#matching(ftsQuery(query), { ...options, limit });
+    const inside = found.length < limit ? insideQuery(this.db, 'messages_fts', query) : undefined;
+    const ids = new Set(found.map(({ id }) => id));
+    const more = this.#matching(inside, { ...options, limit }).filter(({ id }) => !ids.has(id));
+    return [...found, ...more].slice(0, limit);
+  }
+
+  #matching(match: string | undefined, { conversationId, memberId, limit = 1 }: SearchOptions): Message[] {
     if (!match) return [];
     // Only row ids pass through the sorter; whole lines are read for the winners.
     return this.#lines(
@@ -324,7 +333,7 @@ export class MessageStore {
         match,
         chat: orNull(conversationId),
         member: orNull(memberId),
-        limit: clamp(Math.floor(limit) || 1, 1, maxHits),
+        limit,
       },
     );
   }

@@ -26,6 +26,17 @@ test('search finds German and English words however they are spelled or bent', a
   expect(services.chats.search('Rechnung')[0]?.snippet).toBe(german.body);
 });
 
+test('a word is found inside longer ones too, behind the lines that have it by itself', async () => {
+  const { services, chat, say, ben } = await testCompany();
+  const room = chat([ben]);
+  for (const text of ['Wo ist der Schlüssel?', 'Der Kellerschlüssel liegt bei Opa', 'Der Keller ist offen'])
+    say(room, text);
+  services.tasks.create({ title: 'Kellerschlüssel holen', assigneeKind: 'human', createdBy: 'human' });
+  const found = (text: string) => services.chats.search(text).map(({ message }) => message.seq);
+  expect([found('schluessel'), found('Schlüssel Keller'), found('Kell ist')]).toEqual([[1, 2], [2], [3]]);
+  expect(services.tasks.list({ search: 'schlüssel' })).toHaveLength(1);
+});
+
 test('the index follows streaming, edits, removals and deleted chats', async () => {
   const { services, chat, say, ben } = await testCompany();
   const room = chat([ben]);

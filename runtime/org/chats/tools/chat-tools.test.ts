@@ -51,6 +51,18 @@ test('a chat that the agent is not in stays closed to every tool', async () => {
   expect((await call('chat.list')).text).not.toContain('Salaries');
 });
 
+test('whoever an agent works for learns no title of a chat that they do not read', async () => {
+  const { services, chat, mara, ben, ann } = await setUp();
+  chat([mara, ben], { title: 'Divorce', humans: false });
+  const call = toolsOf(services, mara);
+  noteColleagues(services, call.turn.runId!, [ann]);
+  const listed = async (args: JsonObject = {}) => (await call('chat.list', args)).text;
+  expect([await listed(), await listed({ search: 'Divorce' })]).toEqual([
+    expect.stringContaining('"title":"Ben"'),
+    '[]',
+  ]);
+});
+
 test('reading pages by budget, by date and by number', async () => {
   const { call, chatId, say } = await setUp();
   for (const word of ['one', 'two', 'three']) say(chatId, `${word} ${'x'.repeat(5000)}`);

@@ -23,11 +23,15 @@ export const listChatsTool = defineTool({
   run({ search }, context) {
     const { services, agent, runId } = context;
     const view = colleagueView(services, runId);
-    return services.chats
-      .list({ forMember: agent.id, includeHidden: true, search })
-      .filter(({ id }) => !view || view.mayWriteTo(id))
-      .slice(0, maxListed)
-      .map((chat) => listedChat(context, chat));
+    const reads = ({ id }: ChatSummary) => !view || view.readsFrom(id) !== undefined;
+    return (
+      services.chats
+        .list({ forMember: agent.id, includeHidden: true, search })
+        .filter((chat) => reads(chat) || (!search && view?.mayWriteTo(chat.id)))
+        .slice(0, maxListed)
+        // The agent may ask its colleagues there, whatever they talk about with the owner.
+        .map((chat) => listedChat(context, reads(chat) ? chat : { ...chat, title: '' }))
+    );
   },
 });
 

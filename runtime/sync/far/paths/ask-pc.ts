@@ -18,7 +18,7 @@ export const maxBetweenPcs = 7 * mebibyte;
 const agentTimeoutMs = 150 * secondMs;
 
 /** Who asks, for the gate of the other PC. */
-export interface AskedBy {
+interface AskedBy {
   person?: boolean;
   agentId?: string;
   agentName?: string;

@@ -62,6 +62,11 @@ test('files and folders of another PC open and save, and a change made there mea
   await expect(write({ base: stamp })).rejects.toThrow('This file changed on disk.');
   await write({});
   expect(readFileSync(at('plan.md'), 'utf8')).toBe('From the laptop');
+  const note = join(home.paths.data, 'memory', 'hats.md');
+  mkdirSync(join(home.paths.data, 'memory'), { recursive: true });
+  await call('files.writePath', { path: note, text: 'Bring a hat.' });
+  // As the owner's own word.
+  expect(home.knowledge.memoryRead('hats.md')?.source).toBeUndefined();
   await expect(write({ text: 'a'.repeat(7_400_000) })).rejects.toThrow('too large to save on Home');
   expect((await call('files.readPath', { path: at('plam.md') })).near).toMatchObject([{ name: 'plan.md' }, {}]);
   expect((await call('files.readPath', { path: databaseFile(home.paths) })).state).toBe('binary');

@@ -49,8 +49,9 @@ export async function ownersPathOp<Op extends PathOp>(
   op: Op,
   params: PathParams<Op>,
 ): Promise<PathResult<Op>> {
-  const answer = await pathOps[op](services, params);
-  const { path, since } = asObject(params);
+  const { path, text, since } = asObject(params);
+  const ownText = () => services.knowledge.ownersText(pathHere(services, asText(path)), asText(text));
+  const answer = await pathOps[op](services, op === 'write' ? { ...params, text: ownText() } : params);
   // A pane that only looks again may be out of sight.
   const hasSeen = op === 'read' && asObject(answer).state === 'text' && since === undefined;
   if (hasSeen || op === 'write') noteOwners(services, pathHere(services, asText(path)));

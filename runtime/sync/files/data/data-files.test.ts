@@ -2,6 +2,7 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   readlinkSync,
   renameSync,
@@ -14,10 +15,13 @@ import {
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { asObject } from '../../../../common/json.ts';
+import { isMarked } from '../../../../common/records/note-marks.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { filesHolding, writeFiles } from '../../../../tests/support/folder-files.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { sealOldNotes } from '../../../memory/folder/seal-old-notes.ts';
+import { storedSource } from '../../../memory/words/said-by.ts';
 import { readTheme } from '../../../storage/custom/theme.ts';
 import type { SqlValue } from '../../../storage/database.ts';
 import { twoPcs } from '../../kinds/two-pcs.test-support.ts';
@@ -161,6 +165,35 @@ test('an edit on each PC while they were apart leaves both texts on both', async
       [1, 1],
       [1, 1],
     ]);
+});
+
+test('a PC that gets its update later has nothing against what the others noted since theirs', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const folder = ({ services }: typeof home) => join(services.paths.data, 'memory/company');
+  const update = ({ services }: typeof home) => {
+    services.kv.delete('memory', 'sealed');
+    return sealOldNotes(services, services.knowledge.memory, () => {});
+  };
+  const old = '---\ntitle: Rent\nby: human\n---\n\nThe rent is 900.\n';
+  writeFiles(folder(home), { 'rent.md': old, 'tea.md': old });
+  await exchange();
+  await update(home);
+  const newer = { path: 'company/rent.md', title: 'Rent', text: 'The rent is 950.', source: storedSource('human') };
+  home.services.knowledge.memoryWrite({ ...newer, by: 'human' });
+  await home.services.sync.records.stampOutside();
+  laptop.services.clock.advance(60_000);
+  await update(laptop);
+  await laptop.services.sync.records.stampOutside();
+  await exchange();
+  for (const pc of [home, laptop]) {
+    expect(readdirSync(folder(pc)).filter((name) => !name.startsWith('_'))).toEqual(['rent.md', 'tea.md']);
+    const notes = ['rent', 'tea'].map((name) => pc.services.knowledge.memoryRead(`company/${name}`));
+    // The owner is asked about neither.
+    expect(notes.map((note) => [note?.text.trim(), isMarked(note?.source)])).toEqual([
+      ['The rent is 950.', false],
+      ['The rent is 900.', false],
+    ]);
+  }
 });
 
 test('a PC that joins with edits of its own keeps them, though it had counted them under another PC’s number', async () => {

@@ -9,6 +9,7 @@ import { pathWithin } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
 import { shellDialect } from '../analysis/analyse-command.ts';
 import { type FileStep, fileSteps } from './file-steps.ts';
+import { madePiece } from './made-names.ts';
 
 type Places = Pick<Services, 'files' | 'outside' | 'paths'>;
 
@@ -48,7 +49,13 @@ function groupText(services: Places, group: readonly [FileStep, ...FileStep[]]):
   const into = target && folderText(services, target);
   const newName = group.length === 1 && to && basename(to) !== nameOf(services, from) ? `"${basename(to)}"` : '';
   const replaced = group.filter((step) => step.to && !step.keeps && isThere(step.to)).length;
-  const end = replaced > 0 ? ` (this replaces ${countOf(replaced, 'file')})` : '';
+  const mayReplace = group.some((step) => !step.keeps && step.to?.includes(madePiece));
+  const end =
+    replaced > 0
+      ? ` (this replaces ${countOf(replaced, 'file')})`
+      : mayReplace
+        ? ' (this replaces files of the same name)'
+        : '';
   switch (verb) {
     case 'list':
       return `look into ${at}`;
@@ -90,7 +97,9 @@ function nameOf({ files, paths }: Places, path: string): string {
 }
 
 /** As people name it: from their home folder or from the workspace. */
-function folderText({ outside, paths }: Places, folder: string): string {
+function folderText(services: Places, folder: string): string {
+  const { outside, paths } = services;
+  if (basename(folder).includes(madePiece)) return `folders in ${folderText(services, dirname(folder))}`;
   if (folder === paths.workspace) return 'the workspace';
   if (folder === outside.home) return 'the home folder';
   const root = [paths.workspace, outside.home].find((one) => pathWithin(one, folder));

@@ -8,25 +8,30 @@ import { expandWord } from '../analysis/expand-word.ts';
 import { wordPath } from '../analysis/targets.ts';
 import { type ShellWord, wordText } from '../reading/shell-word.ts';
 import { splitBash } from '../reading/split-bash.ts';
+import { assignedValue, madePiece, withMadePieces } from './made-names.ts';
 
 /** What happens to one file or folder. */
 export interface FileStep {
   verb: 'copy' | 'delete' | 'download' | 'list' | 'make' | 'move' | 'read';
   /** A whole path, or the site that it comes from. */
   from: string;
-  /** Nothing where only the run itself tells. */
+  /** Nothing where only the run itself tells; `madePiece` stands for a part of the name. */
   to?: string;
   /** What stands there is kept. */
   keeps?: boolean;
 }
 
 const verbs: Record<string, FileStep['verb']> = {
-  ...{ mv: 'move', cp: 'copy', rm: 'delete', rmdir: 'delete', mkdir: 'make', ls: 'list' },
-  ...{ cat: 'read', head: 'read', tail: 'read', wc: 'read' },
+  ...{ mv: 'move', cp: 'copy', rm: 'delete', rmdir: 'delete', mkdir: 'make' },
+  ...{ ls: 'list', stat: 'list', du: 'list', find: 'list', cat: 'read', head: 'read', tail: 'read', wc: 'read' },
+  ...{ md5sum: 'read', sha256sum: 'read', cmp: 'read', diff: 'read' },
 };
+/** What they get through a pipe they only show: the words that each takes besides its options. */
+const filters: Record<string, number> = { head: 0, tail: 0, wc: 0, sort: 0, uniq: 0, cut: 0, grep: 1, tr: 2 };
 const plainOptions = /^(?:-[finruvaRp]+|--(?:no-clobber|verbose|force|recursive|parents|archive))$/;
 const controls = 'if then else fi do done while until for ! { }'.split(' ');
 const harmless = ['echo', 'true', 'test', '[', 'pwd'];
+const acts = /^-(?:exec|ok|delete|fprint|fls)/;
 
 /**
  * Each file that a POSIX command touches, when all of its parts are known ones: nothing for any other command, or the person
@@ -37,10 +42,8 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
   const found = { deletes: [], searches: [], runs: [] };
   const state: CommandState = { facts, found, spend, cwd: facts.cwd, variables: new Map(), nested() {} };
   const loops = new Map<string, string[]>();
-  // Sums and silenced messages change nothing.
-  const text = command
-    .replace(/\$\(\([\w\s+*-]*\)\)/g, '1')
-    .replace(/(?<=\s)(?:[12&]?>\s?\/dev\/null|2>&1)(?=\s|;|$)/g, '');
+  // Silenced messages change nothing.
+  const text = withMadePieces(command).replace(/(?<=\s)(?:[12&]?>\s?\/dev\/null|2>&1)(?=\s|;|$)/g, '');
   if (/`|\$\(|[<>]/.test(text)) return undefined;
 
   const pathsOf = (word: ShellWord): string[] | undefined => {
@@ -51,7 +54,10 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
   };
 
   const steps: FileStep[] = [];
-  for (const { words } of splitBash(text)) {
+  const commands = splitBash(text);
+  const fed = new Set(commands.map(({ piped }) => piped));
+  for (const each of commands) {
+    const { words } = each;
     const start = words.findIndex((word) => !controls.includes(wordText(word)));
     const [first, ...args] = start < 0 ? [] : words.slice(start);
     if (!first || harmless.includes(first.raw)) continue;
@@ -61,9 +67,14 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
       const items = args.slice(1).map(pathsOf);
       if (args[0]?.raw !== 'in' || !items.every((one) => one !== undefined)) return undefined;
       loops.set(program, items.flat());
-      state.variables.set(program, undefined);
+      const areNames = args.slice(1).every(({ raw }) => !/[/$~]/.test(raw));
+      state.variables.set(program, areNames ? madePiece : undefined);
     } else if (/^[a-z]\w*=/.test(program) && args.length === 0) {
-      state.variables.set(program.replace(/=.*/s, ''), undefined);
+      const name = program.replace(/=.*/s, '');
+      const value = expandWord(first, state, 'sh')?.slice(name.length + 1);
+      state.variables.set(name, assignedValue(text, name, value));
+    } else if (fed.has(each) && isFilter(program, args)) {
+      // It shows less of what was told already.
     } else if (program === 'cd') {
       const folder = args.length === 1 ? pathsOf(args[0] as ShellWord)?.[0] : undefined;
       if (!folder) return undefined;
@@ -78,22 +89,55 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
 
   function stepsOf(program: string, args: readonly ShellWord[]): FileStep[] | undefined {
     const verb = verbs[program];
+    if (!verb) return undefined;
+    if (verb === 'list' || verb === 'read') return looksOf(verb, program, args);
     const options = args.filter(({ raw }) => raw.startsWith('-'));
     const operands = args.filter(({ raw }) => !raw.startsWith('-'));
-    if (!verb || !options.every(({ raw }) => raw === '--' || plainOptions.test(raw))) return undefined;
+    if (!options.every(({ raw }) => raw === '--' || plainOptions.test(raw))) return undefined;
     const target = verb === 'move' || verb === 'copy' ? operands.pop() : undefined;
-    const sources = operands.map(pathsOf);
-    if (!sources.every((one) => one !== undefined)) return undefined;
-    const all = sources.flat();
-    if (verb === 'list' && all.length === 0) return [{ verb, from: state.cwd ?? '' }];
-    if (all.length === 0) return undefined;
+    const all = allOf(operands, verb === 'make');
+    if (!all?.length) return undefined;
     if (!target) return all.map((from) => ({ verb, from }));
     const to = pathsOf(target)?.[0];
     const keeps = options.some(({ raw }) => /^-\w*n|^--no-clobber/.test(raw));
-    const isInto = to !== undefined && (all.length > 1 || /\/["']?$/.test(target.raw) || isFolder(to));
+    const areMany = operands.length > 1 || (operands[0]?.glob && all.length > 1);
+    const isMade = steps.some((step) => step.verb === 'make' && step.from === to);
+    const isInto = to !== undefined && (areMany || isMade || /\/["']?$/.test(target.raw) || isFolder(to));
     if (!to && verb === 'copy') return undefined;
     return all.map((from) => ({ verb, from, to: isInto ? join(to, basename(from)) : to, keeps }));
   }
+
+  /** Their options change nothing, but for those of `find` that act on what it finds. */
+  function looksOf(verb: 'list' | 'read', program: string, args: readonly ShellWord[]): FileStep[] | undefined {
+    if (args.some(({ raw }) => acts.test(raw))) return undefined;
+    const words = args.filter(({ raw }) => !/^-[LHP]$/.test(raw));
+    const end = program === 'find' ? words.findIndex(({ raw }) => /^[-(!\\]/.test(raw)) : -1;
+    const all = allOf(operandsOf(program, end < 0 ? words : words.slice(0, end)));
+    if (verb === 'read') return all?.length ? all.map((from) => ({ verb, from })) : undefined;
+    const folders = all?.map((path) => (isFolder(path) ? path : dirname(path)));
+    return folders && [...new Set(folders.length > 0 ? folders : [state.cwd ?? ''])].map((from) => ({ verb, from }));
+  }
+
+  /** Of what is there, the whole names are known. */
+  function allOf(operands: readonly ShellWord[], mayBeMade = false): string[] | undefined {
+    const paths = operands.map(pathsOf);
+    const isKnown = (path: string) => mayBeMade || !path.includes(madePiece);
+    return paths.every((one) => one?.every(isKnown)) ? paths.flatMap((one) => one ?? []) : undefined;
+  }
+}
+
+/** Without options and their values: `head -n 20 notes.txt`. */
+function operandsOf(program: string, args: readonly ShellWord[]): ShellWord[] {
+  const isValue = ({ raw }: ShellWord, at: number) =>
+    /^-[nckd]$/.test(args[at - 1]?.raw ?? '') && (program === 'stat' || /^\+?\d+$/.test(raw));
+  return args.filter((word, at) => !word.raw.startsWith('-') && !isValue(word, at));
+}
+
+/** `sort -o` writes a file. */
+function isFilter(program: string, args: readonly ShellWord[]): boolean {
+  const most = filters[program];
+  const isPlain = args.every(({ raw }) => !/^-(?:-|.*o)/.test(raw));
+  return most !== undefined && isPlain && operandsOf(program, args).length <= most;
 }
 
 /** What a page or a file from the web is saved as. With any option that could send something, it is more than that. */

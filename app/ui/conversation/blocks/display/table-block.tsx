@@ -69,5 +69,5 @@ export function TableBlock({ columns, rows, caption, truncated, title }: BlockOf
 }
 
 function isNumericCell(text: string): boolean {
-  return /^[+-]?[\d.,\s]+%?$/.test(text.trim()) && /\d/.test(text);
+  return /^[+\-−]?\s*[€$£¥]?\s*\d[\d.,\s]*[%€$£¥]?$/.test(text.trim());
 }

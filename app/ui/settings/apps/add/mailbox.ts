@@ -19,13 +19,13 @@ export interface MailboxFields {
   agent: string;
 }
 
-export interface MailServerEntry {
+interface MailServerEntry {
   host: string;
   port: number;
   tls: 'starttls' | 'implicit';
 }
 
-export interface MailboxEntry {
+interface MailboxEntry {
   address: string;
   imap?: MailServerEntry;
   smtp?: MailServerEntry;

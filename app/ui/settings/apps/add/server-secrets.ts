@@ -3,7 +3,7 @@ import { isSensitiveName } from '../../../../../common/redaction/sensitive-names
 import { tryParseUrl } from '../../../../../common/web-hosts.ts';
 
 /** A key or token that an entry holds in the clear. */
-export interface ServerSecret {
+interface ServerSecret {
   field: 'env' | 'headers';
   key: string;
   /** A scheme word such as "Bearer ", which stays in the entry. */

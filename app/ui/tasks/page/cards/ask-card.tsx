@@ -102,9 +102,14 @@ function AskContext({ text }: { text: string }) {
   const box = useRef<HTMLElement>(null);
   const [unfolded, setUnfolded] = useState(false);
   const [overflows, setOverflows] = useState(false);
+  // A pane beside the card makes it narrow while it stands there.
   useEffect(() => {
-    if (box.current && !unfolded) setOverflows(box.current.scrollHeight > box.current.clientHeight + 2);
-  }, [text]);
+    const { current } = box;
+    if (!current || unfolded) return;
+    const sizes = new ResizeObserver(() => setOverflows(current.scrollHeight > current.clientHeight + 2));
+    sizes.observe(current);
+    return () => sizes.disconnect();
+  }, [text, unfolded]);
   return (
     <>
       <small ref={box} class={classes('context', !unfolded && 'folded')}>

@@ -26,12 +26,16 @@ export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> 
     to: line.mine.value ? ('me' as const) : undefined,
     clientId: newId('up'),
   };
+  // The next line is often typed while this one is on its way.
+  const typedSince = () => {
+    const now = line.text.peek();
+    return (now.startsWith(text) ? now.slice(text.length) : now).trimStart();
+  };
   line.giving.value = true;
   await runOrNotify(async () => {
     const { tasks, failed } = await rpc.call('tasks.addLine', params);
     putTasks(tasks);
-    const saidMeanwhile = line.text.peek().slice(text.length).trim();
-    clearLine(line, [...failed, saidMeanwhile].filter(Boolean).join('\n'));
+    clearLine(line, [...failed, typedSince()].filter(Boolean).join('\n'));
     const given = tasks.find((task) => !isPersonTask(task));
     const what = tasks.length === 1 ? 'Task' : `${tasks.length} tasks`;
     if (given) showToast({ title: `${what} → ${taskWho(taskOwner(given))}` }, 3000);

@@ -21,20 +21,21 @@ import { pageNow } from '../../board/page-clock.ts';
 import type { Scope } from '../../calendar/date-state.ts';
 import { phraseKey, phraseText, readTimes, standingChoice, withDropped } from '../../time-choice.ts';
 import { giveTasks } from './give-tasks.ts';
-import { chooseFiles, clearLine, mayGive, type TaskLine, taskLines } from './task-line.ts';
+import { chooseFiles, clearLine, endList, mayGive, type TaskLine, taskLines } from './task-line.ts';
 import './task-input.css';
 
 export function TaskInput({ scope }: { scope: Scope }) {
   const line = taskLines[scope];
-  const { text, choice, files, field, speech } = line;
+  const { text, choice, mine, files, field, speech } = line;
   const spokenInto = speechInto(speech.key);
   const mirror = useRef<HTMLDivElement>(null);
-  const { phrases, chosen } = readTimes(text.value, choice.value);
+  const { phrases, chosen } = readTimes(text.value, { ...choice.value, to: mine.value ? 'me' : undefined });
   const giving = line.giving.value;
   const uploading = line.uploads.list.value;
   useAutosize(field, [text.value], 160);
   // Nothing would show that the microphone still listens. What was said joins the text, which stays.
   useEffect(() => () => void finishInField(speech), [speech]);
+  useEffect(() => () => endList(line), [line]);
 
   async function give(): Promise<void> {
     field.current?.focus();
@@ -47,7 +48,8 @@ export function TaskInput({ scope }: { scope: Scope }) {
       if (cancel) void cancel.run();
       else clearLine(line);
     }
-    if (compactLayout.value || event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    // What is typed while a line is given is the next one; its Enter only ends it.
+    if (giving || compactLayout.value || event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
     event.preventDefault();
     void give();
   }
@@ -73,7 +75,6 @@ export function TaskInput({ scope }: { scope: Scope }) {
             maxLength={4000}
             aria-label="New task"
             placeholder={spokenInto === 'speaking' ? 'Listening…' : 'What should be done?'}
-            readOnly={giving}
             value={text.value}
             onInput={(event) => (text.value = event.currentTarget.value)}
             onKeyDown={onKeyDown}
@@ -127,7 +128,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
             </Chip>
           ),
         )}
-        <small>{taskInputHint(text.value, phrases, chosen)}</small>
+        <small>{taskInputHint(text.value, phrases, mine.value, chosen)}</small>
       </div>
     </div>
   );
@@ -168,7 +169,12 @@ function markPhrases(text: string, phrases: readonly TimePhrase[], chosen?: Time
   return [...marked, `${text.slice(phrases.at(-1)?.end ?? 0)}\n`];
 }
 
-function taskInputHint(text: string, [first, second]: readonly TimePhrase[], chosen?: TimePhrase): string {
+function taskInputHint(
+  text: string,
+  [first, second]: readonly TimePhrase[],
+  mine: boolean,
+  chosen?: TimePhrase,
+): string {
   const lines = text.split('\n').filter((line) => line.trim()).length;
   if (lines === 0) return 'A time in your words goes on the calendar · /15:00 works too';
   if (lines > 1) return `${lines} tasks – one per line`;
@@ -178,8 +184,9 @@ function taskInputHint(text: string, [first, second]: readonly TimePhrase[], cho
     return reminder.at > pageNow() ? `with a reminder ${phraseText(reminder)}` : 'too late for the reminder';
   }
   if (chosen) return 'or click a time in the calendar';
-  if (second) return 'Pick the time you mean – or the assistant decides';
   if (!first) return 'No time · click a time in the calendar to place it';
+  if (mine) return second ? 'Pick the time you mean' : 'No time';
+  if (second) return 'Pick the time you mean – or the assistant decides';
   if (first.allDay) return 'Click the day to use it – or the assistant decides';
   return first.vagueReminder ? 'The assistant sets the time and the reminder' : 'No time';
 }

@@ -14,7 +14,7 @@ import type { Scope } from '../../calendar/date-state.ts';
 export interface TaskLine {
   text: Signal<string>;
   choice: Signal<TimeChoice>;
-  /** The person keeps what would go to the team. */
+  /** The person keeps what would go to the team, until they leave the list that they are typing. */
   mine: Signal<boolean>;
   files: Signal<Attachment[]>;
   uploads: RunningUploads;
@@ -53,13 +53,16 @@ function readFiles(draft: unknown): Attachment[] {
 /** What is typed outlives the view, and the text and its files the page too. */
 export const taskLines: Record<Scope, TaskLine> = { main: lineOf('main'), pane: lineOf('pane') };
 
-export function clearLine({ text, choice, mine, files }: TaskLine, rest = ''): void {
+export function clearLine({ text, choice, files }: TaskLine, rest = ''): void {
   batch(() => {
     text.value = rest;
     choice.value = {};
-    mine.value = false;
     files.value = [];
   });
+}
+
+export function endList({ text, mine }: TaskLine): void {
+  if (!text.peek().trim()) mine.value = false;
 }
 
 export function mayGive({ text, files, uploads, giving, speech }: TaskLine): boolean {

@@ -3,7 +3,7 @@ import type { ModelHint } from '../../../../../../common/records/message.ts';
 import { effortLabel } from '../../../../controls/value-texts.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 
-export interface ModelTagText {
+interface ModelTagText {
   label: string;
   title: string;
 }
