@@ -217,6 +217,8 @@ export class MembersPlay {
     }
     for (const [id, by] of this.#done) {
       const task = tasks.get(id);
+      // Given to them once more, it is theirs to say so again.
+      if (task?.assigneeId === by) continue;
       if (task && !isClosedStatus(task.status) && !this.#doneBefore.has(id))
         return `nobody heard that ${by} has done ${id}`;
     }
