@@ -165,10 +165,16 @@ function endElsewhere(db: Database, now: number): void {
     others.map(({ id }) => id),
     db.all(`SELECT kind, key, at FROM away AS unit WHERE ${hasAnother} AND ${isGiven}`),
   );
-  db.exec(`DELETE FROM away AS unit WHERE ${hasAnother}`);
+  const wasRemoved = ['conversations', 'tasks', 'messages']
+    .map((kind) => `(kind = '${kind}' AND NOT ${isHere(kind, 'key')})`)
+    .join(' OR ');
+  // Whoever was away has yet to hear what had been removed since.
+  db.exec(`DELETE FROM away AS unit WHERE ${hasAnother};
+    INSERT INTO away SELECT * FROM previous.sync_units WHERE gone = 1 AND (${wasRemoved})
+      AND (kind, key) NOT IN (SELECT kind, key FROM main.sync_units WHERE gone = 1)`);
   const isAgent = "id IN (SELECT key FROM away WHERE kind = 'agents')";
   bring(db, 'agents', isAgent, { archived_at: String(now), device_id: 'NULL' });
-  bring(db, 'sync_units', '(kind, key) IN (SELECT kind, key FROM away)');
+  bring(db, 'sync_units', '(kind, key) IN (SELECT kind, key FROM away)', { gone: '0' });
   db.run('INSERT OR REPLACE INTO main.sync_marks SELECT kind, key, max(at, ?) FROM away', [now]);
   db.run('DROP TABLE away');
 }

@@ -40,7 +40,7 @@ test.each([
 
     company.clock.advance(1000);
     task('Call', ann);
-    const pay = task('Pay', ann);
+    const [pay, swept] = [task('Pay', ann), task('Sweep', ann)];
     await tasks.give(old, ann, humanId);
     const [asked, told] = [chat(home, 'Asked', [ann]), chat(home, 'Told', [ann])];
     say(home, asked, 'Who comes?');
@@ -50,6 +50,11 @@ test.each([
     say(anns, asked, 'I do');
     say(anns, launch, 'Yes');
     say(anns, chat(anns, 'Hers', ['owner']), 'Hello');
+    await company.settle();
+
+    // Ann has yet to hear of it.
+    for (const pc of [home, office]) anns.cut(pc);
+    tasks.remove(swept, humanId);
     await company.settle();
 
     if (officeIs === 'put back too') office = await company.putBack(office, officeBackup, whole);

@@ -116,7 +116,7 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, perso
     const change = () => datedAt(db, at, () => changeTask(services, unit.id, state, person, had?.status));
     db.afterCommit(() => {
       stepFor(services, person, change);
-      insistOnRest(services, unit, state);
+      insistOnRest(services, unit, state, person);
     });
   }
   stampAnew(services, unit, unit.at);

@@ -804,6 +804,22 @@ test('who has done a task before they hear that it changed hands is not told so 
   expect(statusOf(anns.services, closed)).toBeUndefined();
 });
 
+test('a title that a former holder gives a task keeps out none that the owner gave it on another PC', async () => {
+  const { company, home, office, anns, ann, task } = await start();
+  const id = task('Print', ann);
+  await company.meet();
+  for (const pc of [home, office]) anns.cut(pc);
+  await home.services.tasks.give(id, 'me', humanId);
+  await company.settle();
+  home.cut(office);
+  home.services.tasks.update(id, { title: 'Print 20' }, humanId);
+  company.clock.advance(5000);
+  anns.services.tasks.update(id, { title: 'Draw' }, humanId);
+  await company.meet(office, anns);
+  await company.meet();
+  for (const { services } of [home, office]) expect(statusOf(services, id)).toBe('Print 20, open');
+});
+
 test('a task that the company and a member finish while apart ends as the company has it, and then it is quiet', async () => {
   const { company, home, anns, ann, task } = await start();
   const id = task('Write', ann);

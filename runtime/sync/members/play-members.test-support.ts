@@ -40,6 +40,10 @@ export class MembersPlay {
   readonly #told: Notice[] = [];
   /** Tasks that a member declined on their PC. */
   readonly #declined = new Set<string>();
+  /** Tasks that a member did on their PC. */
+  readonly #done = new Map<string, string>();
+  /** Of these, the ones that somebody else has, in whose room it stands. */
+  readonly #doneBefore = new Set<string>();
   /** How often each member has left by themselves. */
   readonly #leaves = new Map<string, number>();
   /** By the name of a PC of the owner's, its last backup. */
@@ -71,6 +75,9 @@ export class MembersPlay {
 
   #hearNotices({ services }: PlayedPc): void {
     services.notifications.addChannel((notice) => void this.#told.push(notice));
+    services.bus.on('message.created', ({ body, meta }) => {
+      if (body.includes(' has done already: ')) this.#doneBefore.add(String(meta.status?.details?.taskId));
+    });
   }
 
   async #step(): Promise<void> {
@@ -113,6 +120,8 @@ export class MembersPlay {
     const [id = ''] = about.split(' ');
     if (step === 'give') this.#passedOn.add(id);
     if (step === 'decline') this.#declined.add(id);
+    const person = this.#personOf(pc);
+    if (step === 'finish' && person && !pc.services.tasks.repo.get(id)?.private) this.#done.set(id, person);
     if (step !== 'word it') return;
     const title = {
       word: [...this.#words.keys()].at(-1) ?? '',
@@ -160,6 +169,7 @@ export class MembersPlay {
     // What their PC could tell nobody any more is lost, and the owner is told that their work is back.
     const { tasks } = at.services;
     for (const id of this.#declined) if (tasks.get(id)?.assigneeId === person) this.#declined.delete(id);
+    for (const [id, by] of this.#done) if (by === person) this.#done.delete(id);
     for (const [id, titles] of this.#titles) {
       const isTold = ({ by, word }: { by?: string; word: string }) => by !== person || tasks.get(id)?.title === word;
       this.#titles.set(id, titles.filter(isTold));
@@ -181,6 +191,7 @@ export class MembersPlay {
     this.#hearNotices(back);
     // Older names stand over those from since then, as the owner wanted.
     this.#titles.clear();
+    this.#done.clear();
     return `${pc.name} as it was`;
   }
 
@@ -203,6 +214,13 @@ export class MembersPlay {
       const task = tasks.get(id);
       if (!task || this.#passedOn.has(id) || isClosedStatus(task.status)) continue;
       if (!this.#told.some(({ taskId }) => taskId === id)) return `nobody was told that ${id} was declined`;
+    }
+    for (const [id, by] of this.#done) {
+      const task = tasks.get(id);
+      // Given to them once more, it is theirs to say so again.
+      if (task?.assigneeId === by) continue;
+      if (task && !isClosedStatus(task.status) && !this.#doneBefore.has(id))
+        return `nobody heard that ${by} has done ${id}`;
     }
     for (const [person, times] of this.#leaves) {
       const told = this.#told.filter(({ tag }) => tag === `left:${person}`).length;
@@ -231,6 +249,7 @@ export class MembersPlay {
     if (!peer) return 'in vain';
     to.services.sync.records.settle();
     const before = imageOf(to.services);
+    if (unit.k === 'tasks') this.#done.delete(unit.id);
     if (unit.k === 'tasks' && unit.at > company.clock.now()) this.#namedAhead.add(unit.id);
     await to.services.sync.records.apply(structuredClone({ units: [unit], seen: { '1.1': 9e12 } }), peer);
     const wrong = wrongChange(to.services, before, { person: bob, deviceId: bobs.id });

@@ -1,15 +1,17 @@
 import { jsonObject, orNull, toJson } from '../../../common/columns.ts';
-import { asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { ChatSettings } from '../../../common/records/conversation.ts';
 import { messageFromRow } from '../../../common/records/message.ts';
 import { sharedColumns, shownToMembers } from '../../../common/records/shared-columns.ts';
 import { taskFromRow } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
+import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
 import { settingsForPerson } from '../../visibility/chat-for-person.ts';
 import { messageForPerson } from '../../visibility/message-for-person.ts';
 import { idForPerson } from '../../visibility/person-ids.ts';
 import { taskForPerson } from '../../visibility/task-for-person.ts';
+import { RowParts } from '../parts/row-parts.ts';
 
 export interface Reader {
   /** The id of the member's entry. */
@@ -17,6 +19,8 @@ export interface Reader {
   /** The member's device. */
   deviceId: string;
 }
+
+const statusPart = RowParts.of('tasks')?.nameOf('status') ?? 'status';
 
 type Form = (services: Services, state: JsonObject, reader: Reader) => JsonObject;
 
@@ -60,7 +64,8 @@ function agentForm({ org }: Services, state: JsonObject, { person, deviceId }: R
 
 /** Neither the title that its chat once had, nor what the task itself said before. */
 function taskForm(services: Services, state: JsonObject, { person }: Reader): JsonObject {
-  const shown = taskForPerson(services, person, taskFromRow(state));
+  const task = taskFromRow(state);
+  const shown = taskForPerson(services, person, task);
   const isFromChat = originChatId(shown.origin) !== undefined;
   return {
     ...pick(state, shownToMembers(sharedColumns.tasks)),
@@ -70,7 +75,8 @@ function taskForm(services: Services, state: JsonObject, { person }: Reader): Js
     waiting_on: shown.waitingOn ? toJson(shown.waitingOn) : null,
     ledger: toJson(pick({ ...shown.ledger }, shownToMembers(sharedColumns.tasks.ledger.fields))),
     source_label: isFromChat ? null : orNull(shown.origin?.label),
-    times: state.times,
+    // Whoever has it no more may still have ended it. No other later change of theirs keeps the company's word out.
+    times: isInvolved(person, task) ? state.times : pick(asObject(state.times), [statusPart]),
   };
 }
 

@@ -8,6 +8,7 @@ import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { changeToUndo } from '../../../common/tasks/changes.ts';
 import type { Services } from '../../services.ts';
+import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 import { personTask } from '../../visibility/person-tasks.ts';
 import { PartTimes, readTimes, timeOf } from '../parts/part-times.ts';
@@ -72,7 +73,7 @@ export function changedLater(
  * What the company has not done as the member has it stands as it is, and from later on than theirs. Else both PCs would keep
  * their own, and tell each other for ever.
  */
-export function insistOnRest(services: Services, unit: SyncUnitWire, wanted: JsonObject): void {
+export function insistOnRest(services: Services, unit: SyncUnitWire, wanted: JsonObject, person: Person): void {
   const { k, id, s } = unit;
   const { records } = services.sync;
   const here = services.db.get('SELECT * FROM tasks WHERE id = ?', [id]);
@@ -83,7 +84,10 @@ export function insistOnRest(services: Services, unit: SyncUnitWire, wanted: Jso
   const times = partTimes.of(id, at);
   const refused = Object.keys(wanted).filter((column) => (here[column] ?? null) !== (wanted[column] ?? null));
   if (refused.length === 0) return;
-  for (const part of refused.map(partOf)) times[part] = Math.max(timeOf(times, part), timeOf(theirs, part) + 1);
+  // Another PC of the company may have changed it since, and a later time here would undo that.
+  const isTheirs = isInvolved(person.id, taskFromRow({ ...here, id }));
+  for (const part of refused.map(partOf))
+    if (isTheirs || part === partOf('status')) times[part] = Math.max(timeOf(times, part), timeOf(theirs, part) + 1);
   partTimes.note(id, times);
   // Their PC may have this version already, and kept what it had changed later.
   stampAnew(services, unit, at);
