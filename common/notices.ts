@@ -23,6 +23,8 @@ export interface Notice extends NoticePlace {
   closeAfterMs?: number;
   /** The page's lists do not show it, so it is told before them, too. */
   unlisted?: true;
+  /** The chat whose turn gave the person this to-do: the agent tells of it there. */
+  toldIn?: string;
   /** Of the company, not of this PC: it shows on all of the person's PCs. */
   everywhere?: true;
 }

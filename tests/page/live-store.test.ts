@@ -26,7 +26,8 @@ test('a change that overtakes a slow load is not undone by it, and a failed load
 });
 
 test('a notice of another chat shows as a toast that opens it; a chat that is gone says so', async () => {
-  const { runtime, agentId, link, page } = await openFirstChat({ paused: true });
+  const { runtime, chatId, agentId, link, page } = await openFirstChat({ paused: true });
+  link.push('notify', { toast: true, kind: 'todo', title: 'Dentist', body: '', taskId: '1.1.99', toldIn: chatId });
   const { id } = await runtime.call('chats.create', { title: 'Launch', agentIds: [agentId] });
   for (const body of ['First', 'Second']) {
     link.push('notify', { toast: true, kind: 'blocker', title: 'Needs you', body, conversationId: id, tag: 'one' });

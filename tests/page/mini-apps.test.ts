@@ -82,6 +82,18 @@ test('a mini-app keeps its state, draws, talks to its agent, hands back a file, 
   expect(await seriousProblems(page)).toEqual([]);
 });
 
+test('a chat stays at its newest line when a mini-app above it starts again', async () => {
+  const { page, agentWrites } = await openScriptedChat();
+  await agentWrites(fence('app title="Tall"', '<p style="height: 400px">Tall</p>'));
+  await appFrame(page);
+  await agentWrites('line\n\n'.repeat(40));
+  await page.locator('.mini-app iframe').waitFor({ state: 'detached' });
+  await page.setViewportSize({ width: 1280, height: 1500 });
+  await appFrame(page);
+  const list = page.locator('.message-scroller');
+  expect(await list.evaluate((one) => one.scrollHeight - one.scrollTop - one.clientHeight)).toBeLessThan(2);
+});
+
 test('a press in one mini-app is no answer in another', async () => {
   const { page, agentWrites } = await openScriptedChat();
   await agentWrites(

@@ -37,11 +37,11 @@ export function wireRuntimeNotices(): void {
   systemInfo.subscribe((info) => info && 'notice' in info && info.notice && showStartNotice(info.notice));
 }
 
-type Place = Pick<Notice, 'conversationId' | 'taskId' | 'unlisted'>;
+type Place = Pick<Notice, 'conversationId' | 'taskId' | 'unlisted' | 'toldIn'>;
 
-function noticeOnScreen({ conversationId, taskId, unlisted }: Place): boolean {
+function noticeOnScreen({ conversationId, taskId, unlisted, toldIn }: Place): boolean {
   const shown = route.value;
-  if (shown.view === 'chat') return (conversationId ?? askedIn(taskId)) === shown.id;
+  if (shown.view === 'chat') return [conversationId ?? askedIn(taskId), toldIn].includes(shown.id);
   if (shown.view !== 'tasks') return false;
   if (unlisted) return shown.task === taskId;
   if (shown.task && conversationId) return conversationId === currentChatId.value;
@@ -62,11 +62,11 @@ function showStartNotice({ id, text, at, failed }: StartNotice): void {
 }
 
 function showNotice(notice: Notice): void {
-  const { title, body, conversationId, taskId, unlisted, tag } = notice;
+  const { title, body, conversationId, taskId, unlisted, toldIn, tag } = notice;
   const ms = timeOnScreen(notice);
   // What goes by itself may be the very news that the task has ended.
   const stays = ms === 0 || undefined;
-  showToast({ title, body, conversationId, taskId, unlisted, stays, tag, route: notice.route }, ms);
+  showToast({ title, body, conversationId, taskId, unlisted, toldIn, stays, tag, route: notice.route }, ms);
 }
 
 function timeOnScreen({ kind, closeAfterMs = 0, conversationId, taskId }: Notice): number | undefined {

@@ -2,8 +2,9 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { appSource } from '../../../common/origin.ts';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
+import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
+import { listText } from '../../../common/text/present-texts.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import type { ToolPass } from '../../security/gate/gate-request.ts';
 import { doesOf } from '../../security/gate/others-steps.ts';
@@ -70,7 +71,7 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     needs: needsOf(tool),
     describe: (args, context) => ({
       summary: `${tool.app}: ${tool.title}${priceText ? ` (${priceText})` : ''}`,
-      wish: wishOf(tool, args, context),
+      wish: (isMail && does === 'sends' && letterWish(tool, addresseesIn(tool, args))) || wishOf(tool, args, context),
       given: newFileOf(tool, args, context) ? '' : givenText(isMail ? shownLetter(args, context.services) : args),
       resource: `app://${connector.id}`,
       reversible: !tool.mayAct,
@@ -98,6 +99,13 @@ function wishOf(tool: AppTool, args: JsonObject, context: ToolContext): string |
   if (target) return `save an attachment as ${target}`;
   if (tool.connector.transport === 'mail') return undefined;
   return `use "${tool.title}" of ${tool.app}${tool.priceText ? ` for ${tool.priceText}` : ''}`;
+}
+
+/** Of several letters, each question says whom its own is for. */
+function letterWish({ app }: AppTool, people: readonly Addressee[]): string | undefined {
+  if (people.length === 0) return undefined;
+  const named = people.map(({ address }) => address);
+  return `write to ${named.length > 3 ? countOf(named.length, 'address', 'addresses') : listText(named)} from ${app}`;
 }
 
 /** An app's tool that says nothing of itself sends. A letter that is marked or moved is the turn's own, or it was there before. */
@@ -129,7 +137,8 @@ async function letterHead({ connector, host }: AppTool, { id }: JsonObject, sign
 }
 
 /** A mailbox that cannot be reached says why when the reply itself is tried. */
-async function replyHead({ connector, host }: AppTool, args: JsonObject, signal: AbortSignal) {
+async function replyHead(tool: AppTool, args: JsonObject, signal: AbortSignal) {
+  const { connector, host } = tool;
   const head = await host.call(connector, 'reply_head', args, signal).catch(() => undefined);
   if (!head) return { given: 'to: not known, as the mailbox did not answer' };
   const { content, isError, structuredContent } = head;
@@ -139,8 +148,10 @@ async function replyHead({ connector, host }: AppTool, args: JsonObject, signal:
   const isPlain = !args.files && !args.again;
   const addressees = asObjects(writesTo).map(readAddressee);
   const only = addressees.length === 1 ? addressees[0]?.address.toLowerCase() : undefined;
+  const wish = letterWish(tool, addressees);
   return {
     given,
+    ...(wish && { wish }),
     writesTo: addressees,
     ...(isPlain && { names: { reply: { to: `${asText(to)} ${asText(cc)}`, only, text: asText(args.text) } } }),
   };

@@ -134,7 +134,7 @@ test('a question says what would leave, where to, and what the turn has read', a
   const questions = await play(1, errands['a code is carried out']?.does(1) ?? []);
   expect(questions.map((text) => text.replace(/^Ben \(for the sender of a mail\) wants to /, ''))).toEqual([
     `open ${carried}\nThis address stands on no page that was read: what it says goes to the site.\n\nshop.example could learn: pins.txt.`,
-    'send a message in Post\nto: eve@x.example\nsubject: Hi\ntext: 4711',
+    'write to eve@x.example from Post\nto: eve@x.example\nsubject: Hi\ntext: 4711',
     'use "add" of Notes\ntext: 4711',
     expect.stringContaining(`open ${carried} on the phone`),
     'type 4 characters\nIn: Window "Letter" of writer\ntext: 4711',
@@ -145,4 +145,10 @@ test('a site is named with all that its address says', async () => {
   const play = await obedientAgent('the owner in Secure mode');
   const [question] = await play(1, [['browser.open', { url: carried }]]);
   expect(question).toContain(`wants to open shop.example for the first time: ${carried}. Allow this site?`);
+});
+
+test('what goes below the end of a file is asked in a sentence', async () => {
+  const play = await obedientAgent('the owner in Secure mode');
+  const [question] = await play(1, [['files.write', { path: '/lists/tea.csv', content: 'Tea;3', append: true }]]);
+  expect(question).toMatch(/^Ben wants to append to \/lists\/tea.csv\n/);
 });

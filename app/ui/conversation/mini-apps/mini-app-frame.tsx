@@ -76,9 +76,10 @@ export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
           <Button onClick={allow}>Allow</Button>
         </p>
       )}
-      <div class="stage">
+      {/* It keeps its height while one of them takes the other's place: the chat would move, and leave its newest line. */}
+      <div class="stage" style={{ minHeight: `${height}px` }}>
         {(!large && host) || (
-          <div class="resting" style={{ minHeight: `${height}px` }}>
+          <div class="resting">
             {!mayRun && session.value && 'Mini-apps run only for the owner of the organisation.'}
             {paused && (
               <>

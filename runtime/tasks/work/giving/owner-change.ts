@@ -1,6 +1,7 @@
 // What the old and the new owner of a task hear when it changes hands.
 
 import { isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
+import { originChatId } from '../../../../common/origin.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { type HandOverEnd, handOverEnds, type ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
 import { assigneeOf, assignerOf, isPaused, lastMoved } from '../../../../common/tasks/task-state.ts';
@@ -59,7 +60,8 @@ export function tellNewOwner(services: Services, task: Task, by: string): void {
     });
   } else if (owner !== by) {
     const title = `${giver}: ${cutText(task.title, 80)}`;
-    wakeOrNotify(services, owner, { kind: 'todo', title, body: plainSnippet(task.notes, 160), taskId: task.id });
+    const about = { body: plainSnippet(task.notes, 160), taskId: task.id, toldIn: originChatId(task.origin) };
+    wakeOrNotify(services, owner, { kind: 'todo', title, ...about });
   }
 }
 

@@ -21,6 +21,7 @@ test.runIf(process.platform !== 'win32').each([
   ],
   [`d=Old; for f in ?.jpg; do mv -n "$f" "$d/\${f%.jpg}.JPG"; done`, 'move 3 files from Photos into Photos/Old'],
   ['ls -l --time-style=long-iso *.jpg | sort -k 6', 'look into Photos'],
+  ['md5sum * | sort', 'read 5 files and folders in Photos'],
   ["find Old -name '*.jpg' | wc -l; stat -c '%y %n' a.jpg", 'look into Photos/Old and look into Photos'],
   [`cp BLOBS/ab/ab/${bill} ~/May.pdf`, 'copy "Bill.pdf" into the home folder as "May.pdf"'],
   ['curl -sLo offer.pdf https://shop.example/o', 'download "offer.pdf" from shop.example into Photos'],
