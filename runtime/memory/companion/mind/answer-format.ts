@@ -29,7 +29,8 @@ export const subconsciousAnswer = strictObject({
   },
   keep: {
     type: 'array',
-    description: 'What said here will matter later and memory does not hold yet?',
+    description:
+      'What said here will matter later and memory does not hold yet? Three at most, what was said last first.',
     items: strictObject({
       n: { type: 'integer', description: '0 for a new note, else the number of the entry it updates.' },
       from: {

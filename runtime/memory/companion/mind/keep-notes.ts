@@ -18,6 +18,7 @@ import type { LookRequest } from './look-request.ts';
 import { peopleFolder, placeNote } from './place-note.ts';
 
 const maxNotes = 3;
+const maxTold = 10;
 
 const refusals = {
   lineless: 'it names no line that it is from',
@@ -25,14 +26,16 @@ const refusals = {
   fixed: 'that entry is pinned or a reference, and those I leave to the main AI',
   late: 'memory holds what was said after it',
   failed: 'it could not be written',
+  more: 'I keep three at a time, so it needs to be given again',
 };
 
 /** Writes the notes that an answer wants kept, and has the model told of each that was refused. */
 export async function keepNotes(services: Services, mind: AgentMind, request: LookRequest, wanted: unknown) {
   const counts = { kept: 0, dropped: 0, skipped: 0 };
   const notKept = logQuietly(services.log, 'subconscious note not kept', { agentId: mind.agentId });
-  for (const item of asObjects(wanted).slice(0, maxNotes)) {
-    const end = (await keepNote(services, mind, request, item).catch(notKept)) ?? 'failed';
+  for (const [at, item] of asObjects(wanted).slice(0, maxTold).entries()) {
+    const kept = at < maxNotes ? keepNote(services, mind, request, item).catch(notKept) : 'more';
+    const end = (await kept) ?? 'failed';
     if (end in refusals) {
       const title = shownText(services, trimmed(item.title), 120);
       mind.refused.push(`"${title}": ${refusals[end as keyof typeof refusals]}`);

@@ -154,10 +154,12 @@ test('a conversation is made anew at 48,000 tokens, and twelve are open at most'
   expect(subconscious.minds.size).toBe(12);
 });
 
-test('one answer keeps three notes at most', async () => {
-  const { knowledge, turn, answer } = await companionCompany();
+test('one answer keeps three notes at most, and the next look is told of the rest', async () => {
+  const { knowledge, turn, answer, line } = await companionCompany();
   const pets = ['Cat', 'Dog', 'Hen', 'Eel'];
   answer({ keep: pets.map((pet) => fact(pet, `${pet}.`)) });
   await turn(`At home: ${pets.join(', ')}`);
   expect(await knowledge.list()).toHaveLength(3);
+  await turn('Who feeds them all?');
+  expect(line()).toContain('"Eel": I keep three at a time');
 });

@@ -63,6 +63,7 @@ export function honestMind(random: (below: number) => number) {
     const hints = [...entries.values()]
       .filter(({ title }) => asked && title === titleOf(asked))
       .map(({ number, says }) => ({ n: number, line: `It is ${valuesIn(says)[0]}.` }));
-    return { keep: keep.slice(0, 3), hints };
+    // What was said last comes first: the app takes three.
+    return { keep: keep.toReversed().slice(0, 3), hints };
   };
 }
