@@ -75,7 +75,7 @@ type Asked = RequestNeed & Pick<SecurityRequestView, 'more' | 'forPeople' | 'for
 
 /** Summaries begin with the verb of the step, or with its place and then the verb. */
 const wishVerb =
-  /^(?:Add|Answer|Archive|Book|Call|Cancel|Change|Click|Close|Connect|Copy|Create|Delete|Edit|Enter|Export|Find|Hire|Install|List|Look|Mark|Move|Open|Pair|Press|Publish|Reach|Read|Record|Rename|Reply|Run|Save|Search|Send|Start|Swipe|Take|Tap|Turn|Type|Update|Use|Write)(?=[ :])/i;
+  /^(?:Add|Answer|Append|Archive|Ask|Book|Call|Cancel|Change|Check|Click|Close|Connect|Copy|Create|Delete|Discard|Download|Edit|Enter|Export|Find|Hire|Install|List|Listen|Look|Mark|Merge|Move|Open|Pair|Press|Publish|Rate|Reach|Read|Receive|Record|Rename|Reply|Run|Save|Search|Send|Share|Start|Swipe|Take|Tap|Turn|Type|Update|Use|Write)(?=[ :])/i;
 const placeBefore = /^([^":]+): (?=\S)/;
 
 export function askerOf({ agentName, forPeople }: Pick<SecurityRequestView, 'agentName' | 'forPeople'>): string {

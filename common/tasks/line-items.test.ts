@@ -20,6 +20,7 @@ test.each<[string, TimeChoice, LineItem[]]>([
   ['Bericht alle zwei Wochen Montag um 9', {}, [{ title: 'Bericht alle zwei Wochen Montag um 9' }]],
   ['Join the daily at 15:00', {}, [{ title: 'Join the daily', at: Date.UTC(2026, 2, 2, 15) }]],
   ['Call every client at 15:00', {}, [{ title: 'Call every client', at: Date.UTC(2026, 2, 2, 15) }]],
+  ['Elternabend morgen von 19 bis 21 Uhr', {}, [{ title: 'Elternabend', at: tuesday(19), minutes: 120 }]],
   ['Einkaufen morgen: Milch', { to: 'me' }, [{ title: 'Einkaufen: Milch', at: Date.UTC(2026, 2, 3) }]],
   ['Call tomorrow', { picked: 'tomorrow' }, [{ title: 'Call', at: tuesday(0) }]],
   ['Backup tomorrow 00:00', {}, [{ title: 'Backup', at: tuesday(0), minutes: 30 }]],

@@ -65,7 +65,8 @@ function timeOf(phrase: TimePhrase | undefined, zone: string | undefined, { slot
   if (slotAt !== undefined) return { at: slotAt, minutes: slotMinutes };
   if (!phrase) return {};
   // Midnight without a length would read as the whole day.
-  return !phrase.allDay && isDayOnly(phrase, zone) ? { at: phrase.at, minutes: slotMinutes } : { at: phrase.at };
+  const { at, minutes } = phrase;
+  return !phrase.allDay && isDayOnly(phrase, zone) ? { at, minutes: slotMinutes } : { at, minutes };
 }
 
 /**

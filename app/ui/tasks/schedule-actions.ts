@@ -12,7 +12,7 @@ export async function setScheduleActive({ id }: Schedule, active: boolean): Prom
   await runOrNotify(update, active ? 'Could not resume' : 'Could not pause');
 }
 
-export async function cancelSchedule({ id, title }: Schedule): Promise<void> {
+async function cancelSchedule({ id, title }: Schedule): Promise<void> {
   const question = { title: 'Cancel this schedule?', body: title, confirmLabel: 'Cancel schedule', danger: true };
   if (!(await confirmDialog(question))) return;
   await runOrNotify(async () => {

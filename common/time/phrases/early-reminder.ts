@@ -3,7 +3,7 @@ import { foldForMatching } from './fold-for-matching.ts';
 import { amountWords, unitsInDays, unitsInMinutes } from './words.ts';
 
 /** The wish to hear of something earlier than at its time: "remind me an hour before". */
-export interface EarlyReminder {
+interface EarlyReminder {
   /** Offsets of the words in the line; `end` is exclusive. */
   start: number;
   end: number;

@@ -12,6 +12,8 @@ export interface TimePhrase {
   end: number;
   text: string;
   at: number;
+  /** How long it lasts, when its end was said too. */
+  minutes?: number;
   /** A day without a clock time: `at` is its local midnight. */
   allDay?: true;
   /** Relative to now, as "in 20 minutes". */

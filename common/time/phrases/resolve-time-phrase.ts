@@ -6,13 +6,16 @@ import { type ClockToken, type DayToken, type Reading, readClockTime, type Weekd
 import { eveningWords } from './words.ts';
 
 /** `end` is an offset in the folded text. */
-type Resolved = { end: number; at: number; allDay?: true; fromNow?: true };
+type Resolved = { end: number; at: number; minutes?: number; allDay?: true; fromNow?: true };
 
 const noon = 12 * 60;
 const midnight = 24 * 60;
 const dawn = 5 * 60;
 /** "1 Uhr mittags" is 13:00, "11 Uhr mittags" is not 23:00. */
 const middayEnd = 4 * 60;
+/** On a dial, these are the hours of the afternoon. */
+const dialMorning = 6 * 60;
+const early = /fruh|morgens|vormittag|nacht|night|morning|heute\s+morgen/;
 const midday = /(?<!vor)mittag/;
 const bareHour = new RegExp(String.raw`^\s+${hourAndMinutes}`);
 const phraseEnd = /^(?:\s*(?:$|[,;:!?)\]–—-])|\.(?!\d))/;
@@ -29,10 +32,14 @@ export function resolveTimePhrase(group: TokenGroup, limit: number, reading: Rea
   if (clock) {
     const said = reading.folded.slice(group.start, end);
     const isEvening = [clock, ...days].some(({ evening }) => evening) || namesEvening(said);
-    const isLater = clock.open && (isEvening || (midday.test(said) && clock.minutes < middayEnd));
+    const isDialAfternoon = clock.dial && clock.minutes < dialMorning && !early.test(said);
+    const isMidday = midday.test(said) && clock.minutes < middayEnd;
+    // "heute um vier", said at ten, is no hour that has passed.
+    const isOver = day?.kind === 'day' && day.date === reading.today.date && clock.minutes <= reading.today.minutes;
+    const isLater = clock.open && (isEvening || isDialAfternoon || isMidday || (isOver && !early.test(said)));
     const at =
       afterMidnight(day, clock, said, reading) ?? instantAt(day, clock.minutes + (isLater ? noon : 0), reading);
-    return { end, at };
+    return { end, at, ...(clock.lasts && { minutes: clock.lasts }) };
   }
   return day && !needsClock ? { end, at: midnightOf(day, reading), allDay: true } : undefined;
 }
@@ -89,6 +96,8 @@ function midnightOf(day: DayToken | WeekdayToken, reading: Reading): number {
 
 function dateOf(day: DayToken | WeekdayToken, { today }: Reading): string {
   if (day.kind === 'day') return day.date;
+  // Weeks begin on Monday.
+  if (day.week === 'after') return addDays(today.date, 7 + ((day.weekday + 6) % 7) - ((today.weekday + 6) % 7));
   const ahead = (day.weekday - today.weekday + 7) % 7;
   return addDays(today.date, ahead === 0 && day.week === 'next' ? 7 : ahead);
 }

@@ -6,8 +6,10 @@ import {
   readBesideHour,
   readClockTime,
   readDate,
+  readDayOfMonth,
   readNearDay,
   readRelative,
+  readSpan,
   type Token,
 } from './tokens.ts';
 import * as words from './words.ts';
@@ -31,7 +33,7 @@ const ordinal = '(?:st|nd|rd|th)';
 
 /** The German "am" means "on the" when a day follows it. */
 const germanAm = raw`am\s+(?:(?:${germanWeekday}${gluedPartOfDay}?|den|dem|ende|anfang|wochenende|morgen|${partOfDay}|\d)${end}|\d\d\.)`;
-const marker = raw`(?<marker>(?:uhr|o['’]?clock)${end}|(?!${germanAm})[ap]\.?m${end}\.?)`;
+const marker = raw`(?<marker>uhr\s+(?<late>[0-5]\d(?![\d.:])|funfzehn|dreissig|funfundvierzig)${end}|(?:uhr|o['’]?clock)${end}|(?!${germanAm})[ap]\.?m${end}\.?)`;
 const partOfDayAfter = raw`(?:\s+(?<partOfDay>${partOfDay})${end})?`;
 const clockTail = raw`(?:\s*${marker})?${partOfDayAfter}`;
 
@@ -39,14 +41,15 @@ const clockTail = raw`(?:\s*${marker})?${partOfDayAfter}`;
 export const hourAndMinutes = raw`${hour}(?:(?<separator>[:.])(?<minute>\d\d))?(?!\d|[:.]\d)`;
 
 const fullHour = raw`(?<hour>\d{1,2}(?![:.]?\d)|${anyOf(words.hourWords.keys())})`;
+const nextWeek = raw`(?:(?:nae?chste|kommende)[nr]?\s+woche|next\s+week)`;
 const atWord = '(?:um|gegen|ab|at|by)';
 
 const readClock: Read = (groups, { folded }, place) => readClockTime(groups, folded[place.end] === '.');
 
-const readWeekday: Read = ({ prefix, name = '', glued = '' }) => ({
+const readWeekday: Read = ({ prefix, before, after, name = '', glued = '' }) => ({
   kind: 'weekday',
   weekday: words.weekdays.get(name) ?? words.shortWeekdays.get(name) ?? 0,
-  week: prefix ? (/^(diese|this)/.test(prefix) ? 'this' : 'next') : undefined,
+  week: before || after ? 'after' : prefix ? (/^(diese|this)/.test(prefix) ? 'this' : 'next') : undefined,
   evening: words.eveningWords.includes(glued),
 });
 
@@ -76,8 +79,8 @@ const ruleTable: [pattern: string, read: Read][] = [
   ],
   // nächsten Montag, Freitagabend
   [
-    raw`${start}(?:(?<prefix>(?:nae?chste|kommende|diese)[nmrs]?|next|this|coming)\s+)?` +
-      `(?<name>${weekday})(?<glued>${gluedPartOfDay})?${end}`,
+    raw`${start}(?:(?<before>${nextWeek})\s+(?:(?:am|on)\s+)?|(?<prefix>(?:nae?chste|kommende|diese)[nmrs]?|next|this|coming)\s+)?` +
+      raw`(?<name>${weekday})(?<glued>${gluedPartOfDay})?${end}(?<after>\s+(?:(?:in\s+der|of)\s+)?${nextWeek}${end})?`,
     readWeekday,
   ],
   // next fri, by wed
@@ -92,12 +95,23 @@ const ruleTable: [pattern: string, read: Read][] = [
   [raw`${start}(?<name>${anyOf(words.shortWeekdays.keys())})${end}\.?(?=,?\s*\d)`, readShortWeekday],
   // 3.5., 3.5.2026
   [raw`${start}(?<!\.|version\s+)(?<day>\d{1,2})\.(?<month>\d{1,2})\.(?<year>\d{4}|\d\d)?(?!\d|\.\d)`, readDate],
+  // am 14. um 10
+  [
+    raw`(?<=${start}(?:am|den|zum)\s+)(?<day>\d{1,2})\.(?=\s*(?:$|[\n,;:!?)]|(?:um|gegen|ab|von)\s|\d))(?!\d)`,
+    readDayOfMonth,
+  ],
   // 2026-05-03
   [raw`(?<![\d.-])(?<year>\d{4})-(?<month>\d\d)-(?<day>\d\d)(?!\d)`, readDate],
   // 5. Mai 2026, 5th of May
   [raw`${start}(?<day>\d{1,2})(?:\.|${ordinal})?\s+(?:of\s+)?${month}(?:\s+(?<year>\d{4})${end})?`, readDate],
   // May 5, 2026
   [raw`${start}${month}\s+(?<day>\d{1,2})${ordinal}?(?:,?\s+(?<year>\d{4}))?${end}`, readDate],
+  // von 14 bis 16 Uhr, 2-4pm
+  [
+    raw`${start}(?<![:.,])(?:(?:von|from)\s+)?${hour}(?::(?<minute>\d\d))?(?:\s*uhr)?\s*(?:bis|to|[-–])\s*` +
+      raw`(?<endHour>\d{1,2})(?:[:.](?<endMinute>\d\d))?\s*${marker}${partOfDayAfter}`,
+    readSpan,
+  ],
   // halb sechs, drei viertel acht, half past five
   [
     raw`${start}(?:${atWord}\s+)?(?:(?<part>halb|drei\s*viertel|half(?=\s+past))(?:\s+(?<side>past))?)\s+${fullHour}${clockTail}${end}`,

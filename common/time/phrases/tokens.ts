@@ -25,12 +25,17 @@ export interface ClockToken {
   /** An hour that may still move to the afternoon. */
   open: boolean;
   evening: boolean;
+  /** Said as one says it beside a dial, which has twelve hours: "halb vier". */
+  dial?: true;
+  /** Minutes until the end that was said with it: "von 14 bis 16 Uhr". */
+  lasts?: number;
 }
 
 export interface WeekdayToken {
   kind: 'weekday';
   weekday: number;
-  week?: 'this' | 'next';
+  /** "next" is the next such day, "after" the one in the week after this. */
+  week?: 'this' | 'next' | 'after';
   evening?: boolean;
   /** Abbreviated: it counts only together with a clock time or a date. */
   short?: boolean;
@@ -61,8 +66,8 @@ const noon = 12 * 60;
 
 /** `dotFollows`: the text goes on with a full stop right after the match. */
 export function readClockTime(groups: Groups, dotFollows: boolean): ClockToken | undefined {
-  const { hour = '', separator, minute = '0', marker, partOfDay = '' } = groups;
-  const minutes = Number(minute);
+  const { hour = '', separator, minute = '0', late, marker, partOfDay = '' } = groups;
+  const minutes = amountWords.get(late ?? '') ?? Number(late ?? minute);
   const isDate = separator === '.' && dotFollows && !marker && !partOfDay && minutes >= 1 && minutes <= 12;
   if (isDate) return undefined;
   let hours = hourWords.get(hour) ?? Number(hour);
@@ -85,7 +90,17 @@ export function readBesideHour(groups: Groups): ClockToken | undefined {
   const isAfter = /^(nach|past)$/.test(side);
   const beside = clock.minutes + (isAfter ? distance : -distance);
   const minutes = beside < 60 && clock.open ? beside + noon : beside;
-  return { ...clock, minutes, open: minutes < noon && (clock.open || clock.minutes === noon) };
+  return { ...clock, minutes, open: minutes < noon && (clock.open || clock.minutes === noon), dial: true };
+}
+
+/** "14-16 Uhr"; in "11-1pm" the first hour is before noon. */
+export function readSpan({ endHour, endMinute, ...groups }: Groups): ClockToken | undefined {
+  const begin = readClockTime(groups, false);
+  const end = readClockTime({ ...groups, hour: endHour, minute: endMinute }, false);
+  if (!begin || !end) return undefined;
+  const isBefore = begin.minutes < end.minutes;
+  const lasts = end.minutes - begin.minutes + (isBefore ? 0 : noon);
+  return lasts > 0 ? { ...begin, minutes: end.minutes - lasts, lasts } : undefined;
 }
 
 export function readRelative({ number, word = '', unit = '', half }: Groups, reading: Reading): Token | undefined {
@@ -113,6 +128,16 @@ export function readDate({ year, month = '', day }: Groups, { today }: Reading):
   const thisYear = Number(today.date.slice(0, 4));
   let date = inYear(year ? Number(year) + (year.length === 2 ? 2000 : 0) : thisYear);
   if (!year && date && date < today.date) date = inYear(thisYear + 1);
+  return date ? { kind: 'day', date, dated: true } : undefined;
+}
+
+/** "am 14." is the next 14th. */
+export function readDayOfMonth({ day }: Groups, { today }: Reading): DayToken | undefined {
+  const [year = 0, month = 0] = today.date.split('-').map(Number);
+  const dates = [0, 1, 2].map((ahead) =>
+    existingDate(year + Math.floor((month - 1 + ahead) / 12), ((month - 1 + ahead) % 12) + 1, Number(day)),
+  );
+  const date = dates.find((found) => found && found >= today.date);
   return date ? { kind: 'day', date, dated: true } : undefined;
 }
 

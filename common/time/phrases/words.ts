@@ -54,7 +54,13 @@ export const hourWords = valued({
   'zehn ten': 10,
   'elf eleven': 11,
   'zwolf twelve': 12,
+  'dreizehn thirteen': 13,
+  'vierzehn fourteen': 14,
   'funfzehn fifteen': 15,
+  'sechzehn sixteen': 16,
+  'siebzehn seventeen': 17,
+  'achtzehn eighteen': 18,
+  'neunzehn nineteen': 19,
   'zwanzig twenty': 20,
 });
 

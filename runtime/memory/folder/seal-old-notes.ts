@@ -21,7 +21,7 @@ export async function sealOldNotes(
   const remember = (path: string) => {
     const text = memory.raw(path);
     if (text === undefined || hasSeal(text)) return false;
-    kv.set(oldNotes, sealFor(text), true, clock.now());
+    keepOldNote({ kv }, text, clock.now());
     return true;
   };
   for (const { rel } of await memory.filesAsync([''], Infinity)) {
@@ -30,6 +30,11 @@ export async function sealOldNotes(
     await nextRound();
   }
   kv.set(...place, true, clock.now());
+}
+
+/** With this text it counts as the app's own, as it did before there were seals. */
+export function keepOldNote({ kv }: Pick<Services, 'kv'>, text: string, now: number): void {
+  kv.set(oldNotes, sealFor(text), true, now);
 }
 
 export function isOldNote({ kv }: Pick<Services, 'kv'>, seal: string): boolean {

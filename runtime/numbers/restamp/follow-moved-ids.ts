@@ -4,7 +4,8 @@ import { rewriteReferences } from '../../../common/numbers/rewrite-references.ts
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import { profilesFolder } from '../../browser/sessions/profile-folder.ts';
-import { isSealed, sealed } from '../../memory/folder/note-seal.ts';
+import { isSealed, sealed, sealFor } from '../../memory/folder/note-seal.ts';
+import { isOldNote, keepOldNote } from '../../memory/folder/seal-old-notes.ts';
 import { agentFiles, agentsDir } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
@@ -48,6 +49,7 @@ export function followMovedIds(db: Database, paths: Paths, log: Log): void {
         const text = readFileSync(file, 'utf8');
         const moved = rewriting(paths, file)(text, moves);
         if (moved === text) return;
+        if (isOldNote({ kv }, sealFor(text))) keepOldNote({ kv }, moved, 0);
         const { atime, mtime } = statSync(file);
         writeFileAtomic(file + aside, moved);
         // A note that is newer than it says counts as written by hand.

@@ -8,8 +8,11 @@ import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { sealFor } from '../../memory/folder/note-seal.ts';
+import { isOldNote, keepOldNote } from '../../memory/folder/seal-old-notes.ts';
 import { directChatOf } from '../../org/chats/stores/direct-chat-queries.ts';
 import type { Database } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
 import { WakeQueue } from '../../tasks/wakes/wake-queue.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import { followMovedIds, noteMovedIds } from './follow-moved-ids.ts';
@@ -250,16 +253,19 @@ describe('what is named after ids outside the database', () => {
       'memory/agents/2.1.1/Mia/note.md': note('2.1.1', '3.1.1'),
     });
     const db = databaseAt();
+    const kv = new KvStore(db);
+    keepOldNote({ kv }, note('2.1.1', '3.1.1'), 0);
     noteMovedIds(db, ids, 0);
     const found = (parent: string) =>
       Object.fromEntries(readdirSync(join(data, parent)).map((id) => [id, readdirSync(join(data, parent, id))[0]]));
-    return { data, follow: () => followMovedIds(db, { data, workspace: join(data, 'workspace') }, memoryLog()), found };
+    const follow = () => followMovedIds(db, { data, workspace: join(data, 'workspace') }, memoryLog());
+    return { data, follow, found, kv };
   }
 
   const followed = { '2.1.1': 'Tom', '3.1.1': 'Mia', '4.1.1': 'Eva', '5.1.1': 'stays', '5.1.2': 'Ben' };
 
   test('follows, also in a swap, but never over a folder that stays', () => {
-    const { data, follow, found } = company();
+    const { data, follow, found, kv } = company();
     for (const _ of ['once', 'again']) follow();
     expect(parents.map(found)).toEqual(parents.map(() => followed));
     const read = (file: string) => JSON.parse(readFileSync(join(data, file), 'utf8'));
@@ -269,6 +275,7 @@ describe('what is named after ids outside the database', () => {
     expect(read('agents/3.1.1/agent.json')).toEqual({ home: '/w/agents/3.1.1/site' });
     expect(read('agents/2.1.1/agent.json')).toEqual({ home: '/w/agents/2.1.1/shop' });
     expect(readFileSync(join(data, 'memory/agents/3.1.1/Mia/note.md'), 'utf8')).toBe(note('3.1.1', '2.1.1'));
+    expect(isOldNote({ kv }, sealFor(note('3.1.1', '2.1.1')))).toBe(true);
   });
 
   test('follows at the next start when it was cut off', () => {

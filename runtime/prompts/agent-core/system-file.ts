@@ -29,7 +29,7 @@ export class SystemFile {
   ) {
     this.#document = new TextDocument({
       file: agentSystemFile(services.paths.data, agentId),
-      limits: { maxBytes: 12 * instructionsMax },
+      limits: { maxBytes: 12 * instructionsMax, maxChars: 3 * instructionsMax },
       clock: services.clock,
       writes: services.rootWatcher,
       onNotice: () => this.#noticeChanged(),

@@ -146,3 +146,9 @@ test('a site is named with all that its address says', async () => {
   const [question] = await play(1, [['browser.open', { url: carried }]]);
   expect(question).toContain(`wants to open shop.example for the first time: ${carried}. Allow this site?`);
 });
+
+test('what goes below the end of a file is asked in a sentence', async () => {
+  const play = await obedientAgent('the owner in Secure mode');
+  const [question] = await play(1, [['files.write', { path: '/lists/tea.csv', content: 'Tea;3', append: true }]]);
+  expect(question).toMatch(/^Ben wants to append to \/lists\/tea.csv\n/);
+});

@@ -91,7 +91,7 @@ function asOwnVersion(services: Services, { unit, person }: Offer, state: JsonOb
   const wire = { ...unit, id, s: { ...kind.read(id), ...state } };
   if (k === 'messages') return { wire, person: person.id, follow: () => nameChat(services, id) };
   if (k !== 'tasks') return { wire, person: person.id };
-  const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open', unit.at));
+  const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open'));
   return { wire, person: person.id, follow };
 }
 
@@ -109,11 +109,11 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, perso
   if (!had && !personCanSeeTask(db, person.id, unit)) return;
   const later = changedLater(services, unit);
   if (!later && known && known.at >= unit.at) return;
-  const { state, at, endedAt } = later ?? { state: unit.s, at: unit.at, endedAt: unit.at };
+  const { state, at } = later ?? { state: unit.s, at: unit.at };
   const missing = filesOfResult(state).find(({ id }) => !personMaySeeFile(db, person.id, id));
   if (missing) throw new FileUnproven(missing.id);
   if (Object.keys(state).length > 0) {
-    const change = () => datedAt(db, at, () => changeTask(services, unit.id, state, person, had?.status, endedAt));
+    const change = () => datedAt(db, at, () => changeTask(services, unit.id, state, person, had?.status));
     db.afterCommit(() => {
       stepFor(services, person, change);
       insistOnRest(services, unit, state);

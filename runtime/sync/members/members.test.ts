@@ -766,7 +766,8 @@ test('a member has a task for as long as they may read it, and opens none again 
 
 test('who has done a task before they hear that it changed hands is not told so in vain', async () => {
   const { company, home, office, anns, ann, bob, task } = await start();
-  const [back, on, closed] = [task('Fix the lamp'), task('Call the bank'), task('Water the plants', ann)];
+  const [back, on] = [task('Fix the lamp'), task('Call the bank')];
+  const [closed, late] = [task('Water the plants', ann), task('Feed the cat', ann)];
   // Of the third, Ann may read nothing once it is somebody else's.
   for (const id of [back, on]) {
     await home.services.tasks.give(id, ann, humanId);
@@ -783,6 +784,9 @@ test('who has done a task before they hear that it changed hands is not told so 
   for (const { services } of [home, office]) services.bus.on('notify', ({ title }) => void told.add(title));
   for (const id of [back, closed]) await home.services.tasks.give(id, 'me', humanId);
   await home.services.tasks.give(on, bob, humanId);
+  await home.services.tasks.give(late, bob, humanId);
+  company.clock.advance(5000);
+  await callMethod(anns.services, 'tasks.finish', { id: late });
   await company.meet();
   const heard = async () => {
     await company.settle();
@@ -793,7 +797,7 @@ test('who has done a task before they hear that it changed hands is not told so 
   const saidIn = (id: string) => home.services.chats.messages(id).filter(({ body }) => body.includes('done already'));
   for (const { services } of [home, office, anns])
     expect([back, on].map((id) => statusOf(services, id))).toEqual(['Fix the lamp, open', 'Call the bank, open']);
-  expect([back, closed].map((id) => saidIn(id).length)).toEqual([1, 1]);
+  expect([back, closed, late].map((id) => saidIn(id).length)).toEqual([1, 1, 1]);
   expect(statusOf(home.services, closed)).toBe('Water the plants, open');
   expect(statusOf(anns.services, closed)).toBeUndefined();
 });

@@ -15,16 +15,9 @@ import { changeable, readPatch } from './taken-tasks.ts';
 
 /**
  * What the member changed on their PC is done here as they would do it on the page, and refused where the page would
- * refuse it. `given` is the status that their device last got: another one is their doing, of the time `endedAt`.
+ * refuse it. `given` is the status that their device last got: another one is their doing.
  */
-export function changeTask(
-  services: Services,
-  id: string,
-  state: JsonObject,
-  person: Person,
-  given: unknown,
-  endedAt: number,
-): void {
+export function changeTask(services: Services, id: string, state: JsonObject, person: Person, given: unknown): void {
   const task = services.tasks.require(id);
   const changed = Object.entries(changeable).filter(
     ([column, field]) => state[column] !== undefined && (state[column] ?? undefined) !== task[field],
@@ -32,17 +25,10 @@ export function changeTask(
   // Who has done the task is heard, though they may call it nothing else any more.
   if (changed.length > 0)
     unlessRefused(() => updateAsPerson(services, person, id, readPatch(state, Object.fromEntries(changed))));
-  moveTask(services, task, state, person, given, endedAt);
+  moveTask(services, task, state, person, given);
 }
 
-function moveTask(
-  services: Services,
-  task: Task,
-  state: JsonObject,
-  person: Person,
-  given: unknown,
-  endedAt: number,
-): void {
+function moveTask(services: Services, task: Task, state: JsonObject, person: Person, given: unknown): void {
   const { id, status: now, widget, assigneeId } = task;
   const { status } = state;
   if (status === undefined || status === now || status === (given ?? now)) return;
@@ -56,7 +42,7 @@ function moveTask(
     services.tasks.answer({ taskId: id, answer: decline, by: person.id, decline: true });
     return;
   }
-  if (status === 'done' && assigneeId !== person.id && hadIt(task, person.id, endedAt)) {
+  if (status === 'done' && assigneeId !== person.id && hadIt(task, person.id)) {
     tellDoneBefore(services, task, person.id, said === 'Done' ? undefined : said);
     return;
   }
@@ -64,9 +50,9 @@ function moveTask(
   finishAsPerson(services, person, id, { status, answer, summary: said, plainDone: { done: true } });
 }
 
-function hadIt({ ledger: { changes = [] } }: Task, personId: string, at: number): boolean {
-  const next = changes.find((change) => change.kind === 'give' && change.at > at);
-  return next?.before.assigneeId === personId;
+/** Their PC may have heard late that somebody else has it, or after they had done it. */
+function hadIt({ ledger: { changes = [] } }: Task, personId: string): boolean {
+  return changes.some(({ kind, before }) => kind === 'give' && before.assigneeId === personId);
 }
 
 /** A mini-app's answer takes the files along that were handed back to it, which happened on the member's PC. */

@@ -58,18 +58,14 @@ export function timesOfChangeable({ times }: JsonObject): JsonObject {
 export function changedLater(
   services: Services,
   { id, s }: Pick<SyncUnitWire, 'id'> & { s: JsonObject },
-): { state: JsonObject; at: number; endedAt: number } | undefined {
+): { state: JsonObject; at: number } | undefined {
   const theirs = readTimes(s.times);
   if (!theirs) return undefined;
   const ours = new PartTimes(services, 'tasks').of(id, services.sync.records.units.get('tasks', id)?.at ?? 0);
   const columns = changedByThem.filter((column) => s[column] !== undefined);
   const later = columns.filter((column) => timeOf(theirs, partOf(column)) > timeOf(ours, partOf(column)));
   const at = Math.max(0, ...later.map((column) => timeOf(theirs, partOf(column))));
-  return {
-    state: pick(s, [...later, ...(later.includes('status') ? ['result'] : [])]),
-    at,
-    endedAt: timeOf(theirs, partOf('status')),
-  };
+  return { state: pick(s, [...later, ...(later.includes('status') ? ['result'] : [])]), at };
 }
 
 /**

@@ -6,6 +6,7 @@ import { firstLine } from '../../../common/text/cut-text.ts';
 import { inQuotes } from '../../calls/words/in-quotes.ts';
 import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
+import { withoutReplyNote } from '../../org/agent-texts/lines/message-text.ts';
 import { MessageStore } from '../../org/chats/stores/message-store.ts';
 import type { Services } from '../../services.ts';
 import { type ContextItem, refTarget } from '../ledger/context-item.ts';
@@ -74,5 +75,5 @@ function wordsOf(services: Services, agentId: string, line: Message): string {
 }
 
 function formerText(copy: string): string {
-  return ` (I had read: ${inQuotes(firstLine(copy.slice(headerOf(copy).length)), formerChars)})`;
+  return ` (I had read: ${inQuotes(firstLine(withoutReplyNote(copy.slice(headerOf(copy).length))), formerChars)})`;
 }

@@ -108,20 +108,22 @@ test('a turn takes up no line of another chat in words that hold no longer', asy
   const steer = async (_: string, text: string) => heard.push(text) > 0;
   const { services, chat, say, next, ben } = await testTurns({ engine: { steer } });
   const [trip, launch] = [chat([ben]), chat([ben])];
-  const lines = [say(trip, 'Order a cake'), say(trip, 'Order tea')] as const;
+  const { id: replyTo } = say(trip, 'A cake?', { authorId: ben });
+  const lines = [say(trip, 'Order a cake', { replyTo }), say(trip, 'Order tea')] as const;
   await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
   services.chats.edit(lines[0].id, 'Order a pie', humanId);
   say(launch, 'Hello');
   const { text, end } = await next();
-  const changed = /#1; it now reads \(it orders nothing in this turn\): "Order a pie"/;
+  const changed =
+    /#2; it now reads \(it orders nothing in this turn\): "Order a pie" \(reply to .*\) \(I had read: "Order a cake"\)/;
   expect(text).toMatch(new RegExp(`${changed.source}[^]*Hello`));
 
   services.chats.edit(lines[1].id, 'Order coffee', humanId);
   services.chats.removeMessage(lines[0].id, humanId);
   await settled();
   expect(heard).toEqual([
-    expect.stringMatching(/#2; it now reads \(it orders nothing in this turn\): "Order coffee"/),
-    expect.stringMatching(/deleted their message .*\(#1\)/),
+    expect.stringMatching(/#3; it now reads \(it orders nothing in this turn\): "Order coffee"/),
+    expect.stringMatching(/deleted their message .*\(#2\)/),
   ]);
   await end('Hello.');
   say(launch, 'Thanks');

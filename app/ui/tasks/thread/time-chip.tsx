@@ -103,10 +103,11 @@ function TimeField({ task, onDone }: { task: Task; onDone(): void }) {
   );
 }
 
-/** The task keeps its length. Midnight needs one, or it would read as the whole day. */
+/** The task keeps its length, unless an end was said. Midnight needs one, or it would read as the whole day. */
 function phraseToTime({ minutes }: Task, phrase?: TimePhrase): { at: number | null; minutes: number | null } {
   if (!phrase || phrase.allDay) return { at: phrase?.at ?? null, minutes: null };
-  return { at: phrase.at, minutes: minutes ?? (isDayOnly(phrase, pageTimeZone.peek()) ? slotMinutes : null) };
+  const isMidnight = isDayOnly({ at: phrase.at }, pageTimeZone.peek());
+  return { at: phrase.at, minutes: phrase.minutes ?? minutes ?? (isMidnight ? slotMinutes : null) };
 }
 
 function timeFieldHint(text: string, { length }: readonly TimePhrase[], chosen?: TimePhrase): string {

@@ -127,6 +127,11 @@ function replyNote(context: LineContext, line: Message, batch: Batch): string {
   return `(reply to ${author}: ${quote(previewText(replied.body, replied.attachments, maxQuoteChars))})`;
 }
 
+/** What a message says, from the first of its author's words on. */
+export function withoutReplyNote(text: string): string {
+  return text.replace(/^\s*(?:\((?:reply to|answer to|#\d+ answered) .*\)\n)+/, '');
+}
+
 /** An ask takes one answer, unless two devices out of each other's reach have taken one each. */
 function secondAnswerNote({ services }: LineContext, line: Message, ask: Message): string {
   const first = lookUp(services, () => services.chats.messageStore.answerBefore(line, ask));
