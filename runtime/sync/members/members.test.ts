@@ -606,7 +606,8 @@ test('what a member declines on their PC, also without a link, is with the owner
   const asked = home.services.tasks.create({ title: 'Sign', ...more, widget }).id;
   await company.meet();
   for (const pc of [home, office]) anns.cut(pc);
-  const told = vi.spyOn(home.services.notifications, 'notify');
+  // Whichever of the owner's PCs hears it first tells it.
+  const told = [home, office].map(({ services }) => vi.spyOn(services.notifications, 'notify'));
   for (const given of [id, asked])
     await callMethod(anns.services, 'todos.decline', { id: given, reason: 'I have the flu' });
   await company.meet();
@@ -614,7 +615,8 @@ test('what a member declines on their PC, also without a link, is with the owner
   expect(home.services.tasks.require(id)).toMatchObject({ status: 'open', notes: '' });
   expect(home.services.chats.messages(id).at(-1)?.body).toContain("Ann can't do: Fix the door – I have the flu");
   expect(home.services.tasks.todos().map((todo) => todo.id)).toContain(id);
-  expect(told.mock.calls.flat()).toContainEqual(expect.objectContaining({ title: "Ann can't do: Fix the door" }));
+  const notices = told.flatMap(({ mock }) => mock.calls.flat());
+  expect(notices).toContainEqual(expect.objectContaining({ title: "Ann can't do: Fix the door" }));
   expect(home.services.tasks.require(asked)).toMatchObject({ status: 'dropped' });
   expect(home.services.wakes.list(mara)).toHaveLength(1);
   expect(anns.services.tasks.todos().map((todo) => todo.id)).not.toContain(id);
