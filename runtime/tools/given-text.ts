@@ -6,7 +6,7 @@ export function givenText(args: JsonObject): string {
   const lines = Object.entries(args).map(([name, value]) => {
     const isList = Array.isArray(value) && value.length > 0 && value.every((item) => typeof item === 'string');
     const text = isList
-      ? value.map((item) => `\n- ${inside(item)}`).join('')
+      ? value.map((item) => `\n${inside(item)}`).join('')
       : ` ${typeof value === 'string' ? value : JSON.stringify(value)}`;
     return `${brief(name, 300)}:${inside(text)}`;
   });

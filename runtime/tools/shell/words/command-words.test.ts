@@ -20,6 +20,7 @@ test.runIf(process.platform !== 'win32').each([
     'move 3 files from Photos into folders in Photos (this replaces files of the same name)',
   ],
   [`d=Old; for f in ?.jpg; do mv -n "$f" "$d/\${f%.jpg}.JPG"; done`, 'move 3 files from Photos into Photos/Old'],
+  ['for f in ?.jpg; do mv "$f" x; done', 'rename 3 files in Photos (this replaces files of the same name)'],
   ['ls -l --time-style=long-iso *.jpg | sort -k 6', 'look into Photos'],
   ['md5sum * | sort', 'read 5 files and folders in Photos'],
   ["find Old -name '*.jpg' | wc -l; stat -c '%y %n' a.jpg", 'look into Photos/Old and look into Photos'],
@@ -29,6 +30,8 @@ test.runIf(process.platform !== 'win32').each([
   // Whatever does more than its words would say has none.
   ...[
     ...['rm *.jpg; sh x.sh', 'rm $(cat list)', 'rm {a,b}.jpg', 'cat a.jpg | sh', 'cat a.jpg > b.jpg', 'sudo rm a.jpg'],
+    ...['d=/x; rm "$d"/*; d=/y', 'd="a /x"; rm $d', 'd=b; d=..; mv a.jpg "$d/"', 'x=$(date +%F); rm "$x.jpg"'],
+    ...['mv a.jpg "$(cat b)"', 'mv a.jpg "$(date +..)/"', 'find . -delete', 'ls | sort -o a.jpg', 'ls | grep -r x'],
     ...['PATH=/x; rm a.jpg', 'PATH=/x rm a.jpg', 'rm() { sh x.sh; }; rm a.jpg', 'mv -t Old a.jpg', 'cp a.jpg "$x"'],
     ...[
       'curl -d @a.jpg -o b https://shop.example',

@@ -49,7 +49,8 @@ function groupText(services: Places, group: readonly [FileStep, ...FileStep[]]):
   const into = target && folderText(services, target);
   const newName = group.length === 1 && to && basename(to) !== nameOf(services, from) ? `"${basename(to)}"` : '';
   const replaced = group.filter((step) => step.to && !step.keeps && isThere(step.to)).length;
-  const mayReplace = group.some((step) => !step.keeps && step.to?.includes(madePiece));
+  const meet = new Set(group.map((step) => step.to)).size < group.length;
+  const mayReplace = group.some((step) => step.to && !step.keeps && (meet || step.to.includes(madePiece)));
   const end =
     replaced > 0
       ? ` (this replaces ${countOf(replaced, 'file')})`
@@ -64,11 +65,9 @@ function groupText(services: Places, group: readonly [FileStep, ...FileStep[]]):
     case 'download':
       return `download ${group.map((step) => `"${basename(step.to ?? '')}"`).join(', ')} from ${source} into ${into}${end}`;
     case 'copy':
-    case 'move': {
-      if (!into) return `rename or move ${what} in ${at}`;
+    case 'move':
       if (verb === 'move' && source === target) return `rename ${what}${newName && ` to ${newName}`} in ${into}${end}`;
       return `${verb} ${what}${at && ` from ${at}`} into ${into}${newName && ` as ${newName}`}${end}`;
-    }
     default:
       return `${verb} ${what} in ${at}`;
   }

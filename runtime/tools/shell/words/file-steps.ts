@@ -15,7 +15,7 @@ export interface FileStep {
   verb: 'copy' | 'delete' | 'download' | 'list' | 'make' | 'move' | 'read';
   /** A whole path, or the site that it comes from. */
   from: string;
-  /** Nothing where only the run itself tells; `madePiece` stands for a part of the name. */
+  /** `madePiece` stands for what only the run itself tells of it. */
   to?: string;
   /** What stands there is kept. */
   keeps?: boolean;
@@ -67,10 +67,11 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
       const items = args.slice(1).map(pathsOf);
       if (args[0]?.raw !== 'in' || !items.every((one) => one !== undefined)) return undefined;
       loops.set(program, items.flat());
-      const areNames = args.slice(1).every(({ raw }) => !/[/$~]/.test(raw));
+      const areNames = args.slice(1).every(({ raw }) => !/[/$~]|^["']?\./.test(raw));
       state.variables.set(program, areNames ? madePiece : undefined);
     } else if (/^[a-z]\w*=/.test(program) && args.length === 0) {
       const name = program.replace(/=.*/s, '');
+      spend(text.length);
       const value = expandWord(first, state, 'sh')?.slice(name.length + 1);
       state.variables.set(name, assignedValue(text, name, value));
     } else if (fed.has(each) && isFilter(program, args)) {
@@ -99,11 +100,11 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
     if (!all?.length) return undefined;
     if (!target) return all.map((from) => ({ verb, from }));
     const to = pathsOf(target)?.[0];
+    if (!to) return undefined;
     const keeps = options.some(({ raw }) => /^-\w*n|^--no-clobber/.test(raw));
     const areMany = operands.length > 1 || (operands[0]?.glob && all.length > 1);
     const isMade = steps.some((step) => step.verb === 'make' && step.from === to);
-    const isInto = to !== undefined && (areMany || isMade || /\/["']?$/.test(target.raw) || isFolder(to));
-    if (!to && verb === 'copy') return undefined;
+    const isInto = areMany || isMade || /\/["']?$/.test(target.raw) || isFolder(to);
     return all.map((from) => ({ verb, from, to: isInto ? join(to, basename(from)) : to, keeps }));
   }
 
@@ -133,10 +134,11 @@ function operandsOf(program: string, args: readonly ShellWord[]): ShellWord[] {
   return args.filter((word, at) => !word.raw.startsWith('-') && !isValue(word, at));
 }
 
-/** `sort -o` writes a file. */
+/** `sort -o` writes a file, and `grep -r` reads others. */
 function isFilter(program: string, args: readonly ShellWord[]): boolean {
   const most = filters[program];
-  const isPlain = args.every(({ raw }) => !/^-(?:-|.*o)/.test(raw));
+  const isMore = program === 'grep' ? /^-(?![ivcwnxEF]+$)/ : /^-(?:-|.*o)/;
+  const isPlain = !args.some(({ raw }) => isMore.test(raw));
   return most !== undefined && isPlain && operandsOf(program, args).length <= most;
 }
 

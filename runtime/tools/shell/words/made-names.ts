@@ -7,9 +7,9 @@ const variable = '"?\\$\\{?\\w+\\}?"?';
 const printsPiece = new RegExp(
   [
     '\\$\\(\\([\\w\\s+*-]*\\)\\)',
-    `\\$\\(date(?: -r ${variable})? ["']?\\+(?:%-?[FYymdjeHMSTsabAB]|[\\w.:-])+["']?\\)`,
+    `\\$\\(date(?: -r ${variable})? ["']?\\+(?:[\\w.:-]*%-?[FYymdjeHMSTsabAB])+[\\w.:-]*["']?\\)`,
     `\\$\\(basename ${variable}(?: ["']?\\.\\w+["']?)?\\)`,
-    `\\$\\(printf ["']?(?:%\\d*d|[\\w.-])+["']? ${variable}\\)`,
+    `\\$\\(printf ["']?[\\w.-]*%\\d*d[\\w.-]*["']? ${variable}\\)`,
     '\\$\\{\\w+##\\*/\\}',
   ].join('|'),
   'g',
@@ -21,9 +21,9 @@ export function withMadePieces(command: string): string {
   return command.replace(printsPiece, madePiece).replace(changesName, `$$$1${madePiece}`);
 }
 
-/** What a variable holds from here on: nothing when it may be another place by then, or several words. */
+/** What a variable holds from here on: nothing when it may be another place by then, such as "..", or several words. */
 export function assignedValue(command: string, name: string, value: string | undefined): string | undefined {
-  if (value === undefined || /[\s*?[\]{}]/.test(value)) return undefined;
+  if (!value || /[\s*?[\]{}]/.test(value)) return undefined;
   const isSetOnce = command.split(new RegExp(`(?<![\\w$])${name}=`)).length === 2;
-  return isSetOnce ? value : value.includes('/') ? undefined : madePiece;
+  return isSetOnce ? value : /^\.|\//.test(value) ? undefined : madePiece;
 }
