@@ -46,7 +46,8 @@ test("an agent's ring sounds in every window, until one of them takes it", async
   const accept = card(first).getByRole('button', { name: 'Accept' });
   await accept.click();
   await first.getByText('Access was not allowed.').first().waitFor();
-  // It still rings.
+  // It still rings. A button that has only just come back takes no press.
+  await first.waitForTimeout(500);
   await accept.click();
   await first.getByRole('button', { name: 'End voice' }).waitFor();
   await card(second).waitFor({ state: 'detached' });
