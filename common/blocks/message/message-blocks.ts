@@ -17,13 +17,13 @@ export function uiBlocksOf(text: string): IndexedBlock[] {
   );
 }
 
-/** An ask that makes no to-do, so only its chat shows that somebody waits. Where it says `todo: false`, nobody does. */
+/** An ask that makes no to-do, so only its chat shows that somebody waits. */
 export function askInChat(text: string): AskBlock | undefined {
   const blocks = text.includes('```') ? uiBlocksOf(text) : [];
   return blocks
     .map(({ block }) => block)
     .filter(isAskBlock)
-    .find((ask) => ask.todo !== false && !asksForTodo(ask));
+    .find((ask) => !asksForTodo(ask));
 }
 
 export function uiBlockAt(text: string, index: number): UiBlock | undefined {
