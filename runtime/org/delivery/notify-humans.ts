@@ -23,7 +23,7 @@ export function notifyHumans(services: Services, line: Message, chat: ChatSummar
   const sender = senderName(services, line);
   const isGroup = members.length > 2 || chat.task;
   // Nothing else tells that an agent waits for the answer.
-  const asks = line.authorKind === 'agent' && askInChat(line.body) !== undefined;
+  const asks = line.authorKind === 'agent' && !line.meta.offer && askInChat(line.body) !== undefined;
   const body = previewText(line.body, line.attachments, previewLength);
   for (const { memberId } of readers) {
     const mentioned = line.authorKind !== 'external' && line.mentions.includes(memberId);

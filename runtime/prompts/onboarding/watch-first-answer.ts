@@ -58,6 +58,7 @@ function postCards(services: Services): boolean {
   const chat = manager && findDirectChat(chats.list(), manager.id);
   const body = firstAnswerCards(services);
   if (!chat || !body) return false;
-  chats.send({ conversationId: chat.id, authorId: manager.id, body, clientId: 'onboarding:cards' });
+  const meta = { offer: true } as const;
+  chats.send({ conversationId: chat.id, authorId: manager.id, body, clientId: 'onboarding:cards', meta });
   return true;
 }

@@ -38,8 +38,8 @@ function note(id: string, asks: boolean): void {
 function asksPerson(id: string): boolean {
   const chat = chatsById.get(id);
   const line = chat && chatGroup(chat) === 'main' && takesPart(chat) ? lastShownLine(id) : undefined;
-  if (line?.authorKind !== 'agent' || line.state !== 'final' || !canCall('messages.send')) return false;
-  if (Date.now() - line.createdAt > olderAfterDays * dayMs) return false;
+  if (line?.authorKind !== 'agent' || line.state !== 'final' || line.meta.offer) return false;
+  if (!canCall('messages.send') || Date.now() - line.createdAt > olderAfterDays * dayMs) return false;
   if (!asked.has(line)) asked.set(line, askInChat(line.body) !== undefined);
   return asked.get(line) === true;
 }
