@@ -26,6 +26,14 @@ export function askInChat(text: string): AskBlock | undefined {
     .find((ask) => !asksForTodo(ask));
 }
 
+/** Whether a to-do of its own tells of the message. */
+export function makesTodo(text: string): boolean {
+  if (!text.includes('```')) return false;
+  return (
+    appTodoBlocks(text).length > 0 || uiBlocksOf(text).some(({ block }) => isAskBlock(block) && asksForTodo(block))
+  );
+}
+
 export function uiBlockAt(text: string, index: number): UiBlock | undefined {
   return uiBlocksOf(text).find((part) => part.index === index)?.block;
 }

@@ -1,4 +1,4 @@
-import { askInChat } from '../../../common/blocks/message/message-blocks.ts';
+import { askInChat, makesTodo } from '../../../common/blocks/message/message-blocks.ts';
 import { isCallNoteRow } from '../../../common/chats/call-lines.ts';
 import { chatKind } from '../../../common/chats/chat-kind.ts';
 import { lastIdPart } from '../../../common/chats/external-ids.ts';
@@ -24,6 +24,7 @@ export function notifyHumans(services: Services, line: Message, chat: ChatSummar
   const isGroup = members.length > 2 || chat.task;
   // Nothing else tells that an agent waits for the answer.
   const asks = line.authorKind === 'agent' && !line.meta.offer && askInChat(line.body) !== undefined;
+  const hasTodo = line.authorKind === 'agent' && readers.length === 1 && makesTodo(line.body);
   const body = previewText(line.body, line.attachments, previewLength);
   for (const { memberId } of readers) {
     const mentioned = line.authorKind !== 'external' && line.mentions.includes(memberId);
@@ -31,6 +32,7 @@ export function notifyHumans(services: Services, line: Message, chat: ChatSummar
     // Agents name the person all the time; that is important only where nothing else gets through.
     const pressing = important || asks || (mentioned && (line.authorKind !== 'agent' || level === 'mentions'));
     const kind = pressing ? 'important' : 'reply';
+    if (hasTodo && kind === 'reply') continue;
     const chatTitle = chatTitleOf(services, chat.id, memberId);
     const title = isGroup && chatTitle ? `${sender} · ${chatTitle}` : chatTitle || sender;
     const notice = { kind, title, body, conversationId: chat.id, ...(line.taskId && { taskId: line.taskId }) } as const;

@@ -83,6 +83,8 @@ test('what an agent writes while the window is minimised stays unread, and the s
   const unread = async () => (await app.call('chats.get', { id })).unread;
   const answers = async () => (await app.call('messages.list', { conversationId: id })).length;
   const before = await answers();
+  // A chat that has just been told of is silent for a moment.
+  await app.call('settings.update', { notifications: { pushFor: [] } });
   await say('At the desk');
   screen.hands('key', 'Return');
   await expect.poll(answers).toBe(before + 2);

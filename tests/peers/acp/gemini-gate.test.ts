@@ -11,9 +11,9 @@ test('in Secure mode also its harmless commands and its searches ask, and it has
     security: { mode: 'secure', web: 'ask', read: 'chosen' },
   });
   const steps = [
-    ['Run: pwd', { tool: 'run_shell_command', args: { command: 'pwd' } }],
-    ['Run: ls && echo 1', { tool: 'run_shell_command', args: { command: 'ls && echo 1' } }],
-    ['Searching the web', { tool: 'google_web_search', args: { query: 'quince' } }],
+    ['pwd', { tool: 'run_shell_command', args: { command: 'pwd' } }],
+    ['ls && echo 1', { tool: 'run_shell_command', args: { command: 'ls && echo 1' } }],
+    ['quince', { tool: 'google_web_search', args: { query: 'quince' } }],
     ['example.com', { tool: 'web_fetch', args: { prompt: 'Read https://example.com/' } }],
   ] as const;
   model.reply(

@@ -51,6 +51,6 @@ test('an agent goes from plan to plan, by choice and at a limit, and nothing is 
   await say('Order milk.');
   await answered('It is ordered.');
   expect(count(asked.at(-1)!.raw, 'Order milk.')).toBe(1);
-  expect(asked.at(-1)!.raw).toContain('repeat none of it');
+  expect(asked.at(-1)!.raw).toContain('I make none of those again');
   expect(runtime.problems()).toEqual([]);
 });

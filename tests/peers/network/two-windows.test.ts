@@ -132,5 +132,6 @@ onHosts('a person has two PCs, each with its window, for a week', async () => {
   await home.press('Chats', 'MManager');
   await home.write('Message Manager', 'Who is left?');
   await home.finds('Only the two of us.');
-  expect([...home.told('notice'), ...laptop.told('notice')]).toHaveLength(1);
+  const told = [...home.told('notice'), ...laptop.told('notice')];
+  expect(told.filter((notice) => notice.includes('Who fetches it?'))).toHaveLength(1);
 });

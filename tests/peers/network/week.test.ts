@@ -68,7 +68,7 @@ onHosts('a company lives through a week, with PCs that join, are lost and are re
   const annsChat = await chatWith(anns, mara);
   play('Mara', { tool: 'shell.exec', args: { command: 'cat diary.md' } }, `That is not for me to say.${idle}`);
   await say(anns, annsChat, 'What is in the diary?');
-  await expect.poll(() => openTodo(laptop, /Mara \(for Ann\) asks/), soon).toBeTruthy();
+  await expect.poll(() => openTodo(laptop, /^Mara \(for Ann\) wants to read/), soon).toBeTruthy();
   await laptop.call('tasks.finish', { id: await openTodo(laptop, /for Ann/), answer: { choice: 'decline' } });
   await expect.poll(() => linesIn(anns, annsChat), soon).toContain('That is not for me to say.');
   lab.cut('away');
