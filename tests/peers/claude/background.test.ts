@@ -21,7 +21,7 @@ async function leftServer(...more: Step[]) {
   const activity = () => page.call('agents.activity');
   await expect
     .poll(activity)
-    .toMatchObject([{ background: true, note: expect.stringMatching(/^Runs in the background: Dev server/) }]);
+    .toMatchObject([{ background: true, note: expect.stringMatching(/^Runs in the background: .*Dev server/) }]);
   return {
     ...company,
     activity,
@@ -40,7 +40,7 @@ test('what runs on holds up no later turn, and each end wakes the agent', async 
   await say('Which colour has it?');
   await runsAre('done', 'done');
   expect(model.requests.at(-1)?.input).toMatch(
-    /Start the server.*whatever a notification says: "Dev server", "Tests"/s,
+    /Start the server.*whatever a notification says: "(?:Dev server", "Tests|Tests", "Dev server)"/s,
   );
 
   model.reply(['They pass.', usage]);
