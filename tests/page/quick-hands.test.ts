@@ -133,6 +133,8 @@ test('what is being written in a line or the task field stays when the person lo
   await expect.poll(() => field.inputValue()).toBe('Book the hall');
   await page.evaluate((id) => location.assign(`#/chat/${id}`), chatId);
   await expect.poll(() => editor.inputValue()).toBe('See you at seven');
+  // A button that has only just come takes no press.
+  await page.waitForTimeout(500);
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await expect.poll(() => chat.settled()).toEqual(['See you at seven']);
 });
