@@ -1,6 +1,9 @@
 import { once } from 'node:events';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { companyIdOf } from '../runtime/devices/company/nine-digit-code.ts';
 import { meetingServer, relayDevice, ScriptedPeer } from '../runtime/devices/relay/relay.test-support.ts';
 import { Guest } from './guest.ts';
 import { MeetingServer } from './meeting-server.ts';
@@ -37,18 +40,43 @@ test('a stranger who tries out codes is soon refused, and so is the next one fro
   await expect(next.find('61')).rejects.toThrow('busy');
 });
 
-test('of a flood of updates, only the last one is checked and reckoned', () => {
-  const guest = new Guest({} as WebSocket, '203.0.113.5');
-  let read = 0;
-  const said = {
-    get users() {
-      read++;
-      return [];
-    },
+function usedMemory(): number {
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc')();
+  return process.memoryUsage().heapUsed;
+}
+
+test('thousands of guests who each name thousands of others leave the server its memory', () => {
+  const name = (n: number) => n.toString(16).padStart(64, '0');
+  const message = (from: number) => {
+    const peers = Array.from({ length: 500 }, (_, n) => name(from * 1000 + n));
+    const removed = Array.from({ length: 11_000 }, (_, n) => `${n}`);
+    return JSON.stringify({ peers, removed, cert: { company: 'x'.repeat(30_000) } });
   };
-  for (let count = 0; count < 100; count++) guest.update(said);
-  guest.foundBy('123456789');
-  expect([guest.maySee(guest), read]).toEqual([false, 1]);
+  const before = usedMemory();
+  const guests = Array.from({ length: 100 }, () => new Guest({} as WebSocket, '203.0.113.5'));
+  for (const [from, guest] of guests.entries()) guest.update(JSON.parse(message(from)));
+  expect((usedMemory() - before) / guests.length).toBeLessThan(50_000);
+});
+
+test('whoever has a company’s key and comes as a crowd of its devices keeps none of its own away', async () => {
+  const [server, company] = [await meetingServer(), new ScriptedPeer()];
+  const crowd = await Promise.all(Array.from({ length: 300 }, () => newcomer(server.url, { company })));
+  for (const { enter } of crowd) enter();
+  await expect.poll(() => server.present.length).toBe(crowd.length);
+  const [home, laptop] = [relayDevice(), relayDevice()];
+  for (const [device, other] of [
+    [home, laptop],
+    [laptop, home],
+  ] as const) {
+    device.client.setPeers([other], true, 1, { cert: company.certify(device.publicKey), users: [1], removed: [] });
+    device.client.configure(server.url);
+  }
+  await expect
+    .poll(() => home.client.isOnline(laptop.fingerprint) && laptop.client.isOnline(home.fingerprint))
+    .toBe(true);
+  expect(await laptop.client.find(companyIdOf(company.publicKey))).toHaveLength(4);
+  expect(home.client.state().status).toBe('connected');
 });
 
 test('hundreds of devices of one company that come at once keep nobody else waiting', async () => {
