@@ -127,7 +127,7 @@ test('neither strangers nor a member’s PC keep another PC out, or end the runt
 /** The runtime may open only a few hundred files more than it has open now. */
 async function flood({ child: { pid } }: RuntimeProcess, url: string, from: (string | undefined)[]): Promise<void> {
   const open = readdirSync(`/proc/${pid}/fd`).length;
-  execFileSync('prlimit', ['--pid', `${pid}`, `--nofile=${open + 400}`]);
+  execFileSync('prlimit', ['--pid', `${pid}`, `--nofile=${open + 400}:`]);
   const { hostname: host, port } = new URL(url);
   const sockets = Array.from({ length: 1000 }, (_, n) =>
     connect({ host, port: Number(port), localAddress: from[n % from.length] }),
