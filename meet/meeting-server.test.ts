@@ -79,6 +79,39 @@ test('whoever has a company’s key and comes as a crowd of its devices keeps no
   expect(home.client.state().status).toBe('connected');
 });
 
+test('what strangers ask of a device on a slow line does not end its connection', async () => {
+  const server = await meetingServer();
+  const [slow, stranger, next] = [new ScriptedPeer(), new ScriptedPeer(), new ScriptedPeer()];
+  const come = async (peer: ScriptedPeer) => {
+    const { socket, enter } = await newcomer(server.url, { peer });
+    enter();
+    await expect.poll(() => server.present).toContain(peer.fingerprint);
+    return socket;
+  };
+  (await come(slow)).pause();
+  const socket = await come(stranger);
+  const isHeard = new Promise<void>((resolve) =>
+    socket.on('message', (data) => JSON.parse(String(data)).t === 'found' && resolve()),
+  );
+  const request = { t: 'pair', to: slow.fingerprint, e: stranger.publicKey };
+  for (let ref = 0; ref < 1000; ref++) socket.send(JSON.stringify({ ...request, c: 'x'.repeat(21_000), ref }));
+  socket.send(JSON.stringify({ t: 'find', id: '123456782', ref: 1000 }));
+  await isHeard;
+  await come(next);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(server.present).toContain(slow.fingerprint);
+});
+
+test('while much waits for all guests, each may leave only a little unread', () => {
+  const pause = vi.fn();
+  const from = { socket: { pause } } as unknown as Guest;
+  const socket = { readyState: 1, OPEN: 1, bufferedAmount: 100_000, send() {} } as unknown as WebSocket;
+  new Guest(socket, '203.0.113.5', { bytes: 0 }).send('data', from);
+  expect(pause).not.toHaveBeenCalled();
+  new Guest(socket, '203.0.113.5', { bytes: 2 ** 29 }).send('data', from);
+  expect(pause).toHaveBeenCalled();
+});
+
 test('hundreds of devices of one company that come at once keep nobody else waiting', async () => {
   const [server, seeker, company] = [await meetingServer(), relayDevice(), new ScriptedPeer()];
   seeker.client.configure(server.url);
