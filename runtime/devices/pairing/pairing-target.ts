@@ -37,7 +37,7 @@ const acceptedMs = minuteMs;
 const compareMs = 6 * minuteMs;
 const holdMs = 55_000;
 /** Requests whose device has yet to prove its key. No person sees them, so they take nobody's place. */
-const unproven = { each: 5, all: 64 };
+const unproven = { each: 5, all: 256 };
 const protocolVersion = 2;
 const maxNameChars = 80;
 

@@ -170,7 +170,7 @@ test('strangers who have used up all room keep out no device that the person add
 test('requests that strangers never reveal, or leave waiting, take no place of an honest device’s', async () => {
   const home = meeting();
   const laptop = { id: home.laptop.deviceId, pub: toBase64Url(home.laptop.publicKey) };
-  for (let n = 0; n < 200; n++) await ask(home, `10.0.1.${n}`, n % 2 ? laptop : {});
+  for (let n = 0; n < 250; n++) await ask(home, `10.0.1.${n}`, n % 2 ? laptop : {});
   for (let n = 0; n < 10; n++) await (await ask(home, `10.0.0.${n}`))?.show();
   const { code } = await home.joiner.connect(home.code);
   expect(home.target.incoming()).toHaveLength(11);
