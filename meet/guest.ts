@@ -8,6 +8,7 @@ import {
   fingerprintOf,
   isCertified,
   isKeyText,
+  isSignature,
   isSigned,
   readCert,
 } from './proofs.ts';
@@ -54,6 +55,7 @@ export class Guest {
   /** Whom it was told of, by fingerprint. */
   readonly sees = new Map<string, Guest>();
   #unread = 0;
+  #sig = '';
   #box: Fields = {};
   #told = readTold({}, '');
   #proven?: Proven;
@@ -65,19 +67,25 @@ export class Guest {
     private readonly unsent = { bytes: 0 },
   ) {}
 
-  login(hello: Fields): boolean {
+  /** What counts of its hello is kept until its proof has its turn. Says whether it may go on: there is one hello. */
+  greet(hello: Fields): boolean {
     const { v, pub, sig, box, boxSig } = hello;
-    const isProved =
-      (v === 1 || v === 2) &&
-      isKeyText(box) &&
-      isSigned(pub, `ot-relay-v1|hello|${this.challenge}`, sig) &&
-      isSigned(pub, `ot-relay-v1|box|${box}`, boxSig);
-    if (!isProved) return false;
-    this.pub = String(pub);
-    this.fingerprint = fingerprintOf(this.pub);
+    const isWhole = (v === 1 || v === 2) && isKeyText(pub) && isKeyText(box) && isSignature(sig) && isSignature(boxSig);
+    if (this.pub || !isWhole) return false;
+    this.pub = pub;
+    this.#sig = sig;
     this.#box = { box, boxSig };
     this.update(hello);
     return true;
+  }
+
+  login(): boolean {
+    const { box, boxSig } = this.#box;
+    const isProved =
+      isSigned(this.pub, `ot-relay-v1|hello|${this.challenge}`, this.#sig) &&
+      isSigned(this.pub, `ot-relay-v1|box|${box}`, boxSig);
+    if (isProved) this.fingerprint = fingerprintOf(this.pub);
+    return isProved;
   }
 
   /** Of a flood of these, only the last one is checked. */

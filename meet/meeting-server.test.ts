@@ -48,15 +48,19 @@ function usedMemory(): number {
 
 test('thousands of guests who each name thousands of others leave the server its memory', () => {
   const name = (n: number) => n.toString(16).padStart(64, '0');
+  const { pub, box, boxSig } = new ScriptedPeer().presence() as Record<string, unknown>;
   const message = (from: number) => {
     const peers = Array.from({ length: 500 }, (_, n) => name(from * 1000 + n));
     const removed = Array.from({ length: 11_000 }, (_, n) => `${n}`);
-    return JSON.stringify({ peers, removed, cert: { company: 'x'.repeat(30_000) } });
+    const cert = { company: 'x'.repeat(30_000) };
+    return JSON.stringify({ v: 2, pub, box, boxSig, sig: boxSig, peers, removed, cert });
   };
   const before = usedMemory();
   const guests = Array.from({ length: 100 }, () => new Guest({} as WebSocket, '203.0.113.5'));
-  for (const [from, guest] of guests.entries()) guest.update(JSON.parse(message(from)));
+  // None has had its turn to prove itself.
+  const greeted = guests.map((guest, from) => [1, 2].map(() => guest.greet(JSON.parse(message(from)))));
   expect((usedMemory() - before) / guests.length).toBeLessThan(50_000);
+  expect(new Set(greeted.flat())).toEqual(new Set([true, false]));
 });
 
 test('whoever has a company’s key and comes as a crowd of its devices keeps none of its own away', async () => {

@@ -110,8 +110,10 @@ export class MeetingServer {
   protected take(guest: Guest, said: Fields): void {
     const message = { ...said, ref: refIn(said) };
     const { t, tid } = said;
-    if (t === 'hello') void nextRound().then(() => this.#login(guest, message));
-    else if (!guest.fingerprint) guest.socket.close(refused, 'no hello');
+    if (t === 'hello') {
+      if (guest.greet(message)) void nextRound().then(() => this.#login(guest));
+      else guest.socket.close(refused, 'not proved');
+    } else if (!guest.fingerprint) guest.socket.close(refused, 'no hello');
     else if (t === 'update') {
       guest.update(message);
       this.#showAround(guest);
@@ -140,9 +142,9 @@ export class MeetingServer {
   }
 
   /** A crowd may say hello at once, and each proof takes its time. */
-  #login(guest: Guest, hello: Fields): void {
+  #login(guest: Guest): void {
     if (guest.socket.readyState !== guest.socket.OPEN) return;
-    if (guest.fingerprint || !guest.login(hello)) {
+    if (!guest.login()) {
       guest.socket.close(refused, 'not proved');
       return;
     }

@@ -26,7 +26,7 @@ export function isSigned(key: unknown, text: string, signature: unknown): boolea
   }
 }
 
-function isSignature(value: unknown): value is string {
+export function isSignature(value: unknown): value is string {
   return typeof value === 'string' && value.length <= maxSignature;
 }
 
