@@ -162,7 +162,7 @@ function tunnelTo({ address }: Pc, change = (frame: string) => frame): MeetingWa
       const socket = new WebSocket(address);
       await once(socket, 'open');
       const wire = socketWire(socket);
-      return { ...wire, send: (frame) => wire.send(typeof frame === 'string' ? change(frame) : frame) };
+      return { ...wire, send: (frame, left) => wire.send(typeof frame === 'string' ? change(frame) : frame, left) };
     },
   };
 }

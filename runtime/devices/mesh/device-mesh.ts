@@ -12,6 +12,7 @@ import { sendBye } from '../../storage/devices/goodbye.ts';
 import { isUnclaimed } from '../company/ask-whose.ts';
 import type { PeerMethod } from '../company/company-rights.ts';
 import { KeepAlive } from '../keep-alive.ts';
+import { CallLanes } from '../link/call-lanes.ts';
 import type { LinkSigner } from '../link/handshake.ts';
 import { fewValues, manyValues } from '../link/json-values.ts';
 import { type LinkWire, markSilent } from '../link/link-wire.ts';
@@ -29,6 +30,7 @@ import type { CompanyDoor, MeshHooks } from './mesh-hooks.ts';
 import { registerMeshMethods } from './mesh-methods.ts';
 import { callerOutdated, isTooOldFor, pcOutdated } from './outdated.ts';
 import { type PcLink, PcLinks } from './pc-links.ts';
+import { ToldFloods } from './told-floods.ts';
 
 const tellMs = 10 * secondMs;
 const freshPairingMs = 60 * secondMs;
@@ -44,6 +46,9 @@ export class DeviceMesh {
   readonly samples = new LinkSamples();
   readonly #methods = new PeerMethodRoles();
   readonly #links: PcLinks;
+  /** What each PC has this one do. */
+  readonly #received = new Map<string, CallLanes>();
+  readonly #floods: ToldFloods;
   readonly #dialing = new Map<string, Promise<PcLink>>();
   readonly #unreachable = new Set<string>();
   /** What each PC was when rights were last looked at; "none" where it may have no link. */
@@ -60,6 +65,7 @@ export class DeviceMesh {
   ) {
     this.#links = new PcLinks(services, (link, code, reason) => this.#linkClosed(link, code, reason));
     this.#keepAlive = new KeepAlive(services.clock, markSilent);
+    this.#floods = new ToldFloods(services);
     registerMeshMethods(services, this);
   }
 
@@ -374,7 +380,10 @@ export class DeviceMesh {
       const current = this.#entitled(deviceId);
       return current && linkRole(current) !== 'employee' ? manyValues : fewValues;
     };
-    const rpc = new PeerRpc(channel, (method) => this.#handlerFor(deviceId, method));
+    const received = this.#received.get(deviceId) ?? new CallLanes();
+    this.#received.set(deviceId, received);
+    const flooded = () => this.#floods.tell(deviceId);
+    const rpc = new PeerRpc(channel, (method) => this.#handlerFor(deviceId, method), { received, flooded });
     const link = this.#links.attach(channel, rpc, dialler);
     if (link.channel !== channel) return link;
     this.#unreachable.delete(deviceId);
