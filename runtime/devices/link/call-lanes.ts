@@ -24,8 +24,10 @@ interface Lane {
  */
 export class CallLanes {
   readonly waiting = { calls: 0, bytes: 0 };
-  #runningBytes = 0;
   readonly #lanes = new Map<PeerRule, Lane>();
+
+  /** `running`: how many bytes of calls run, also in other lanes that share the room. */
+  constructor(private readonly running = { bytes: 0 }) {}
 
   add(call: LanedCall): void {
     const rule = peerRule(call.method);
@@ -41,7 +43,7 @@ export class CallLanes {
     for (const call of calls) {
       const lane = this.#lanes.get(peerRule(call.method));
       if (lane?.waiting.delete(call)) this.#countWaiting(call, -1);
-      else if (lane?.running.delete(call)) this.#runningBytes -= call.bytes;
+      else if (lane?.running.delete(call)) this.running.bytes -= call.bytes;
     }
     this.advance();
   }
@@ -53,12 +55,12 @@ export class CallLanes {
 
   #advance({ atOnce }: PeerRule, { running, waiting }: Lane): void {
     for (const call of waiting) {
-      const hasRoom = call.channel.hasRoom && this.#runningBytes + call.bytes <= maxRunningBytes;
+      const hasRoom = call.channel.hasRoom && this.running.bytes + call.bytes <= maxRunningBytes;
       if (running.size > 0 && (running.size >= atOnce || !hasRoom)) return;
       waiting.delete(call);
       running.add(call);
       this.#countWaiting(call, -1);
-      this.#runningBytes += call.bytes;
+      this.running.bytes += call.bytes;
       call.begin();
     }
   }

@@ -12,7 +12,6 @@ import { sendBye } from '../../storage/devices/goodbye.ts';
 import { isUnclaimed } from '../company/ask-whose.ts';
 import type { PeerMethod } from '../company/company-rights.ts';
 import { KeepAlive } from '../keep-alive.ts';
-import { CallLanes } from '../link/call-lanes.ts';
 import type { LinkSigner } from '../link/handshake.ts';
 import { fewValues, manyValues } from '../link/json-values.ts';
 import { type LinkWire, markSilent } from '../link/link-wire.ts';
@@ -30,6 +29,7 @@ import type { CompanyDoor, MeshHooks } from './mesh-hooks.ts';
 import { registerMeshMethods } from './mesh-methods.ts';
 import { callerOutdated, isTooOldFor, pcOutdated } from './outdated.ts';
 import { type PcLink, PcLinks } from './pc-links.ts';
+import { ReceivedCalls } from './received-calls.ts';
 import { ToldFloods } from './told-floods.ts';
 
 const tellMs = 10 * secondMs;
@@ -46,8 +46,7 @@ export class DeviceMesh {
   readonly samples = new LinkSamples();
   readonly #methods = new PeerMethodRoles();
   readonly #links: PcLinks;
-  /** What each PC has this one do. */
-  readonly #received = new Map<string, CallLanes>();
+  readonly #received = new ReceivedCalls();
   readonly #floods: ToldFloods;
   readonly #dialing = new Map<string, Promise<PcLink>>();
   readonly #unreachable = new Set<string>();
@@ -380,8 +379,7 @@ export class DeviceMesh {
       const current = this.#entitled(deviceId);
       return current && linkRole(current) !== 'employee' ? manyValues : fewValues;
     };
-    const received = this.#received.get(deviceId) ?? new CallLanes();
-    this.#received.set(deviceId, received);
+    const received = this.#received.of(deviceId, pcs.store.personOf(deviceId));
     const flooded = () => this.#floods.tell(deviceId);
     const rpc = new PeerRpc(channel, (method) => this.#handlerFor(deviceId, method), { received, flooded });
     const link = this.#links.attach(channel, rpc, dialler);
