@@ -7,14 +7,13 @@ import type { Services } from '../../services.ts';
 import { personMaySeeFile } from '../../visibility/person-files.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
-import { NotHereYet } from '../kinds/sync-kind.ts';
 import { datedAt } from '../parts/part-times.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 
 import { withRoomOfCompany } from './company-room.ts';
 import type { GivenRecords } from './given-records.ts';
-import { type BroughtRecord, comesInNow, isUnwanted, waits } from './piles.ts';
+import { type BroughtRecord, comesInNow, isUnwanted, WaitsForOwner, waits } from './piles.ts';
 import { FileUnproven, filesOfResult, takeOnceProven } from './proven-files.ts';
 import { stampAnew } from './stamp-anew.ts';
 import { changeTask, unlessRefused } from './take-change.ts';
@@ -71,8 +70,7 @@ export function fromMember(
   if (!state) return undefined;
   const isNew = services.sync.records.kind(k)?.has(asText(state.id) || unit.id) === false;
   if (isNew && !comesInNow(services, personId, { kind: k, unit: wire, from })) {
-    // Whoever wrote the line is shown who has it.
-    if (k === 'messages') throw new NotHereYet('its owner has yet to look at it', k, unit.id);
+    if (k === 'messages') throw new WaitsForOwner();
     return undefined;
   }
   return asOwnVersion(services, offer, state);

@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { makeRoom } from '../../visibility/bring-limit.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 
 const countOf = ({ services }: PlayedPc, table: string) =>
@@ -26,15 +27,16 @@ test('what a PC brings that was off for three months comes in without a question
     for (const title of ['Call', 'Write'])
       bobs.services.tasks.create({ title, conversationId: chat, createdBy: humanId, assigneeKind: 'human' });
   }
-  await company.meet();
-  await company.settle(10_000);
+  await company.meet(home, bobs);
+  await company.settle(3000);
   expect(await pilesAt(home)).toEqual([]);
   expect(countOf(home, 'conversations') - Number(chats)).toBe(30);
   expect(countOf(home, 'tasks') - Number(tasks)).toBe(60);
   expect(countOf(home, 'messages') - Number(lines)).toBeGreaterThanOrEqual(420);
 });
 
-test('what a colleague’s PC brings by the thousand waits in one pile, which the owner takes in or leaves there', async () => {
+/** Bob's PC says what a test has it say. */
+async function bentPc() {
   const { company, home, bobs, bob } = await CompanyOfMembers.start();
   const { id: room } = home.services.chats.create({ agentIds: [], people: [bob], createdBy: humanId });
   await company.meet();
@@ -43,49 +45,70 @@ test('what a colleague’s PC brings by the thousand waits in one pile, which th
   const { user, device } = bobs.services.numbers.self() ?? {};
   if (!from) throw new Error('Bob is unknown.');
   let counter = 5000;
+  const make = (k: string, count: number, s: object) =>
+    Array.from({ length: count }, (): SyncUnitWire => {
+      const v = `${user}.${device}.${++counter}`;
+      const id = k === 'messages' ? `msg_${String(counter).padStart(8, '0')}` : v;
+      // It says that it was away for months.
+      const created_at = company.clock.now() - (counter % 90) * dayMs;
+      return { k, id, v, at: company.clock.now(), s: { id, created_at, ...s } };
+    });
   const members = ['human', 'owner'].map((member_id) => ({ member_id, kind: 'human', joined_at: 0, left_at: null }));
-  const made = (k: string, s: object): SyncUnitWire => {
-    const id = `${user}.${device}.${++counter}`;
-    // It says that it was away for months.
-    const created_at = company.clock.now() - (counter % 90) * dayMs;
-    return { k, id, v: id, at: company.clock.now(), s: { id, created_at, ...s } };
-  };
-  const flood = (chats: number, tasks = 0) => [
-    ...Array.from({ length: chats }, () => made('conversations', { title: 'Buy', members })),
-    ...Array.from({ length: tasks }, () =>
-      made('tasks', { title: 'Buy', conversation_id: room, assignee_kind: 'human', kind: 'todo', status: 'open' }),
-    ),
-  ];
-  const told: string[] = [];
-  home.services.bus.on('conversation.upserted', ({ id }) => told.push(id));
   const before = countOf(home, 'conversations');
-  const units = flood(1500, 222);
-  expect(await records.apply({ units }, from)).not.toHaveProperty('failed');
-  expect(countOf(home, 'conversations') - before).toBe(60);
-  expect(new Set(told).size).toBe(60);
+  return {
+    ...{ company, home, bob, room },
+    chats: (count: number) => make('conversations', count, { title: 'Buy', members }),
+    tasks: (count: number) =>
+      make('tasks', count, { title: 'Buy', conversation_id: room, assignee_kind: 'human', status: 'open' }),
+    lines: (count: number, conversation_id: string) =>
+      make('messages', count, {
+        ...{ conversation_id, author_id: 'human', author_kind: 'human', kind: 'text', body: 'Buy', state: 'final' },
+        ...{ attachments: '[]', mentions: '["owner"]', meta: '{}' },
+      }),
+    bring: (...units: SyncUnitWire[]) => records.apply({ units, seen: { [`${user}.${device}`]: counter } }, from),
+    claimed: () => counter - (records.vector()[`${user}.${device}`] ?? 0),
+    settle: (take: boolean) => callMethod(home.services, 'people.settlePile', { id: bob, take }),
+    newChats: () => countOf(home, 'conversations') - before,
+  };
+}
+
+test('what a colleague’s PC brings by the thousand waits in one pile, which the owner takes in or leaves there', async () => {
+  const { company, home, bob, chats, tasks, lines, bring, settle, newChats } = await bentPc();
+  const told = new Set<string>();
+  home.services.bus.on('conversation.upserted', ({ id }) => told.add(id));
+  const rung = vi.fn();
+  home.services.bus.on('notify', ({ toast }) => toast && rung());
+  const [flood, work] = [chats(1500), tasks(222)];
+  expect(await bring(...flood, ...work)).not.toHaveProperty('failed');
+  expect([newChats(), told.size]).toEqual([60, 60]);
   expect(await pilesAt(home)).toEqual([{ id: bob, name: 'Bob', chats: 1440, tasks: 22, messages: 0 }]);
 
-  // It brings them again and again, and says something in each.
-  const lines = units.slice(1495, 1500).map(({ id }, n) =>
-    made('messages', {
-      ...{ id: `msg_${n}0000000`, conversation_id: id, author_id: 'human', author_kind: 'human', kind: 'text' },
-      ...{ body: 'Buy', state: 'final', attachments: '[]', mentions: '["owner"]', meta: '{}' },
-    }),
-  );
-  company.clock.advance(hourMs * 8);
-  await records.apply({ units: [...units, ...lines] }, from);
-  expect(countOf(home, 'conversations') - before).toBe(60);
+  // It brings them again and again, and calls for the owner in each.
+  company.clock.advance(8 * hourMs);
+  await bring(...flood, ...flood.flatMap(({ id }) => lines(1, id)));
+  expect([newChats(), rung.mock.calls.length]).toEqual([60, 5]);
 
-  await callMethod(home.services, 'people.settlePile', { id: bob, take: false });
-  expect(await pilesAt(home)).toEqual([]);
-  await records.apply({ units }, from);
-  expect([countOf(home, 'conversations') - before, await pilesAt(home)]).toEqual([60, []]);
+  await settle(false);
+  await bring(...flood, ...work);
+  expect([newChats(), await pilesAt(home)]).toEqual([60, []]);
 
-  const next = flood(100);
-  await records.apply({ units: next }, from);
+  await bring(...chats(100));
   expect(await pilesAt(home)).toMatchObject([{ chats: 80 }]);
-  await callMethod(home.services, 'people.settlePile', { id: bob, take: true });
-  expect([countOf(home, 'conversations') - before, await pilesAt(home)]).toEqual([160, []]);
+  await settle(true);
+  expect([newChats(), await pilesAt(home)]).toEqual([160, []]);
+});
+
+test.each([true, false])('a colleague’s PC hears which of its lines wait; taken in: %s', async (take) => {
+  const { home, bob, room, lines, bring, settle, claimed } = await bentPc();
+  // It has brought many already.
+  makeRoom(home.services, bob, 'messages', -2970);
+  const flood = lines(60, room);
+  expect((await bring(...flood)).failed).toHaveLength(30);
+  expect(await pilesAt(home)).toMatchObject([{ messages: 30 }]);
+  expect(claimed()).toBeGreaterThan(0);
+  await settle(take);
+  expect(await bring(...flood)).not.toHaveProperty('failed');
+  expect([countOf(home, "messages WHERE body = 'Buy'"), claimed()]).toEqual([take ? 60 : 30, 0]);
 });
 
 test('a chat that waited comes in with its lines, and its PC never says that it has come before', async () => {

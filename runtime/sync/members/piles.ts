@@ -24,6 +24,13 @@ export interface WaitingPile {
   waiting: Map<string, Waiting>;
 }
 
+/** For lines: whoever wrote one is shown who has it, so it counts as not stored. */
+export class WaitsForOwner extends Error {
+  constructor() {
+    super('its owner has yet to look at it');
+  }
+}
+
 /** The rest comes again once the owner has seen to these. */
 const mostBytes = 16 * mebibyte;
 /** By person and record: what the owner did not want. */
@@ -50,9 +57,11 @@ export function comesInNow(
   return false;
 }
 
+/** Another PC of the owner may have taken it in meanwhile. */
 export function waits({ sync }: Services, personId: string, kind: BroughtRecord, id: string): boolean {
-  const pile = sync.piles.get(personId);
-  return pile?.epoch === sync.records.epoch && pile.waiting.has(tagOf(kind, id));
+  const { piles, records } = sync;
+  const pile = piles.get(personId);
+  return pile?.epoch === records.epoch && pile.waiting.has(tagOf(kind, id)) && !records.units.get(kind, id);
 }
 
 export function isUnwanted({ kv }: Pick<Services, 'kv'>, personId: string, kind: BroughtRecord, id: string): boolean {
