@@ -12,6 +12,7 @@ const mostADay = {
   tasks: 200,
   messages: 3000,
   appointments: 60,
+  calendars: 20,
   files: 1000,
 } as const;
 

@@ -31,7 +31,6 @@ test('what a bent device of a colleague leaves by the thousand is one card, and 
   const page = await openPage(home, { route: '/tasks' });
   await page.getByText("Ben's PC has left 1,440 chats").waitFor();
   expect(await seriousProblems(page)).toEqual([]);
-  if (process.env.FLOODS_SHOT) await page.screenshot({ path: process.env.FLOODS_SHOT });
   await page.waitForTimeout(500);
   await page.getByRole('button', { name: 'Remove them' }).click();
   await page.getByText('has left').waitFor({ state: 'hidden' });

@@ -15,6 +15,7 @@ export function PileCards() {
 function PileCard({ pile: { id, name, chats, tasks, messages } }: { pile: Pile }) {
   const [busy, run] = useBusyAction();
   const settle = (take: boolean) => run(() => rpc.call('people.settlePile', { id, take }), 'Could not do it');
+  const them = chats + tasks + messages === 1 ? 'it' : 'them';
   const left = presentTexts([howMany(chats, 'chat'), howMany(tasks, 'task'), howMany(messages, 'message')]);
   return (
     <Card class="ask-card">
@@ -29,10 +30,10 @@ function PileCard({ pile: { id, name, chats, tasks, messages } }: { pile: Pile }
       </div>
       <div class="line wrap">
         <Button variant="primary" busy={busy} onClick={() => settle(true)}>
-          Take them in
+          Take {them} in
         </Button>
         <Button disabled={busy} onClick={() => settle(false)}>
-          Remove them
+          Remove {them}
         </Button>
       </div>
     </Card>
