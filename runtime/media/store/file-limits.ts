@@ -4,3 +4,5 @@ import { mebibyte } from '../../../common/sizes.ts';
 export const maxPutBytes = 100 * mebibyte;
 /** For a file that is copied from its path piece by piece. */
 export const maxPathBytes = 4096 * mebibyte;
+/** For one that comes from somebody else's PC before anybody here wants it. */
+export const maxUnasked = 100 * mebibyte;

@@ -1,5 +1,6 @@
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { parseByteRange } from '../../../../common/byte-range.ts';
+import { OstrelError } from '../../../../common/errors.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
 import { regularFile } from '../../../../machine/files/regular-file.ts';
@@ -36,11 +37,12 @@ export async function serveStoredFile(
   const token = bearerToken(request.headers.authorization) ?? query.get('token') ?? undefined;
   const shown = ticket ? services.pwa.holderOf(ticket) : token;
   const scope = tokens.authenticate(shown, facts) ?? refuseWithoutToken();
-  if (scope.kind !== 'person') await fetchUnknownFile(services, sha256);
+  const isSaved = query.get('download') === '1';
+  if (scope.kind !== 'person') await fetchUnknownFile(services, sha256, { asked: isSaved }).catch(passOnWhy);
   const file = fileFor(services, scope, sha256);
   const path = services.files.path(sha256);
   const { size } = await storedBytes(services, path, sha256);
-  const headers = headersOf(file, query.get('download') === '1' ? 'attachment' : 'inline');
+  const headers = headersOf(file, isSaved ? 'attachment' : 'inline');
   if (request.headers['if-none-match'] === headers.ETag) return void response.writeHead(304, headers).end();
   const range = parseByteRange(request.headers.range, size);
   if (range === 'invalid') {
@@ -61,9 +63,14 @@ function fileFor(services: Services, scope: CallerScope, sha256: string): Stored
 }
 
 async function storedBytes(services: Services, path: string, sha256: string): Promise<{ size: number }> {
-  const stats = (await regularFile(path)) ?? ((await fetchStoredFile(services, sha256)) && (await regularFile(path)));
+  const fetched = () => fetchStoredFile(services, sha256).catch(passOnWhy);
+  const stats = (await regularFile(path)) ?? ((await fetched()) && (await regularFile(path)));
   if (!stats) throw new HttpError(404, 'not_found', 'The stored file is missing.');
   return stats;
+}
+
+function passOnWhy(error: unknown): never {
+  throw error instanceof OstrelError ? new HttpError(409, error.code, error.message) : error;
 }
 
 function headersOf({ id, name, mime }: StoredFile, kind: 'attachment' | 'inline'): OutgoingHttpHeaders {
