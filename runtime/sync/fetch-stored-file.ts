@@ -4,32 +4,27 @@ import { isFileId } from '../../common/ids.ts';
 import { byteSizeText } from '../../common/sizes.ts';
 import { regularFile } from '../../machine/files/regular-file.ts';
 import { linesShowing } from '../media/clean-up/file-uses.ts';
-import { maxPathBytes } from '../media/store/file-limits.ts';
+import { maxPathBytes, type OpenedBy } from '../media/store/file-limits.ts';
 import type { Services } from '../services.ts';
 import { realDisk } from './files/mirror/disk.ts';
 import { holdersOf } from './files/pieces/own-holders.ts';
 import { pullFile, tooLongIn } from './files/pieces/pull-file.ts';
 import { holdersAcross, pcsAcross, storeUnknown } from './members/line-files.ts';
 
-interface Look {
-  /** A person opens the file: it comes however long it is, as far as there is room. */
-  asked?: boolean;
-}
-
 /** By their path: who asks for a file that is on its way waits for the same one. */
-const running = new Map<string, { asked: boolean; done: Promise<boolean> }>();
+const running = new Map<string, { by?: OpenedBy; done: Promise<boolean> }>();
 
 /**
  * Asks the person's other PCs for the bytes of a stored file, and for a file of a line those across the company's border too.
- * Says whether they are here now, and fails with what the person is told when the file waits there.
+ * Says whether they are here now, and fails with what the person is told when the file waits there until somebody opens it.
  */
-export function fetchStoredFile(services: Services, id: string, { asked = false }: Look = {}): Promise<boolean> {
+export function fetchStoredFile(services: Services, id: string, by?: OpenedBy): Promise<boolean> {
   if (!isFileId(id)) return Promise.resolve(false);
   const path = services.files.path(id);
   const before = running.get(path);
-  if (before && (before.asked || !asked)) return before.done;
-  const begin = () => pullStoredFile(services, id, path, asked);
-  const pull = { asked, done: before ? before.done.then(begin, begin) : begin() };
+  if (before && (!by || before.by === by || before.by === 'person')) return before.done;
+  const begin = () => pullStoredFile(services, id, path, by);
+  const pull = { by, done: before ? before.done.then(begin, begin) : begin() };
   pull.done = pull.done.finally(() => running.get(path) === pull && running.delete(path));
   running.set(path, pull);
   return pull.done;
@@ -39,20 +34,20 @@ export function fetchStoredFile(services: Services, id: string, { asked = false 
  * For a file without a record here: one from across the company's border, or one that this PC had cleaned away before another
  * used it again.
  */
-export async function fetchUnknownFile(services: Services, id: string, look?: Look): Promise<void> {
-  if ((look?.asked || !services.files.get(id)) && isNeeded(services, id)) await fetchStoredFile(services, id, look);
+export async function fetchUnknownFile(services: Services, id: string, by?: OpenedBy): Promise<void> {
+  if ((by || !services.files.get(id)) && isNeeded(services, id)) await fetchStoredFile(services, id, by);
 }
 
 function isNeeded(services: Services, id: string): boolean {
   return pcsAcross(services, id).length > 0 || linesShowing(services.db, id, 1).length > 0;
 }
 
-async function pullStoredFile(services: Services, id: string, path: string, asked: boolean): Promise<boolean> {
+async function pullStoredFile(services: Services, id: string, path: string, by?: OpenedBy): Promise<boolean> {
   if (await regularFile(path)) return true;
   const isWanted = isNeeded(services, id);
   const holders = [
     ...holdersOf(services, { op: 'blob', id }, { most: maxPathBytes }),
-    ...holdersAcross(services, id, asked),
+    ...holdersAcross(services, id, by),
   ];
   if (holders.length === 0) return false;
   try {
@@ -66,7 +61,7 @@ async function pullStoredFile(services: Services, id: string, path: string, aske
     services.log.info('stored file not pulled', { id, peers: holders.length, error: errorText(error) });
     const { size } = tooLongIn(error) ?? {};
     if (size === undefined) return false;
-    const why = asked ? 'there is no room for it on this PC' : 'it comes once you open it in its chat';
+    const why = by ? 'there is no room for it on this PC' : 'it comes once you open it in its chat';
     throw new OstrelError('conflict', `This file is ${byteSizeText(size)} long: ${why}.`);
   }
 }

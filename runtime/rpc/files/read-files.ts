@@ -32,7 +32,8 @@ export const readFilePiece: Handler<'files.piece'> = async ({ id, offset = 0 }, 
 export async function fileForCaller(context: RpcContext, id: string, asked = false): Promise<StoredFile> {
   const { db, files } = context.services;
   const person = personCallerOf(context);
-  if (!person) await fetchUnknownFile(context.services, id, { asked: asked && isOwnWindowOrDevice(context.scope) });
+  const isOpened = asked && isOwnWindowOrDevice(context.scope);
+  if (!person) await fetchUnknownFile(context.services, id, isOpened ? 'person' : undefined);
   const file = !person || personMaySeeFile(db, person.id, id) ? files.get(id) : undefined;
   if (!file) throwNotFound('File', { id });
   return person ? fileForPerson(db, person.id, file) : file;

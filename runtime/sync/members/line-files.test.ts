@@ -168,7 +168,7 @@ test('whoever sends file after file brings a day’s share, and the rest later o
   const { devices } = home.services;
   const { call } = devices;
   devices.call = async () => ({ data: 'x'.repeat(2 ** 28) });
-  const holder = lineHolder(home.services, { id: anns.id, person: ann }, '', { asked: false });
+  const holder = lineHolder(home.services, { id: anns.id, person: ann }, '');
   for (let pieces = 0; pieces < 20; pieces++) await holder.get(0);
   devices.call = call;
   const [plan, sketch] = [await say(anns, shared, 'plan'), await say(anns, shared, 'sketch')];
@@ -207,6 +207,32 @@ test('a to-do that a member did with a long file is done, and the file comes onc
   await expect.poll(status).toBe('done');
   expect(home.services.files.get(film.id)).toMatchObject({ name: 'film.txt', size });
   expect(textOn(home, film.id)).toBeUndefined();
+});
+
+test('a long file of one colleague comes for another who opens it', async () => {
+  const { company, home, anns, bobs, ann, bob } = await CompanyOfMembers.start();
+  for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
+  const shared = chat(home, 'Launch', [ann, bob]);
+  await company.meet();
+  const film = await put(anns, 'film');
+  const size = 200 * mebibyte;
+  anns.services.chats.send({
+    ...{ conversationId: shared, authorId: humanId, body: 'Look' },
+    attachments: [{ ...attachmentOf(film), size }],
+  });
+  const { devices } = home.services;
+  const { call } = devices;
+  const asked: unknown[] = [];
+  devices.call = async (pc, method, params, ...rest) => {
+    if (method !== 'files.ofLine') return call(pc, method, params, ...rest);
+    asked.push((params as { offset: number }).offset);
+    return asked.length > 1 ? undefined : { data: Buffer.alloc(mebibyte).toString('base64'), size };
+  };
+  await company.settle();
+  expect(asked).toEqual([]);
+  const opened = bobs.services.devices.call(home.id, 'files.ofLine', { id: film.id, offset: 0 });
+  await expect(opened).rejects.toThrow('not here');
+  expect(asked.slice(0, 2)).toEqual([0, mebibyte]);
 });
 
 test('a line that was held up by its file is not taken in the numbers that it came in, once they have moved', async () => {

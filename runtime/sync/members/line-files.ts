@@ -10,7 +10,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { linesShowing } from '../../media/clean-up/file-uses.ts';
 import { FileQueue } from '../../media/library/file-queue.ts';
 import { shownFileIds } from '../../media/library/shown-file-ids.ts';
-import { maxUnasked } from '../../media/store/file-limits.ts';
+import { maxUnasked, type OpenedBy } from '../../media/store/file-limits.ts';
 import { type FilePiece, readChunk } from '../../media/store/file-pieces.ts';
 import type { Services } from '../../services.ts';
 import { personMaySeeFile } from '../../visibility/person-files.ts';
@@ -43,13 +43,13 @@ export function pcsAcross(services: Services, id: string): PcAcross[] {
   return across.filter(({ person }) => senders.includes(person));
 }
 
-/** The same as sources of the file. Unless somebody here opens it, it is no longer than the lines say that show it. */
-export function holdersAcross(services: Services, id: string, asked: boolean): Holder[] {
+/** The same as sources of the file. Unless the person here opens it, it is no longer than the lines say that show it. */
+export function holdersAcross(services: Services, id: string, by?: OpenedBy): Holder[] {
   const attached = linesShowing(services.db, id, linesLookedAt).flatMap(
     (line) => services.chats.message(line.id)?.attachments ?? [],
   );
   const announced = Math.max(0, ...attached.map(({ fileId, size }) => (fileId === id ? size : 0)));
-  return pcsAcross(services, id).map((pc) => lineHolder(services, pc, id, { asked, announced }));
+  return pcsAcross(services, id).map((pc) => lineHolder(services, pc, id, { by, announced }));
 }
 
 /** Makes the record of a file that came without one, as the line calls it that shows it here. */
@@ -128,7 +128,7 @@ async function serveLineFile(
     (here.person ? !there.person && isSaidToCompany(services, gates, fileId) : maySee(services, there, fileId));
   // A member's PC gives only what lies on it, or the two would ask each other.
   const piece = isOpen
-    ? await readChunk(here.person ? files.path(fileId) : await files.local(fileId), offset)
+    ? await readChunk(here.person ? files.path(fileId) : await files.local(fileId, 'colleague'), offset)
     : undefined;
   if (!piece) throw new OstrelError('not_found', 'That file is not here.');
   return piece;

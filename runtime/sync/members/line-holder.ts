@@ -2,7 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
-import { maxPathBytes, maxUnasked } from '../../media/store/file-limits.ts';
+import { maxPathBytes, maxUnasked, type OpenedBy } from '../../media/store/file-limits.ts';
 import type { Services } from '../../services.ts';
 import { freeDiskBytes } from '../../storage/free-disk-bytes.ts';
 import type { Holder } from '../files/pieces/read-pieces.ts';
@@ -15,8 +15,7 @@ export interface PcAcross {
 }
 
 interface Wish {
-  /** Somebody opens the file. */
-  asked: boolean;
+  by?: OpenedBy;
   /** The size that its line names. */
   announced?: number;
 }
@@ -47,15 +46,16 @@ export function mayBring(services: Needs, pc: PcAcross): boolean {
 }
 
 /** The PC as the source of a line's file. All that comes across that border comes through here. */
-export function lineHolder(services: Needs, pc: PcAcross, id: string, { asked, announced }: Wish): Holder {
+export function lineHolder(services: Needs, pc: PcAcross, id: string, { by, announced }: Wish = {}): Holder {
   const free = attempt(() => freeDiskBytes(services.paths.data)) ?? Number.POSITIVE_INFINITY;
-  const unasked = mayBring(services, pc) ? Math.min(announced || maxUnasked, maxUnasked, free * shareUnasked) : 0;
+  const longest = by === 'colleague' ? maxPathBytes : maxUnasked;
+  const unasked = mayBring(services, pc) ? Math.min(announced || maxUnasked, longest, free * shareUnasked) : 0;
   return {
     name: pc.id,
-    most: asked ? Math.min(maxPathBytes, free * shareAsked) : unasked,
+    most: by === 'person' ? Math.min(maxPathBytes, free * shareAsked) : unasked,
     async get(offset) {
       const piece = await services.devices.call(pc.id, 'files.ofLine', { id, offset }, { timeoutMs: minuteMs });
-      if (!asked) broughtBy(services, pc).bytes += asText(asObject(piece).data).length;
+      if (by !== 'person') broughtBy(services, pc).bytes += asText(asObject(piece).data).length;
       return piece;
     },
   };

@@ -87,7 +87,7 @@ export function takeOnceProven(
 async function hasFile(services: Services, pc: PcAcross, id: string, size: number): Promise<boolean> {
   const offset = size > mebibyte ? randomInt(size - mebibyte) : 0;
   const ours = await readChunk(await services.files.local(id), offset);
-  const theirs = asObject(await lineHolder(services, pc, id, { asked: false }).get(offset));
+  const theirs = asObject(await lineHolder(services, pc, id).get(offset));
   return ours !== undefined && ours.data.length > 0 && theirs.data === ours.data && theirs.size === ours.size;
 }
 
@@ -96,7 +96,7 @@ async function fetchFrom(services: Services, pc: PcAcross, id: string, name: str
   const { db, clock, files, paths } = services;
   const part = join(paths.blobs, 'tmp', `${id}.part`);
   try {
-    await pullFile(part, { sha: id }, [lineHolder(services, pc, id, { asked: false })]);
+    await pullFile(part, { sha: id }, [lineHolder(services, pc, id)]);
   } catch (error) {
     const size = tooLongIn(error)?.size;
     if (size === undefined) throw error;

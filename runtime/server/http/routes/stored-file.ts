@@ -2,7 +2,7 @@ import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:
 import { parseByteRange } from '../../../../common/byte-range.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
-import type { CallerScope } from '../../../../common/rpc.ts';
+import { type CallerScope, isOwnWindowOrDevice } from '../../../../common/rpc.ts';
 import { regularFile } from '../../../../machine/files/regular-file.ts';
 import { HttpError, requireMethod, securityHeaders } from '../../../net/incoming/answers.ts';
 import { bearerToken } from '../../../net/incoming/bearer-token.ts';
@@ -38,7 +38,8 @@ export async function serveStoredFile(
   const shown = ticket ? services.pwa.holderOf(ticket) : token;
   const scope = tokens.authenticate(shown, facts) ?? refuseWithoutToken();
   const isSaved = query.get('download') === '1';
-  if (scope.kind !== 'person') await fetchUnknownFile(services, sha256, { asked: isSaved }).catch(passOnWhy);
+  const opened = isSaved && isOwnWindowOrDevice(scope) ? 'person' : undefined;
+  if (scope.kind !== 'person') await sayWhy(() => fetchUnknownFile(services, sha256, opened));
   const file = fileFor(services, scope, sha256);
   const path = services.files.path(sha256);
   const { size } = await storedBytes(services, path, sha256);
@@ -63,14 +64,18 @@ function fileFor(services: Services, scope: CallerScope, sha256: string): Stored
 }
 
 async function storedBytes(services: Services, path: string, sha256: string): Promise<{ size: number }> {
-  const fetched = () => fetchStoredFile(services, sha256).catch(passOnWhy);
+  const fetched = () => sayWhy(() => fetchStoredFile(services, sha256));
   const stats = (await regularFile(path)) ?? ((await fetched()) && (await regularFile(path)));
   if (!stats) throw new HttpError(404, 'not_found', 'The stored file is missing.');
   return stats;
 }
 
-function passOnWhy(error: unknown): never {
-  throw error instanceof OstrelError ? new HttpError(409, error.code, error.message) : error;
+async function sayWhy<Result>(fetch: () => Promise<Result>): Promise<Result> {
+  try {
+    return await fetch();
+  } catch (error) {
+    throw error instanceof OstrelError ? new HttpError(409, error.code, error.message) : error;
+  }
 }
 
 function headersOf({ id, name, mime }: StoredFile, kind: 'attachment' | 'inline'): OutgoingHttpHeaders {
