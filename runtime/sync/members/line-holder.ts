@@ -46,8 +46,14 @@ export function mayBring(services: Needs, pc: PcAcross): boolean {
 }
 
 /** The PC as the source of a line's file. All that comes across that border comes through here. */
-export function lineHolder(services: Needs, pc: PcAcross, id: string, { by, announced }: Wish = {}): Holder {
-  const free = attempt(() => freeDiskBytes(services.paths.data)) ?? Number.POSITIVE_INFINITY;
+export function lineHolder(
+  services: Needs,
+  pc: PcAcross,
+  id: string,
+  { by, announced }: Wish = {},
+  freeBytes = freeDiskBytes,
+): Holder {
+  const free = attempt(() => freeBytes(services.paths.data)) ?? Number.POSITIVE_INFINITY;
   const longest = by === 'colleague' ? maxPathBytes : maxUnasked;
   const unasked = mayBring(services, pc) ? Math.min(announced || maxUnasked, longest, free * shareUnasked) : 0;
   return {
