@@ -6,6 +6,7 @@ import { type CallerScope, isOwnWindowOrDevice } from '../../../../common/rpc.ts
 import { regularFile } from '../../../../machine/files/regular-file.ts';
 import { HttpError, requireMethod, securityHeaders } from '../../../net/incoming/answers.ts';
 import { bearerToken } from '../../../net/incoming/bearer-token.ts';
+import { countAsKnown } from '../../../net/incoming/bounded-server.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Services } from '../../../services.ts';
 import { fetchStoredFile, fetchUnknownFile } from '../../../sync/fetch-stored-file.ts';
@@ -37,6 +38,7 @@ export async function serveStoredFile(
   const token = bearerToken(request.headers.authorization) ?? query.get('token') ?? undefined;
   const shown = ticket ? services.pwa.holderOf(ticket) : token;
   const scope = tokens.authenticate(shown, facts) ?? refuseWithoutToken();
+  if (scope.kind === 'owner') countAsKnown(request.socket);
   const isSaved = query.get('download') === '1';
   const opened = isSaved && isOwnWindowOrDevice(scope) ? 'person' : undefined;
   if (scope.kind !== 'person') await sayWhy(() => fetchUnknownFile(services, sha256, opened));
