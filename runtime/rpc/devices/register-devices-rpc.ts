@@ -6,6 +6,7 @@ import { isAgentOrScript } from '../../../common/rpc.ts';
 import { callerDeviceName } from '../callers/caller-device-name.ts';
 import { registrar } from '../registrar.ts';
 import {
+  believe,
   claim,
   leaveCompany,
   listDevices,
@@ -23,6 +24,7 @@ export const registerDevicesRpc = registrar(deviceMethods, {
   'devices.rename': { agent: 'person', secure: true, run: renameDevice },
   'devices.revoke': { agent: 'person', secure: true, run: revokeDevice },
   'devices.claim': { agent: 'person', secure: true, run: claim },
+  'devices.believe': { agent: 'person', secure: true, run: believe },
   'devices.commOnly': { agent: 'person', secure: true, run: setCommOnly },
   'devices.leave': { agent: 'person', secure: true, run: leaveCompany },
   'devices.bye': { agent: 'person', secure: true, run: sayBye },
