@@ -58,5 +58,9 @@ export const registerCallsRpc = registrar(callMethods, {
   'calls.voiceOffer': { agent: 'person', lasts: false, run: voices.offerVoiceLine },
   'calls.voiceEvents': { agent: 'person', lasts: false, run: voices.relayVoiceEvents },
   'calls.voiceMiss': { agent: 'person', lasts: false, run: voices.noteMissedVoice },
-  'calls.audioPort': { agent: 'person', lasts: ({ rotate }) => rotate === true, run: voices.audioPortInfo },
+  'calls.audioPort': {
+    agent: 'person',
+    lasts: ({ rotate, token }) => Boolean(rotate || token),
+    run: voices.audioPortInfo,
+  },
 });
