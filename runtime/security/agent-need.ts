@@ -30,8 +30,8 @@ export interface CallRule {
    */
   script?: true | 'settings' | ((params: JsonObject) => boolean);
   /**
-   * It gives secrets away, lets somebody in or loosens what protects: after a restart, a browser on this PC needs the new
-   * start's address for it. Without a word, that is what no agent may do unasked.
+   * It gives secrets away, lets somebody in or loosens what protects: after a restart, a browser on this PC needs the
+   * new start's address for it. Without a word, that is what no agent may do unasked.
    */
   lasts?: boolean | ((params: JsonObject) => boolean);
 }

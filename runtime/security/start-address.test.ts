@@ -4,7 +4,7 @@ import { danasCompany } from '../../tests/support/test-company.ts';
 
 const needsAddress = 'has to be sure that it is you';
 
-test('with a key from before this start, a browser allows steps, but neither for good nor the giving away of secrets', async () => {
+test('with a key from before this start, a browser allows steps, but neither for good nor an export', async () => {
   const { services, ben } = await danasCompany();
   services.settings.update({ security: { mode: 'secure' } });
   const pin = { id: 'pin', label: 'PIN', kind: 'password' } as const;

@@ -1,5 +1,5 @@
-// Another account of this PC can take the port while the runtime is off, and gets the keys of the browsers that ask there.
-// So a browser does what lasts only with a key that it got with the address of this start.
+// Another account of this PC can take the port while the runtime is off, and gets the keys of the browsers that ask
+// there. So a browser does what lasts only with a key that it got with the address of this start.
 import { OstrelError } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
 import type { CallerScope } from '../../common/rpc.ts';

@@ -118,8 +118,8 @@ export class PwaService {
 
   /**
    * Lets the browser that calls in by its key from then on, in the place of the token that it had. On this computer it
-   * becomes a device with that, and stays signed in when the runtime has restarted. `former` is the key that it had there until
-   * now, which ends: somebody else may have it too. False for a program.
+   * becomes a device with that, and stays signed in when the runtime has restarted. `former` is the key that it had
+   * there until now, which ends: somebody else may have it too. False for a program.
    */
   addKey(key: ProvenKey, scope: CallerScope, browserName: string, former?: string): boolean {
     const { people, pcs } = this.services;

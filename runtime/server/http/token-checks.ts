@@ -64,8 +64,8 @@ export class TokenChecks {
   }
 
   /**
-   * A page's key belongs to the address that the page came from. Over plain http somebody else may have got it, also on this
-   * computer, by taking the port while the runtime was off: from then on it counts as secure nowhere.
+   * A page's key belongs to the address that the page came from. Over plain http somebody else may have got it, also on
+   * this computer, by taking the port while the runtime was off: from then on it counts as secure nowhere.
    */
   #staysSecure(shown: AccessProof, secure: boolean): boolean {
     if (!(shown instanceof ProvenKey)) return secure;

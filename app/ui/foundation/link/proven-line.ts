@@ -97,8 +97,8 @@ export async function whoseToken(token: string): Promise<PageWelcome> {
 }
 
 /**
- * The runtime was started anew and its new address opened: whoever took the port before may have this browser's key. With the
- * first use of the new one, the links of all tabs end, and open again by it.
+ * The runtime was started anew and its new address opened: whoever took the port before may have this browser's key.
+ * With the first use of the new one, the links of all tabs end, and open again by it.
  */
 export async function renewKey(token: string): Promise<void> {
   const { secret, runtime } = await changeToken(token);
