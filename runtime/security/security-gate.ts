@@ -210,13 +210,13 @@ export class SecurityGate {
   }
 
   /** The pipeline asks this for the steps of the app's tools. */
-  async goesOnHere(runId: string | undefined): Promise<boolean> {
-    return runId === undefined || this.services.turns.goesOnHere(runId);
+  async mayStep(runId: string | undefined): Promise<boolean> {
+    return runId === undefined || this.services.turns.mayStep(runId);
   }
 
-  /** The run's steps go on without the person's answer. It wakes the agent when it comes. */
-  endWaits(runId: string): void {
-    this.#pending.endWaits(runId);
+  /** The run's steps go on without the person's answer. It wakes the agent when it comes, unless the run's work was taken. */
+  endWaits(runId: string, outcome?: 'waiting' | 'taken'): void {
+    this.#pending.endWaits(runId, outcome);
   }
 
   /** The person has stopped the work for which an agent had asked. A step that waits now sees that itself. */

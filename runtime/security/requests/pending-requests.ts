@@ -27,8 +27,11 @@ export interface SecurityRequest extends SecurityRequestView, JudgedNeed {
   isChanged?: true;
 }
 
-/** "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. */
-type WaitOutcome = RequestChoice | 'opened' | 'spent' | 'waiting';
+/**
+ * "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. "taken": another turn
+ * has the work of the one that asked.
+ */
+type WaitOutcome = RequestChoice | 'opened' | 'spent' | 'waiting' | 'taken';
 
 /** An "Allow once" that no step has used yet. */
 interface Grant {
@@ -131,8 +134,8 @@ export class PendingRequests {
   }
 
   /** The requests stay. */
-  endWaits(runId: string): void {
-    for (const [end, waitingRun] of this.#runs) if (waitingRun === runId) end('waiting');
+  endWaits(runId: string, outcome: 'waiting' | 'taken' = 'waiting'): void {
+    for (const [end, waitingRun] of this.#runs) if (waitingRun === runId) end(outcome);
   }
 
   settle(id: string, outcome: WaitOutcome): { request: SecurityRequest; waited: boolean } | undefined {

@@ -22,6 +22,7 @@ async function benOnLaptop() {
   const { company, home, office, ann } = await CompanyOfMembers.start();
   const heard: string[] = [];
   const turns: PlayedTurn[] = [];
+  const ordered: string[] = [];
   const think = (pc: WorkingPc, request: EngineRequest) =>
     new Promise<EngineResult>((resolve) => {
       const answer = (result: Partial<EngineResult>) => resolve({ text: '', stop: 'done', ...result });
@@ -39,7 +40,7 @@ async function benOnLaptop() {
     taken?.();
     return true;
   };
-  const world: World = { think, steer, recall: () => false, find: () => 'None.', ship() {} };
+  const world: World = { think, steer, recall: () => false, find: () => 'None.', ship: (pc) => ordered.push(pc.name) };
   const [atHome, laptop] = [new WorkingPc(home, company, world), new WorkingPc(office, company, world)];
   for (const pc of [atHome, laptop]) await pc.start();
   const ben = atHome.services.org.create({ name: 'Ben', createdBy: humanId }).id;
@@ -78,7 +79,7 @@ async function benOnLaptop() {
     );
   await meet();
   await moveTo(laptop);
-  return { home: atHome, laptop, turns, next, pass, meet, moveTo, say, annSays, trip, heard, answers };
+  return { home: atHome, laptop, turns, next, pass, meet, moveTo, say, annSays, trip, heard, answers, ordered };
 }
 
 const waits = /^final: I was in the middle of this on .*, which has not been reachable since 09:\d\d\./;
@@ -299,4 +300,66 @@ test('a part that begins once two PCs have met knows that the other one may have
   await meet();
   const part = turns.find(({ text }) => text.includes('My part #1'));
   expect(part?.text).toMatch(/both ran me.*verify before repeating/s);
+});
+
+test.each([
+  { asks: 'laptop' as const, does: 'home' as const, allowed: 'once they have met' },
+  { asks: 'laptop' as const, does: 'home' as const, allowed: 'as they meet' },
+  { asks: 'home' as const, does: 'laptop' as const, allowed: 'once they have met' },
+  { asks: 'home' as const, does: 'laptop' as const, allowed: 'as they meet' },
+])('a yes at the $asks, given $allowed, does nothing that was done at the $does', async ({ asks, does, allowed }) => {
+  const company = await benOnLaptop();
+  const { laptop, home, next, say, pass, meet, ordered } = company;
+  const [asking, doing] = [company[asks], company[does]];
+  await asking.ask('settings.update', { security: { mode: 'secure' } });
+  await say(laptop, 'Please order tea by post');
+  const there = next();
+  await pass(1000);
+  home.played.cut(laptop.played);
+  await doing.ask('settings.update', { security: { mode: 'trust' } });
+  await pass(5 * minuteMs);
+  const here = next();
+  const post = (pc: WorkingPc) => (pc === laptop ? there : here).request.callTool('shop.post', { item: 'o1' }, 'c1');
+  const asked = post(asking);
+  await pass(1000);
+  expect(asking.services.security.requests()).toHaveLength(1);
+  await post(doing);
+
+  const allow = async () => {
+    for (const { id } of asking.services.security.requests())
+      await asking.ask('security.answer', { id, answer: 'once' });
+  };
+  const met = meet();
+  if (allowed === 'as they meet') await allow();
+  await met;
+  await allow();
+  expect(resultText(await asked)).toMatch(/went with it|did not run/);
+  expect([ordered, company.home.services.security.requests(), laptop.services.security.requests()]).toEqual([
+    [doing.name],
+    [],
+    [],
+  ]);
+});
+
+test('a part that is at work as two PCs meet repeats no call of the other one', async () => {
+  const { home, laptop, next, say, pass, meet, turns, ordered } = await benOnLaptop();
+  await home.ask('settings.update', { security: { mode: 'secure' } });
+  await say(laptop, 'Please order tea by post');
+  const there = next();
+  await pass(1000);
+  home.played.cut(laptop.played);
+  await laptop.ask('settings.update', { security: { mode: 'trust' } });
+  await pass(5 * minuteMs);
+  const parts = [{ title: 'Tea', brief: 'Order tea.', needs: 'check' }];
+  const origin = next();
+  await origin.request.callTool('agents.split', { goal: 'Tea', parts }, 'c1');
+  await origin.end({ text: 'My part is on it.' });
+  await pass(1000);
+  const part = turns.find(({ text }) => text.includes('My part #1')) ?? expect.fail('No part began.');
+  await there.request.callTool('shop.post', { item: 'o1' }, 'c1');
+  const met = meet();
+  const call = part.request.callTool('shop.order', { item: 'o1' }, 'c1');
+  await met;
+  expect(resultText(await call)).toContain('this call did not run');
+  expect(ordered).toEqual([laptop.name]);
 });
