@@ -363,3 +363,31 @@ test('a part that is at work as two PCs meet repeats no call of the other one', 
   expect(resultText(await call)).toContain('this call did not run');
   expect(ordered).toEqual([laptop.name]);
 });
+
+test.each([
+  { letGo: 'at both', back: false, has: 'Ben' },
+  { letGo: 'at both', back: true, has: 'Ida' },
+  { letGo: 'at the laptop', back: false, has: 'Ben' },
+  { letGo: 'at the laptop', back: true, has: 'Ida' },
+])('what an agent was given while it was let go $letGo goes on (taken back: $back)', async (play) => {
+  const { home, laptop, turns, pass, meet } = await benOnLaptop();
+  const { org, tasks } = home.services;
+  const [ben = ''] = org.list().flatMap(({ id, name }) => (name === 'Ben' ? id : []));
+  const ida = org.create({ name: 'Ida', createdBy: humanId }).id;
+  const give = () => tasks.create({ title: 'Order tea', createdBy: ben, assigneeKind: 'agent', assigneeId: ida }).id;
+  const before = play.letGo === 'at both' && give();
+  await pass(1000);
+  home.played.cut(laptop.played);
+  await laptop.ask('agents.archive', { id: ida, successorId: ben });
+  await pass(minuteMs);
+  const taskId = before || give();
+  if (play.letGo === 'at both') await home.ask('agents.archive', { id: ida });
+  await meet();
+  if (play.back) await home.ask('agents.restore', { id: ida });
+  await pass(minuteMs);
+  for (const { services } of [home, laptop]) {
+    const { assigneeId, status } = services.tasks.require(taskId);
+    expect([services.org.get(assigneeId ?? '')?.name, status]).toEqual([play.has, 'open']);
+  }
+  if (!play.back) expect(turns.map(({ text }) => text).join()).toContain('Order tea');
+});
