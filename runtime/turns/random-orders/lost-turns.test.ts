@@ -159,19 +159,29 @@ test.each([
   expect(heard).toEqual([expect.stringMatching(/edited #\d+; it now reads: "Please transfer 8 euros/)]);
 });
 
-test('a call that waited until a PC had woken does not run once its line has changed', async () => {
-  const { laptop, next, say, pass, meet } = await benOnLaptop();
-  const id = await say(laptop, 'Please transfer 80 euros');
-  const { request } = next();
-  await pass(minuteMs);
-  laptop.sleep();
-  laptop.wake();
-  const call = request.callTool('shop.order', { item: 'o1' }, 'c1');
-  await pass(1000);
-  await laptop.ask('messages.edit', { id, body: 'Please transfer 8 euros' });
-  await meet();
-  expect(resultText(await call)).toContain('this call did not run. I read the change first.');
-});
+test.each(['until its PC had woken', 'for a yes'])(
+  'a call that waited %s does not run once its line has changed',
+  async (waited) => {
+    const { laptop, next, say, pass, meet, ordered } = await benOnLaptop();
+    const { security } = laptop.services;
+    if (waited === 'for a yes') await laptop.ask('settings.update', { security: { mode: 'secure' } });
+    const id = await say(laptop, 'Please transfer 80 euros');
+    const { request } = next();
+    await pass(minuteMs);
+    if (waited !== 'for a yes') {
+      laptop.sleep();
+      laptop.wake();
+    }
+    const call = request.callTool('shop.post', { item: 'o1' }, 'c1');
+    await pass(1000);
+    await laptop.ask('messages.edit', { id, body: 'Please transfer 8 euros' });
+    for (const question of security.requests())
+      await laptop.ask('security.answer', { id: question.id, answer: 'once' });
+    await meet();
+    expect(resultText(await call)).toContain('this call did not run. I read the change first.');
+    expect(ordered).toEqual([]);
+  },
+);
 
 test.each(['with them', 'elsewhere'])(
   'who takes an agent over that was busy %s leaves the lines of a colleague to a turn of their own',

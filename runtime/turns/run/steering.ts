@@ -150,7 +150,8 @@ export class Steering {
     const { conversationId: chatId, id, seq } = line;
     const wasHanded = this.handedThrough(chatId) >= seq;
     if (!wasHanded && !this.remembered.has(id)) return;
-    this.changesHeard++;
+    // An agent's voice that was cut short takes no order back.
+    if (!line.meta.call?.spoken) this.changesHeard++;
     if (wasHanded) {
       this.takeBack(chatId);
       if (await this.takeLines(chatId)) return;
