@@ -23,6 +23,8 @@ export interface SecurityRequest extends SecurityRequestView, JudgedNeed {
   bySecure?: true;
   /** Of a command. */
   runs?: RunPlace;
+  /** The run that asked, on whichever PC. */
+  askedBy?: string;
   /** An agent has changed what the command depends on: no yes to this question covers it any more. */
   isChanged?: true;
 }
@@ -196,6 +198,7 @@ export class PendingRequests {
     // Which tabs are open there is another matter.
     return requests.map(({ ownTab: _, runs: __, ...request }) => ({
       ...withoutRun(request),
+      askedBy: request.askedBy ?? request.step?.runId,
       ...(request.more && { more: request.more.map(withoutRun) }),
     }));
   }

@@ -351,6 +351,35 @@ test.each([
   ]);
 });
 
+test.each([{ home: 'has seen to it', does: true }, { home: 'has not' }])(
+  'what a turn had asked on a PC that was away is asked on at home, but for what that $home',
+  async ({ does }) => {
+    const { home, laptop, next, say, pass, meet, turns } = await benOnLaptop();
+    const asked = () => [home, laptop].map(({ services }) => services.security.requests().length);
+    for (const pc of [home, laptop]) await pc.ask('settings.update', { security: { mode: 'secure' } });
+    await say(laptop, 'Please order tea by post');
+    const { request, end } = next();
+    await pass(1000);
+    const ask = async () => {
+      const call = request.callTool('shop.post', { item: 'o1' }, 'c1');
+      await pass(1000);
+      laptop.services.security.endWaits(request.runId);
+      await call;
+      await end({ text: 'I wait for your yes.' });
+    };
+    if (!does) await ask();
+    home.played.cut(laptop.played);
+    await pass(5 * minuteMs);
+    if (does) {
+      await next().end({ text: 'It is ordered.' });
+      await ask();
+    }
+    await meet();
+    expect(asked()).toEqual([does ? 0 : 1, 0]);
+    expect(turns).toEqual([]);
+  },
+);
+
 test('a part that is at work as two PCs meet repeats no call of the other one', async () => {
   const { home, laptop, next, say, pass, meet, turns, ordered } = await benOnLaptop();
   await home.ask('settings.update', { security: { mode: 'secure' } });
