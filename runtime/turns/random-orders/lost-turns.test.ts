@@ -79,7 +79,7 @@ async function benOnLaptop() {
     );
   await meet();
   await moveTo(laptop);
-  return { home: atHome, laptop, turns, next, pass, meet, moveTo, say, annSays, trip, heard, answers, ordered };
+  return { home: atHome, laptop, ben, turns, next, pass, meet, moveTo, say, annSays, trip, heard, answers, ordered };
 }
 
 const waits = /^final: I was in the middle of this on .*, which has not been reachable since 09:\d\d\./;
@@ -143,6 +143,20 @@ test.each([{ apart: false }, { apart: true }])(
     expect(next().text).toMatch(/A person stopped my last turn, in .*Hello/s);
   },
 );
+
+test('an agent that takes up what another PC was at knows what the person stopped here before', async () => {
+  const { home, laptop, ben, next, pass, meet, say } = await benOnLaptop();
+  home.played.cut(laptop.played);
+  await pass(5 * minuteMs);
+  await say(home, 'Please transfer 80 euros');
+  await home.services.turns.cancelRun(next().request.runId);
+  await laptop.ask('tasks.create', { title: 'Order tea', to: ben });
+  await pass(1000);
+  await next().request.callTool('shop.order', { item: 'o1' }, 'c1');
+  await meet();
+  const { pc, text } = next();
+  expect([pc, text]).toEqual([home, expect.stringMatching(/A person stopped my last turn, in/)]);
+});
 
 test.each([
   { at: 'home' as const },
@@ -409,9 +423,8 @@ test.each([
   { letGo: 'at the laptop', back: false, has: 'Ben' },
   { letGo: 'at the laptop', back: true, has: 'Ida' },
 ])('what an agent was given while it was let go $letGo goes on (taken back: $back)', async (play) => {
-  const { home, laptop, turns, pass, meet } = await benOnLaptop();
+  const { home, laptop, ben, turns, pass, meet } = await benOnLaptop();
   const { org, tasks } = home.services;
-  const [ben = ''] = org.list().flatMap(({ id, name }) => (name === 'Ben' ? id : []));
   const ida = org.create({ name: 'Ida', createdBy: humanId }).id;
   const give = () => tasks.create({ title: 'Order tea', createdBy: ben, assigneeKind: 'agent', assigneeId: ida }).id;
   const before = play.letGo === 'at both' && give();
