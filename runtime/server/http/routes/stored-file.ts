@@ -5,6 +5,7 @@ import type { CallerScope } from '../../../../common/rpc.ts';
 import { regularFile } from '../../../../machine/files/regular-file.ts';
 import { HttpError, requireMethod, securityHeaders } from '../../../net/incoming/answers.ts';
 import { bearerToken } from '../../../net/incoming/bearer-token.ts';
+import { countAsKnown } from '../../../net/incoming/bounded-server.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Services } from '../../../services.ts';
 import { fetchStoredFile, fetchUnknownFile } from '../../../sync/fetch-stored-file.ts';
@@ -36,6 +37,7 @@ export async function serveStoredFile(
   const token = bearerToken(request.headers.authorization) ?? query.get('token') ?? undefined;
   const shown = ticket ? services.pwa.holderOf(ticket) : token;
   const scope = tokens.authenticate(shown, facts) ?? refuseWithoutToken();
+  if (scope.kind === 'owner') countAsKnown(request.socket);
   if (scope.kind !== 'person') await fetchUnknownFile(services, sha256);
   const file = fileFor(services, scope, sha256);
   const path = services.files.path(sha256);
