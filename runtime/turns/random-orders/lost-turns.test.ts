@@ -173,6 +173,25 @@ test.each([
   expect(heard).toEqual([expect.stringMatching(/edited #\d+; it now reads: "Please transfer 8 euros/)]);
 });
 
+test('a turn hears of a changed line also by what another PC had called it', async () => {
+  const { home, laptop, next, say, pass, meet, heard } = await benOnLaptop();
+  home.played.cut(laptop.played);
+  const id = await say(laptop, 'Please order tea');
+  next();
+  await pass(5 * minuteMs);
+  await say(home, 'Good morning');
+  await next().end({ text: 'Good morning.' });
+  await meet();
+  const { request, text } = next();
+  expect([JSON.stringify(request.history), text].map((read) => /#(\d+)\] Please order tea/.exec(read)?.[1])).toEqual([
+    '1',
+    '3',
+  ]);
+  await home.ask('messages.edit', { id, body: 'Please order coffee' });
+  await pass(1000);
+  expect(heard.join()).toMatch(/edited #3; it now reads: "Please order coffee.*I had read: "Please order tea"/);
+});
+
 test.each(['until its PC had woken', 'for a yes'])(
   'a call that waited %s does not run once its line has changed',
   async (waited) => {
