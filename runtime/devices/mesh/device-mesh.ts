@@ -12,6 +12,7 @@ import { sendBye } from '../../storage/devices/goodbye.ts';
 import { isUnclaimed } from '../company/ask-whose.ts';
 import type { PeerMethod } from '../company/company-rights.ts';
 import { KeepAlive } from '../keep-alive.ts';
+import { knows } from '../known-since.ts';
 import type { LinkSigner } from '../link/handshake.ts';
 import { fewValues, manyValues } from '../link/json-values.ts';
 import { type LinkWire, markSilent } from '../link/link-wire.ts';
@@ -29,6 +30,8 @@ import type { CompanyDoor, MeshHooks } from './mesh-hooks.ts';
 import { registerMeshMethods } from './mesh-methods.ts';
 import { callerOutdated, isTooOldFor, pcOutdated } from './outdated.ts';
 import { type PcLink, PcLinks } from './pc-links.ts';
+import { ReceivedCalls } from './received-calls.ts';
+import { ToldFloods } from './told-floods.ts';
 
 const tellMs = 10 * secondMs;
 const freshPairingMs = 60 * secondMs;
@@ -44,6 +47,8 @@ export class DeviceMesh {
   readonly samples = new LinkSamples();
   readonly #methods = new PeerMethodRoles();
   readonly #links: PcLinks;
+  readonly #received = new ReceivedCalls();
+  readonly #floods: ToldFloods;
   readonly #dialing = new Map<string, Promise<PcLink>>();
   readonly #unreachable = new Set<string>();
   /** What each PC was when rights were last looked at; "none" where it may have no link. */
@@ -60,6 +65,7 @@ export class DeviceMesh {
   ) {
     this.#links = new PcLinks(services, (link, code, reason) => this.#linkClosed(link, code, reason));
     this.#keepAlive = new KeepAlive(services.clock, markSilent);
+    this.#floods = new ToldFloods(services);
     registerMeshMethods(services, this);
   }
 
@@ -145,7 +151,7 @@ export class DeviceMesh {
         // What the rows say is written down only once the other side has proved that the key is its own.
         return { deviceId: id, admit: async () => (await company.admit(rows, key, id)) && known(key)?.id === id };
       },
-      removals: (key) => company?.removalsOf?.(toBase64Url(key)) ?? [],
+      farewell: (key) => company?.removalsOf?.(toBase64Url(key)),
     });
     wire.trusted?.();
     const link = this.#attach(channel, channel.peer.id);
@@ -325,7 +331,10 @@ export class DeviceMesh {
         log,
         now: clock.now(),
         isLinked: () => this.#links.get(deviceId) !== undefined,
-        removed: (said) => this.hooks.company?.heardRemovals?.(said),
+        removed: (said, isProven) => {
+          if (isProven || !knows(device, 'provenRemovals'))
+            this.hooks.company?.heardRemovals?.(said, deviceId, isProven);
+        },
       });
       const link = channel ? this.#attach(channel, this.identity.deviceId) : this.#links.get(deviceId);
       // The one that came up meanwhile has closed again.
@@ -374,7 +383,9 @@ export class DeviceMesh {
       const current = this.#entitled(deviceId);
       return current && linkRole(current) !== 'employee' ? manyValues : fewValues;
     };
-    const rpc = new PeerRpc(channel, (method) => this.#handlerFor(deviceId, method));
+    const received = this.#received.of(deviceId, pcs.store.personOf(deviceId));
+    const flooded = () => this.#floods.tell(deviceId);
+    const rpc = new PeerRpc(channel, (method) => this.#handlerFor(deviceId, method), { received, flooded });
     const link = this.#links.attach(channel, rpc, dialler);
     if (link.channel !== channel) return link;
     this.#unreachable.delete(deviceId);
@@ -416,12 +427,9 @@ export class DeviceMesh {
 
   /** If the PC was removed, it hears of that with the last that is said on the link. */
   #dropBarred(deviceId: string, publicKey = ''): void {
-    const removed = this.hooks.company?.removalsOf?.(publicKey) ?? [];
-    if (removed.length > 0)
-      void this.#links
-        .get(deviceId)
-        ?.rpc.call('company.state', { removed })
-        .catch(() => {});
+    const link = this.#links.get(deviceId);
+    const removed = link && this.hooks.company?.removalsOf?.(publicKey)?.();
+    if (removed) void link.rpc.call('company.state', { removed }).catch(() => {});
     this.#links.drop(deviceId);
   }
 

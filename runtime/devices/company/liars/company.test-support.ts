@@ -64,7 +64,7 @@ export class Company implements Network {
     const { pcs, devices: mesh } = to.services;
     const row = pcs.store.get(from.id);
     if (!mayLink(row, mesh.hooks.company)) throw new Error('not linked');
-    const roles: readonly string[] = peerRights[method as PeerMethod];
+    const roles: readonly string[] = peerRights[method as PeerMethod].callers;
     if (!roles.includes(linkRole(row))) throw new Error('not for that role');
     return structuredClone(await to.methods[method]?.(structuredClone(params), from.id));
   }
@@ -85,8 +85,8 @@ export class Company implements Network {
     if (areLinked.includes(false)) {
       // Whoever was removed hears of it at the door.
       for (const [from, to] of ways) {
-        const removals = from.services.devices.hooks.company?.removalsOf?.(to.self.key);
-        to.services.devices.hooks.company?.heardRemovals?.(structuredClone(removals));
+        const removals = from.services.devices.hooks.company?.removalsOf?.(to.self.key)?.();
+        to.services.devices.hooks.company?.heardRemovals?.(structuredClone(removals), from.self.id, true);
       }
       return 'not linked';
     }
