@@ -191,8 +191,16 @@ export class MembersPlay {
     this.#hearNotices(back);
     // Older names stand over those from since then, as the owner wanted.
     this.#titles.clear();
-    this.#done.clear();
+    this.#forgetLostNews();
     return `${pc.name} as it was`;
+  }
+
+  /** What no PC of the owner's shows any more has to be told once more. */
+  #forgetLostNews(): void {
+    const { home, office } = this.parts;
+    const sql = "SELECT 1 FROM messages WHERE task_id = ? AND body LIKE '% has done already: %'";
+    for (const id of this.#doneBefore)
+      if (![home, office].some(({ services }) => services.db.get(sql, [id]))) this.#doneBefore.delete(id);
   }
 
   /** Where the owner has heard that they are gone. */

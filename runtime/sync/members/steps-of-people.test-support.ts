@@ -1,6 +1,7 @@
 import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { humanId } from '../../../common/ids.ts';
 import { parseStamp } from '../../../common/stamps.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { writeChatNotes } from '../../memory/chat-notes.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
@@ -157,7 +158,8 @@ export const memberSteps: Steps = {
   },
   finish: ({ services, word, find }) => {
     const found = find(ownTask);
-    if (!found) return undefined;
+    // What they have declined, for one, is over.
+    if (!found || isClosedStatus(services.tasks.require(found.id).status)) return undefined;
     const summary = word(found.private === 1);
     return services.tasks.finish(found.id, { status: 'done', summary }, humanId).id;
   },
