@@ -784,10 +784,13 @@ test('who has done a task before they hear that it changed hands is not told so 
   // Whichever of the owner's PCs hears of it first tells the other.
   const told = new Set<string>();
   for (const { services } of [home, office]) services.bus.on('notify', ({ title }) => void told.add(title));
-  for (const id of [back, closed]) await home.services.tasks.give(id, 'me', humanId);
+  home.services.tasks.undo(back, humanId);
+  await home.services.tasks.give(closed, 'me', humanId);
   await home.services.tasks.give(on, bob, humanId);
   await home.services.tasks.give(late, bob, humanId);
-  company.clock.advance(5000);
+  // Nothing that far back can be undone any more.
+  company.clock.advance(2 * dayMs);
+  home.services.tasks.update(closed, { priority: 1 }, humanId);
   await callMethod(anns.services, 'tasks.finish', { id: late });
   await company.meet();
   const heard = async () => {

@@ -51,8 +51,10 @@ function moveTask(services: Services, task: Task, state: JsonObject, person: Per
 }
 
 /** Their PC may have heard late that somebody else has it, or after they had done it. */
-function hadIt({ ledger: { changes = [] } }: Task, personId: string): boolean {
-  return changes.some(({ kind, before }) => kind === 'give' && before.assigneeId === personId);
+function hadIt({ ledger: { had = [], changes = [] } }: Task, personId: string): boolean {
+  // A PC of a version before 0.3.52 notes only the last changes of a day.
+  const wasTheirs = changes.some(({ kind, before }) => kind === 'give' && before.assigneeId === personId);
+  return wasTheirs || had.includes(personId);
 }
 
 /** A mini-app's answer takes the files along that were handed back to it, which happened on the member's PC. */
