@@ -15,7 +15,7 @@ import { withRoomOfCompany } from './company-room.ts';
 import type { GivenRecords } from './given-records.ts';
 import { FileUnproven, filesOfResult, takeOnceProven } from './proven-files.ts';
 import { stampAnew } from './stamp-anew.ts';
-import { changeTask, unlessRefused } from './take-change.ts';
+import { awaitHolder, changeTask, unlessRefused } from './take-change.ts';
 import { takenChat } from './taken-chats.ts';
 import { takenLine } from './taken-lines.ts';
 import { changedLater, insistOnRest, takenTask } from './taken-tasks.ts';
@@ -110,6 +110,7 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, perso
   const later = changedLater(services, unit);
   if (!later && known && known.at >= unit.at) return;
   const { state, at } = later ?? { state: unit.s, at: unit.at };
+  awaitHolder(services, unit.id, state, person);
   const missing = filesOfResult(state).find(({ id }) => !personMaySeeFile(db, person.id, id));
   if (missing) throw new FileUnproven(missing.id);
   if (Object.keys(state).length > 0) {

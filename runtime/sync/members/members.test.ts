@@ -1215,3 +1215,35 @@ test('what a member is opened of a chat later stands before the rest of it, in i
   for (const pc of [home, anns]) expect(said(pc)).toEqual(['one', 'two', 'three', 'four', 'five', 'six']);
   expect([anns.services.chats.summary(id).last?.body, unread()]).toEqual(['six', before + 1]);
 });
+
+test.each(['done', 'declined', 'done before'])(
+  'a PC of the company that has yet to hear to whom a task was given takes no end for a mistake: %s',
+  async (end) => {
+    const { company, home, office, anns, ann, task } = await start();
+    const id = task('Fix');
+    // She may read it all along.
+    home.services.chats.setMembers(ensureTaskRoom(home.services, id).id, { add: [ann] }, humanId);
+    await company.meet();
+    for (const pc of [home, anns]) office.cut(pc);
+    await home.services.tasks.give(id, ann, humanId);
+    await company.settle();
+    anns.cut(home);
+    if (end === 'done before') await home.services.tasks.give(id, 'me', humanId);
+    company.clock.advance(1000);
+    if (end === 'declined') await callMethod(anns.services, 'todos.decline', { id, reason: 'Ill' });
+    else await callMethod(anns.services, 'tasks.finish', { id });
+
+    await company.meet(office, anns);
+    await company.meet(home, office);
+    await company.settle(5000);
+    const news = {
+      done: 'Done: Fix',
+      declined: "Ann → the person · Ann can't do: Fix – Ill",
+      'done before': 'Ann has done already: Fix',
+    }[end];
+    for (const { services } of [home, office]) {
+      expect(statusOf(services, id)).toBe(end === 'done' ? 'Fix, done' : 'Fix, open');
+      expect(services.chats.messages(id).map(({ body }) => body)).toContain(news);
+    }
+  },
+);
