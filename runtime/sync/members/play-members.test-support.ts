@@ -117,8 +117,10 @@ export class MembersPlay {
   }
 
   #noteTitle(step: string, about: string, pc: PlayedPc): void {
-    const [id = ''] = about.split(' ');
+    const [id = '', , to] = about.split(' ');
     if (step === 'give') this.#passedOn.add(id);
+    // Given to them once more, it is theirs to say so again.
+    if (step === 'give' && this.#done.get(id) === to) this.#done.delete(id);
     if (step === 'decline') this.#declined.add(id);
     const person = this.#personOf(pc);
     if (step === 'finish' && person && !pc.services.tasks.repo.get(id)?.private) this.#done.set(id, person);
@@ -225,8 +227,6 @@ export class MembersPlay {
     }
     for (const [id, by] of this.#done) {
       const task = tasks.get(id);
-      // Given to them once more, it is theirs to say so again.
-      if (task?.assigneeId === by) continue;
       if (task && !isClosedStatus(task.status) && !this.#doneBefore.has(id))
         return `nobody heard that ${by} has done ${id}`;
     }
