@@ -1247,3 +1247,25 @@ test.each(['done', 'declined', 'done before'])(
     }
   },
 );
+
+test('what a member says of a to-do of theirs is heard once the company has that, or they read that it is gone', async () => {
+  const { company, home, office, anns, ann, chat, say } = await start();
+  const conversationId = chat('Launch', [ann]);
+  await company.meet();
+  const { chats, tasks } = anns.services;
+  const todo = (title: string) => tasks.create({ title, createdBy: humanId, conversationId, assigneeKind: 'human' }).id;
+  const sayOf = (taskId: string, body: string) => say(anns, ensureTaskRoom(anns.services, taskId).id, body);
+  const apart = () => [home, office].forEach((pc) => void anns.cut(pc));
+  apart();
+  const [print, paint] = [todo('Print'), todo('Paint')];
+  sayOf(print, 'By when?');
+  await company.meet();
+  expect(lines(home, print)).toEqual([`${ann}: By when?`]);
+
+  apart();
+  sayOf(paint, 'In red?');
+  home.services.tasks.remove(paint, humanId);
+  await company.meet();
+  await company.settle(10_000);
+  expect(chats.messages(paint).at(-1)?.body).toBe('The company no longer has this to-do, so nobody there reads it.');
+});
