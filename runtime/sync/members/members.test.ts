@@ -1269,3 +1269,20 @@ test('what a member says of a to-do of theirs is heard once the company has that
   await company.settle(10_000);
   expect(chats.messages(paint).at(-1)?.body).toBe('The company no longer has this to-do, so nobody there reads it.');
 });
+
+test('what a member called a task before the owner did is no later title, though they have done the task since', async () => {
+  const { company, home, office, anns, ann, task } = await start();
+  const id = task('Print', ann);
+  await company.meet();
+  for (const pc of [home, office]) anns.cut(pc);
+  home.cut(office);
+  const { tasks } = anns.services;
+  tasks.update(id, { title: 'Draw' }, humanId);
+  company.clock.advance(5000);
+  office.services.tasks.update(id, { title: 'Print 20' }, humanId);
+  company.clock.advance(5000);
+  tasks.finish(id, { status: 'done', summary: 'Done' }, humanId);
+  await company.meet(home, anns);
+  await company.meet();
+  for (const { services } of [home, office, anns]) expect(statusOf(services, id)).toBe('Print 20, done');
+});

@@ -11,7 +11,7 @@ import type { Services } from '../../services.ts';
 import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 import { personTask } from '../../visibility/person-tasks.ts';
-import { PartTimes, readTimes, timeOf } from '../parts/part-times.ts';
+import { others, PartTimes, readTimes, type Times, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
 import { originOf } from './company-chats.ts';
 import { pick } from './record-for-member.ts';
@@ -59,14 +59,15 @@ export function timesOfChangeable({ times }: JsonObject): JsonObject {
 export function changedLater(
   services: Services,
   { id, s }: Pick<SyncUnitWire, 'id'> & { s: JsonObject },
-): { state: JsonObject; at: number } | undefined {
+): { state: JsonObject; times: Times } | undefined {
   const theirs = readTimes(s.times);
   if (!theirs) return undefined;
   const ours = new PartTimes(services, 'tasks').of(id, services.sync.records.units.get('tasks', id)?.at ?? 0);
   const columns = changedByThem.filter((column) => s[column] !== undefined);
   const later = columns.filter((column) => timeOf(theirs, partOf(column)) > timeOf(ours, partOf(column)));
-  const at = Math.max(0, ...later.map((column) => timeOf(theirs, partOf(column))));
-  return { state: pick(s, [...later, ...(later.includes('status') ? ['result'] : [])]), at };
+  const times = Object.fromEntries(later.map((column) => [partOf(column), timeOf(theirs, partOf(column))]));
+  const state = pick(s, [...later, ...(later.includes('status') ? ['result'] : [])]);
+  return { state, times: { ...times, [others]: Math.max(0, ...Object.values(times)) } };
 }
 
 /**
