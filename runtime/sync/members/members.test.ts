@@ -1245,6 +1245,9 @@ test.each(['done', 'declined', 'done before'])(
       expect(statusOf(services, id)).toBe(end === 'done' ? 'Fix, done' : 'Fix, open');
       expect(services.chats.messages(id).map(({ body }) => body)).toContain(news);
     }
+    // Nothing of hers comes once more with each link.
+    const told = anns.services.sync.records.vector();
+    expect(office.services.sync.records.holes.lower(told)).toEqual(told);
   },
 );
 

@@ -30,8 +30,7 @@ interface Met {
 export function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUnitWire, from: SyncPeer): Taken[] {
   const admitted = records.services.sync.gates.incoming(unit, from);
   if (!admitted) {
-    // It came before, and had to wait for another one.
-    records.holes.filled(unit, ({ v }) => v === unit.v);
+    records.seenTo(unit, from);
     return [];
   }
   // Even when the entry is no news: the one here may be of somebody else.
