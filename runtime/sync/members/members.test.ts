@@ -807,6 +807,23 @@ test('who has done a task before they hear that it changed hands is not told so 
   expect(statusOf(anns.services, closed)).toBeUndefined();
 });
 
+test('a task that both have finished ends as the company has it, also for a member who was out meanwhile', async () => {
+  const { company, home, office, anns, ann, task } = await start();
+  const id = task('Write', ann);
+  await company.meet();
+  for (const pc of [home, office]) anns.cut(pc);
+  for (const { services, name } of [home, anns]) {
+    company.clock.advance(5000);
+    services.tasks.finish(id, { status: 'done', summary: `As ${name} says` }, humanId);
+  }
+  await company.part(anns, home, ann, true);
+  const back = await company.takeBack(anns, home, ann);
+  home.services.tasks.update(id, { title: 'Write to Bob' }, humanId);
+  await company.meet();
+  await company.meet();
+  expect(back.services.tasks.require(id)).toMatchObject({ title: 'Write to Bob', result: { summary: 'As home says' } });
+});
+
 test('a title that a former holder gives a task keeps out none that the owner gave it on another PC', async () => {
   const { company, home, office, anns, ann, task } = await start();
   const id = task('Print', ann);

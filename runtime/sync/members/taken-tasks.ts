@@ -5,8 +5,9 @@ import { chatOrigin, originChatId } from '../../../common/origin.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
-import { type Task, taskFromRow } from '../../../common/records/task.ts';
+import { type Task, type TaskStatus, taskFromRow } from '../../../common/records/task.ts';
 import { changeToUndo } from '../../../common/tasks/changes.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
@@ -47,9 +48,14 @@ const partOf = (column: string) => taskParts?.nameOf(column) ?? column;
 /** They finish and reopen tasks, too. */
 const changedByThem = [...Object.keys(changeable), 'status'];
 
-/** When the company has changed what the member may change, too. */
-export function timesOfChangeable({ times }: JsonObject): JsonObject {
-  return pick(asObject(times), changedByThem.map(partOf));
+/**
+ * When the company has changed what the member may change, too. A task that is over for both, as it is `here`, ended as the
+ * company says.
+ */
+export function timesOfChangeable({ times, status }: JsonObject, here: JsonObject): JsonObject {
+  const isOver = [status, here.status].every((each) => isClosedStatus(each as TaskStatus));
+  const columns = changedByThem.filter((column) => column !== 'status' || !isOver);
+  return pick(asObject(times), columns.map(partOf));
 }
 
 /**
