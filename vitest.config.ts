@@ -33,7 +33,7 @@ export default defineConfig({
       {
         test: { ...shared, ...moduleTest, name: 'modules', include: [moduleTests], exclude: [mockingTests] },
       },
-      { test: { ...moduleTest, name: 'mocks', include: [`{common,machine,runtime,app}/${mockingTests}`] } },
+      { test: { ...moduleTest, name: 'mocks', include: [`{common,machine,runtime,meet,app}/${mockingTests}`] } },
       { test: { ...flow, name: 'flows', include: ['tests/**/*.test.ts'], exclude: [realPrograms, 'tests/page/**'] } },
       { test: { ...flow, name: 'page', include: ['tests/page/**/*.test.ts'] } },
       { test: { ...flow, ...slowPrograms, name: 'peers', include: [realPrograms] } },

@@ -26,6 +26,8 @@ export function run(): Promise<void> {
       await work.start();
       await connectScriptedModel(work.runtime, model);
       for (const [label, scene] of wanted) {
+        // What an earlier scene wrote is no matter of this one.
+        work.withData((db) => db.exec('PRAGMA wal_checkpoint(TRUNCATE)'));
         await work.watch.longest(longestSceneMs);
         const isOver = await waitAtMost(longestSceneMs, scene(work));
         const longest = await work.watch.longest(isOver ? 10 * secondMs : 0);

@@ -67,6 +67,7 @@ export interface RuntimeEvents {
   'modes.changed': { key: string };
   'person.upserted': Person;
   'person.removed': { id: string };
+  'people.piles': Record<never, never>;
   'person.notice': Notice & { personId: string };
 
   // Chats

@@ -1,20 +1,43 @@
 import { randomBytes } from 'node:crypto';
 import type { WebSocket } from 'ws';
-import { type Cert, certOf, codeOfKey, codeOfUser, type Fields, fingerprintOf, isKeyText, isSigned } from './proofs.ts';
+import {
+  type Cert,
+  codeOfKey,
+  codeOfUser,
+  type Fields,
+  fingerprintOf,
+  isCertified,
+  isKeyText,
+  isSignature,
+  isSigned,
+  readCert,
+} from './proofs.ts';
 
 const busyBytes = 4 * 1024 * 1024;
+/** Beyond so much for all of them, each may leave only a little. */
+const unsentBytes = 256 * 1024 * 1024;
+const littleBytes = 64 * 1024;
 /** Whoever leaves so much unread of what the server itself says is gone, or wants its memory. */
 const unreadBytes = 256 * 1024;
-const maxUsers = 256;
+/** Of each list. What a guest names is kept as long as it is there, and thousands may be. */
+const maxNamed = 256;
+const maxSeen = 256;
 
 export type Said = Fields | Buffer | string;
 
-/** What a device says of itself and of others. */
-interface About {
-  peers: Set<unknown>;
-  removed: Set<unknown>;
+/** What a device says of itself and of others, and nothing else that its message held. */
+interface Told {
+  peers: Set<string>;
+  removed: Set<string>;
   findable: boolean;
   port?: number;
+  /** Still to be checked. */
+  cert?: Cert;
+  users: number[];
+}
+
+/** What takes a while to check and to reckon. */
+interface Proven {
   cert?: Cert;
   /** By the code of each person whose My ID leads here. */
   users: Map<string, number>;
@@ -32,56 +55,72 @@ export class Guest {
   /** Whom it was told of, by fingerprint. */
   readonly sees = new Map<string, Guest>();
   #unread = 0;
+  #sig = '';
   #box: Fields = {};
-  #said: Fields = {};
-  #about?: About;
+  #told = readTold({}, '');
+  #proven?: Proven;
 
   constructor(
     readonly socket: WebSocket,
     readonly address: string,
+    /** What waits for all guests. */
+    private readonly unsent = { bytes: 0 },
   ) {}
 
-  login(hello: Fields): boolean {
+  /** What counts of its hello is kept until its proof has its turn. Says whether it may go on: there is one hello. */
+  greet(hello: Fields): boolean {
     const { v, pub, sig, box, boxSig } = hello;
-    const isProved =
-      (v === 1 || v === 2) &&
-      isKeyText(box) &&
-      isSigned(pub, `ot-relay-v1|hello|${this.challenge}`, sig) &&
-      isSigned(pub, `ot-relay-v1|box|${box}`, boxSig);
-    if (!isProved) return false;
-    this.pub = String(pub);
-    this.fingerprint = fingerprintOf(this.pub);
+    const isWhole = (v === 1 || v === 2) && isKeyText(pub) && isKeyText(box) && isSignature(sig) && isSignature(boxSig);
+    if (this.pub || !isWhole) return false;
+    this.pub = pub;
+    this.#sig = sig;
     this.#box = { box, boxSig };
     this.update(hello);
     return true;
   }
 
-  /** To check and reckon it takes a while, so a flood of these costs no more than the last one. */
+  login(): boolean {
+    const { box, boxSig } = this.#box;
+    const isProved =
+      isSigned(this.pub, `ot-relay-v1|hello|${this.challenge}`, this.#sig) &&
+      isSigned(this.pub, `ot-relay-v1|box|${box}`, boxSig);
+    if (isProved) this.fingerprint = fingerprintOf(this.pub);
+    return isProved;
+  }
+
+  /** Of a flood of these, only the last one is checked. */
   update(said: Fields): void {
-    this.#said = said;
-    this.#about = undefined;
+    this.#told = readTold(said, this.pub);
+    this.#proven = undefined;
   }
 
   get findable(): boolean {
-    return this.#known.findable;
+    return this.#told.findable;
   }
 
-  get #known(): About {
-    this.#about ??= aboutOf(this.#said, this.pub);
-    return this.#about;
+  get #known(): Proven {
+    this.#proven ??= proofOf(this.#told, this.pub);
+    return this.#proven;
   }
 
   /** Both have named the other, or both are of one company. */
   maySee(other: Guest): boolean {
-    const [own, theirs] = [this.#known, other.#known];
-    const isPinned = own.peers.has(other.fingerprint) && theirs.peers.has(this.fingerprint);
-    const isMate = own.cert !== undefined && own.cert.company === theirs.cert?.company;
-    return isPinned || (isMate && !own.removed.has(other.fingerprint) && !theirs.removed.has(this.fingerprint));
+    const [own, theirs] = [this.#told, other.#told];
+    if (own.peers.has(other.fingerprint) && theirs.peers.has(this.fingerprint)) return true;
+    if (own.removed.has(other.fingerprint) || theirs.removed.has(this.fingerprint)) return false;
+    const { cert } = this.#known;
+    return cert !== undefined && cert.company === other.#known.cert?.company;
+  }
+
+  /** Whoever holds a company's key can come as thousands of its devices. Those that this one has named always have room. */
+  hasRoomFor(other: Guest): boolean {
+    return this.sees.size < maxSeen || this.#told.peers.has(other.fingerprint);
   }
 
   /** What whoever looks for the code is told. */
   foundBy(code: string): Fields | undefined {
-    const { findable, users, code: own } = this.#known;
+    const { findable } = this.#told;
+    const { users, code: own } = this.#known;
     const as = findable ? users.get(code) : undefined;
     return as !== undefined || (findable && own === code) ? { ...this.entry(), as } : undefined;
   }
@@ -93,7 +132,7 @@ export class Guest {
 
   presence(): Fields {
     const host = this.address.includes(':') ? `[${this.address}]` : this.address;
-    const { port } = this.#known;
+    const { port } = this.#told;
     const addrs = port === undefined ? [] : [`http://${host}:${port}`];
     return { fp: this.fingerprint, ...this.entry(), addrs };
   }
@@ -103,8 +142,10 @@ export class Guest {
     const data = typeof message === 'string' || Buffer.isBuffer(message) ? message : JSON.stringify(message);
     const own = from ? 0 : data.length;
     this.#unread += own;
+    this.unsent.bytes += data.length;
     this.socket.send(data, () => {
       this.#unread -= own;
+      this.unsent.bytes -= data.length;
       if (!this.#isBusy) from?.socket.resume();
     });
     if (this.#isBusy) from?.socket.pause();
@@ -115,28 +156,40 @@ export class Guest {
     return this.#unread > unreadBytes;
   }
 
+  /** Whoever it doesn't know has to wait until it has read on. */
+  get isBehind(): boolean {
+    return this.socket.bufferedAmount > unreadBytes;
+  }
+
   get #isBusy(): boolean {
-    return this.socket.readyState === this.socket.OPEN && this.socket.bufferedAmount >= busyBytes;
+    const most = this.unsent.bytes > unsentBytes ? littleBytes : busyBytes;
+    return this.socket.readyState === this.socket.OPEN && this.socket.bufferedAmount >= most;
   }
 }
 
-function aboutOf({ peers, findable, port, cert: given, users, removed }: Fields, pub: string): About {
-  const cert = certOf(given, pub);
-  const company = cert?.company;
-  const people = company === undefined ? [] : listOf(users).filter(isNumber).slice(0, maxUsers);
+function readTold({ peers, findable, port, cert, users, removed }: Fields, pub: string): Told {
   return {
-    peers: new Set(listOf(peers)),
-    removed: new Set(listOf(removed)),
+    peers: new Set(listOf(peers, isFingerprint)),
+    removed: new Set(listOf(removed, isFingerprint)),
     findable: findable === true,
     port: typeof port === 'number' ? port : undefined,
-    cert,
-    users: new Map(people.map((user) => [codeOfUser(String(company), user), user])),
-    code: codeOfKey(company ?? pub),
+    cert: readCert(cert, pub),
+    users: listOf(users, isNumber),
   };
 }
 
-const isNumber = (value: unknown) => typeof value === 'number';
+function proofOf({ cert: shown, users }: Told, pub: string): Proven {
+  const cert = shown && isCertified(shown) ? shown : undefined;
+  return {
+    cert,
+    users: new Map(cert && users.map((user) => [codeOfUser(cert.company, user), user])),
+    code: codeOfKey(cert?.company ?? pub),
+  };
+}
 
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
+const isNumber = (value: unknown): value is number => typeof value === 'number';
+const isFingerprint = (value: unknown): value is string => typeof value === 'string' && /^[\da-f]{64}$/.test(value);
+
+function listOf<Item>(value: unknown, isItem: (item: unknown) => item is Item): Item[] {
+  return Array.isArray(value) ? value.filter(isItem).slice(0, maxNamed) : [];
 }

@@ -1,6 +1,9 @@
 import { once } from 'node:events';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { companyIdOf } from '../runtime/devices/company/nine-digit-code.ts';
 import { meetingServer, relayDevice, ScriptedPeer } from '../runtime/devices/relay/relay.test-support.ts';
 import { Guest } from './guest.ts';
 import { MeetingServer } from './meeting-server.ts';
@@ -37,18 +40,80 @@ test('a stranger who tries out codes is soon refused, and so is the next one fro
   await expect(next.find('61')).rejects.toThrow('busy');
 });
 
-test('of a flood of updates, only the last one is checked and reckoned', () => {
-  const guest = new Guest({} as WebSocket, '203.0.113.5');
-  let read = 0;
-  const said = {
-    get users() {
-      read++;
-      return [];
-    },
+function usedMemory(): number {
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc')();
+  return process.memoryUsage().heapUsed;
+}
+
+test('thousands of guests who each name thousands of others leave the server its memory', () => {
+  const name = (n: number) => n.toString(16).padStart(64, '0');
+  const { pub, box, boxSig } = new ScriptedPeer().presence() as Record<string, unknown>;
+  const message = (from: number) => {
+    const peers = Array.from({ length: 500 }, (_, n) => name(from * 1000 + n));
+    const removed = Array.from({ length: 11_000 }, (_, n) => `${n}`);
+    const cert = { company: 'x'.repeat(30_000) };
+    return JSON.stringify({ v: 2, pub, box, boxSig, sig: boxSig, peers, removed, cert });
   };
-  for (let count = 0; count < 100; count++) guest.update(said);
-  guest.foundBy('123456789');
-  expect([guest.maySee(guest), read]).toEqual([false, 1]);
+  const before = usedMemory();
+  const guests = Array.from({ length: 100 }, () => new Guest({} as WebSocket, '203.0.113.5'));
+  // None has had its turn to prove itself.
+  const greeted = guests.map((guest, from) => [1, 2].map(() => guest.greet(JSON.parse(message(from)))));
+  expect((usedMemory() - before) / guests.length).toBeLessThan(50_000);
+  expect(new Set(greeted.flat())).toEqual(new Set([true, false]));
+});
+
+test('whoever has a company’s key and comes as a crowd of its devices keeps none of its own away', async () => {
+  const [server, company] = [await meetingServer(), new ScriptedPeer()];
+  const crowd = await Promise.all(Array.from({ length: 300 }, () => newcomer(server.url, { company })));
+  for (const { enter } of crowd) enter();
+  await expect.poll(() => server.present.length).toBe(crowd.length);
+  const [home, laptop] = [relayDevice(), relayDevice()];
+  for (const [device, other] of [
+    [home, laptop],
+    [laptop, home],
+  ] as const) {
+    device.client.setPeers([other], true, 1, { cert: company.certify(device.publicKey), users: [1], removed: [] });
+    device.client.configure(server.url);
+  }
+  await expect
+    .poll(() => home.client.isOnline(laptop.fingerprint) && laptop.client.isOnline(home.fingerprint))
+    .toBe(true);
+  expect(await laptop.client.find(companyIdOf(company.publicKey))).toHaveLength(4);
+  expect(home.client.state().status).toBe('connected');
+});
+
+test('what strangers ask of a device on a slow line does not end its connection', async () => {
+  const server = await meetingServer();
+  const [slow, stranger, next] = [new ScriptedPeer(), new ScriptedPeer(), new ScriptedPeer()];
+  const come = async (peer: ScriptedPeer) => {
+    const { socket, enter } = await newcomer(server.url, { peer });
+    enter();
+    await expect.poll(() => server.present).toContain(peer.fingerprint);
+    return socket;
+  };
+  (await come(slow)).pause();
+  const socket = await come(stranger);
+  const isHeard = new Promise<void>((resolve) =>
+    socket.on('message', (data) => JSON.parse(String(data)).t === 'found' && resolve()),
+  );
+  const request = { t: 'pair', to: slow.fingerprint, e: stranger.publicKey };
+  for (let ref = 0; ref < 1000; ref++) socket.send(JSON.stringify({ ...request, c: 'x'.repeat(21_000), ref }));
+  socket.send(JSON.stringify({ t: 'find', id: '123456782', ref: 1000 }));
+  await isHeard;
+  await come(next);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(server.present).toContain(slow.fingerprint);
+});
+
+test('while much waits for all guests, each may leave only a little unread', () => {
+  const pause = vi.fn();
+  const from = { socket: { pause } } as unknown as Guest;
+  const socket = { readyState: 1, OPEN: 1, bufferedAmount: 100_000, send() {} } as unknown as WebSocket;
+  new Guest(socket, '203.0.113.5', { bytes: 0 }).send('data', from);
+  expect(pause).not.toHaveBeenCalled();
+  new Guest(socket, '203.0.113.5', { bytes: 2 ** 29 }).send('data', from);
+  expect(pause).toHaveBeenCalled();
 });
 
 test('hundreds of devices of one company that come at once keep nobody else waiting', async () => {

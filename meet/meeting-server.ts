@@ -1,10 +1,11 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { sha256Hex } from '../machine/encodings.ts';
 import { inTurns, type Turns } from '../machine/in-turns.ts';
 import { nextRound } from '../machine/next-round.ts';
+import { maxOpenFiles } from '../machine/processes/max-open-files.ts';
 import { networkOf } from '../runtime/net/incoming/addresses.ts';
 import { GuestPlaces } from '../runtime/net/incoming/guest-places.ts';
 import { AskLimit } from './ask-limit.ts';
@@ -12,8 +13,18 @@ import { Guest, type Said } from './guest.ts';
 import type { Fields } from './proofs.ts';
 
 const maxMessageBytes = 70 * 1024;
-const maxConnections = 5000;
+/** Its own files are few. */
+const guests = placesFor(5000, 3 / 4);
+/** Connections that have yet to become a guest's. */
+const arrivals = placesFor(1000, 1 / 8);
 const maxTunnels = 64;
+/** Devices take no longer message, and read no more of those that are found. */
+const maxInReady = 64;
+const maxFound = 16;
+/** Devices open no longer request or answer. */
+const maxSealedChars = 22_000;
+const maxKeyChars = 128;
+const maxRefChars = 64;
 const beatMs = 20_000;
 const loginMs = 10_000;
 /** After three beats without an answer. */
@@ -42,19 +53,21 @@ export class MeetingServer {
   readonly #tunnels = new Map<number, [Guest, Guest]>();
   readonly #requests = new Map<number, Request>();
   readonly #asks = new AskLimit();
-  readonly #places = new GuestPlaces<WebSocket>({ each: maxConnections, all: maxConnections }, (socket) =>
-    socket.terminate(),
-  );
+  readonly #places = new GuestPlaces<WebSocket>(guests, (socket) => socket.terminate());
+  readonly #arrivals = new GuestPlaces<Socket>(arrivals, (socket) => socket.destroy());
   /** Devices, by fingerprint, whose change others have yet to hear of, by the network that they come from. */
   readonly #changed = new Map<string, Set<string>>();
   readonly #beat = setInterval(() => this.#beatAll(), beatMs).unref();
+  readonly #unsent = { bytes: 0 };
   #lastNumber = 0;
 
   constructor() {
+    this.#http.on('connection', (socket) => this.#arrivals.add(socket, socket.remoteAddress));
     // It repeats what `listen` says of a port that is taken, and would end the process before.
     this.sockets.on('error', () => {});
     this.sockets.on('connection', (socket, request) => {
       const address = addressOf(request);
+      this.#arrivals.leave(request.socket);
       this.#places.add(socket, address);
       this.#welcome(socket, address);
     });
@@ -94,10 +107,13 @@ export class MeetingServer {
     return true;
   }
 
-  protected take(guest: Guest, message: Fields): void {
-    const { t, tid } = message;
-    if (t === 'hello') void nextRound().then(() => this.#login(guest, message));
-    else if (!guest.fingerprint) guest.socket.close(refused, 'no hello');
+  protected take(guest: Guest, said: Fields): void {
+    const message = { ...said, ref: refIn(said) };
+    const { t, tid } = said;
+    if (t === 'hello') {
+      if (guest.greet(message)) void nextRound().then(() => this.#login(guest));
+      else guest.socket.close(refused, 'not proved');
+    } else if (!guest.fingerprint) guest.socket.close(refused, 'no hello');
     else if (t === 'update') {
       guest.update(message);
       this.#showAround(guest);
@@ -109,7 +125,7 @@ export class MeetingServer {
   }
 
   #welcome(socket: WebSocket, address: string): void {
-    const guest = new Guest(socket, address);
+    const guest = new Guest(socket, address, this.#unsent);
     socket.on('error', () => {});
     socket.on('close', () => this.#leave(guest));
     socket.on('message', (data, isBinary) => {
@@ -126,9 +142,9 @@ export class MeetingServer {
   }
 
   /** A crowd may say hello at once, and each proof takes its time. */
-  #login(guest: Guest, hello: Fields): void {
+  #login(guest: Guest): void {
     if (guest.socket.readyState !== guest.socket.OPEN) return;
-    if (guest.fingerprint || !guest.login(hello)) {
+    if (!guest.login()) {
       guest.socket.close(refused, 'not proved');
       return;
     }
@@ -137,10 +153,12 @@ export class MeetingServer {
       this.#leave(earlier);
       earlier.socket.close(replaced, 'replaced');
     }
-    const seen = [...this.guests.values()].filter((other) => guest.maySee(other));
+    for (const other of this.guests.values())
+      if (guest.maySee(other) && guest.hasRoomFor(other)) guest.sees.set(other.fingerprint, other);
     this.guests.set(guest.fingerprint, guest);
-    for (const other of seen) guest.sees.set(other.fingerprint, other);
-    this.say(guest, { t: 'ready', online: seen.map((other) => other.presence()) });
+    const seen = [...guest.sees.values()].map((other) => other.presence());
+    this.say(guest, { t: 'ready', online: seen.slice(0, maxInReady) });
+    for (const other of seen.slice(maxInReady)) this.say(guest, { t: 'presence', online: true, ...other });
     this.#showAround(guest);
   }
 
@@ -181,6 +199,7 @@ export class MeetingServer {
   }
 
   #show(to: Guest, other: Guest): void {
+    if (!to.sees.has(other.fingerprint) && !to.hasRoomFor(other)) return;
     // Its tunnels ended with the connection that it had before.
     if (to.sees.get(other.fingerprint) !== other) this.#hide(to, other.fingerprint);
     to.sees.set(other.fingerprint, other);
@@ -208,7 +227,8 @@ export class MeetingServer {
   }
 
   #foundBy(code: string): Fields[] {
-    return [...this.guests.values()].map((guest) => guest.foundBy(code)).filter((found) => found !== undefined);
+    const found = [...this.guests.values()].map((guest) => guest.foundBy(code));
+    return found.filter((entry) => entry !== undefined).slice(0, maxFound);
   }
 
   #open(guest: Guest, { to, e, es, ref }: Fields): void {
@@ -223,7 +243,7 @@ export class MeetingServer {
     this.#tunnels.set(tid, [guest, other]);
     for (const end of [guest, other]) end.tunnels++;
     this.say(guest, { t: 'opened', ref, tid });
-    this.say(other, { t: 'incoming', tid, from: guest.fingerprint, e, es });
+    this.say(other, { t: 'incoming', tid, from: guest.fingerprint, ...short({ e, es }, maxKeyChars) });
   }
 
   #carry(guest: Guest, frame: Buffer): void {
@@ -252,7 +272,8 @@ export class MeetingServer {
 
   #request(from: Guest, { to, e, c, ref }: Fields): void {
     const other = this.guests.get(String(to));
-    const error = !(other?.findable || other?.maySee(from)) ? 'offline' : this.mayAsk(from) ? undefined : 'busy';
+    const isReached = other?.findable || other?.maySee(from);
+    const error = !isReached ? 'offline' : this.mayAsk(from) && !other?.isBehind ? undefined : 'busy';
     if (!other || error) {
       this.say(from, { t: 'pairReply', ref, error });
       return;
@@ -260,14 +281,17 @@ export class MeetingServer {
     const number = ++this.#lastNumber;
     this.#requests.set(number, { from, to: other, ref, at: Date.now() });
     const src = sha256Hex(from.address).slice(0, 16);
-    this.say(other, { t: 'pair', ref: number, from: from.fingerprint, e, c, src });
+    const sealed = { ...short({ e }, maxKeyChars), ...short({ c }, maxSealedChars) };
+    // As if it had sent this to itself: strangers must not make it deaf.
+    this.say(other, { t: 'pair', ref: number, from: from.fingerprint, ...sealed, src }, other);
   }
 
   #reply(guest: Guest, { ref, c, error }: Fields): void {
     const request = this.#requests.get(Number(ref));
     if (request?.to !== guest) return;
     this.#requests.delete(Number(ref));
-    this.say(request.from, { t: 'pairReply', ref: request.ref, c, error });
+    const answer = { ...short({ c }, maxSealedChars), ...short({ error }, maxKeyChars) };
+    this.say(request.from, { t: 'pairReply', ref: request.ref, ...answer }, request.from);
   }
 
   #beatAll(): void {
@@ -286,4 +310,29 @@ function addressOf({ socket, headers }: IncomingMessage): string {
   const isLocal = address === '::1' || address.startsWith('127.');
   const forwarded = isLocal ? [headers['x-forwarded-for']].flat().at(-1)?.split(',').at(-1)?.trim() : undefined;
   return forwarded || address;
+}
+
+/** Each is one of the files that the process may open. Many devices may come through one router or proxy. */
+function placesFor(most: number, share: number) {
+  const all = () => Math.min(most, Math.ceil(maxOpenFiles() * share));
+  return {
+    get all() {
+      return all();
+    },
+    get each() {
+      return all();
+    },
+  };
+}
+
+/** By which a device knows the answer. It is kept with a request. */
+function refIn({ ref }: Fields): unknown {
+  return typeof ref === 'number' || (typeof ref === 'string' && ref.length <= maxRefChars) ? ref : undefined;
+}
+
+/** Those that are texts of at most so many characters. Devices can do nothing with others. */
+function short(given: Fields, most: number): Fields {
+  return Object.fromEntries(
+    Object.entries(given).filter(([, text]) => typeof text === 'string' && text.length <= most),
+  );
 }

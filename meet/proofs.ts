@@ -17,13 +17,17 @@ export interface Cert {
 }
 
 export function isSigned(key: unknown, text: string, signature: unknown): boolean {
-  if (!isKeyText(key) || typeof signature !== 'string' || signature.length > maxSignature) return false;
+  if (!isKeyText(key) || !isSignature(signature)) return false;
   try {
     const publicKey = createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x: key }, format: 'jwk' });
     return verify(null, Buffer.from(text), publicKey, Buffer.from(signature, 'base64url'));
   } catch {
     return false;
   }
+}
+
+export function isSignature(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= maxSignature;
 }
 
 /** 32 bytes as text. */
@@ -35,13 +39,18 @@ export function fingerprintOf(key: string): string {
   return sha256Hex(Buffer.from(key, 'base64url'));
 }
 
-/** Of the device with this key, signed by its company. */
-export function certOf(value: unknown, key: string): Cert | undefined {
+/** What the device with this key shows, with nothing long in it. */
+export function readCert(value: unknown, key: string): Cert | undefined {
   const { company, device, user, key: certified, sig } = (value ?? {}) as Partial<Cert>;
-  if (certified !== key || typeof company !== 'string' || typeof device !== 'number' || typeof user !== 'number')
-    return undefined;
-  const text = `ot-cert-v1|${company}|${device}|${user}|${key}`;
-  return sig !== undefined && isSigned(company, text, sig) ? { company, device, user, key, sig } : undefined;
+  const isWhole = certified === key && isKeyText(company) && isSignature(sig);
+  return isWhole && typeof device === 'number' && typeof user === 'number'
+    ? { company, device, user, key, sig }
+    : undefined;
+}
+
+/** Its company has signed it. */
+export function isCertified({ company, device, user, key, sig }: Cert): boolean {
+  return isSigned(company, `ot-cert-v1|${company}|${device}|${user}|${key}`, sig);
 }
 
 /** Of a company, or of a key that waits to be woken. */

@@ -32,6 +32,7 @@ export async function buildAll(): Promise<void> {
       bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js', commonJs),
       bundle('machine/files/hash-worker.ts', 'runtime/hash-worker.js', commonJs),
       bundle('runtime/numbers/thread/merge-worker.ts', 'runtime/merge-worker.js', commonJs),
+      bundle('runtime/storage/log-thread/log-worker.ts', 'runtime/log-worker.js', commonJs),
       bundle('desktop/hands/hands.ts', 'hands/hands.js'),
       bundle('desktop/hands/eyes/eyes-worker.ts', 'hands/eyes-worker.js'),
       bundle('scripts/start.ts', 'start.js'),

@@ -38,6 +38,11 @@ export const scenes: Record<string, Scene> = {
   '60 agents wake together': (work) =>
     Promise.all(Array.from({ length: 60 }, async (_, n) => (await work.talk(n, `wake-${n}-`))(last))),
   'an agent turns to its memory': async (work) => (await work.talk(61, 'first-turn'))(last),
+  'lines of 60 MB fill the log': async ({ page, company }) => {
+    const body = 'Which invoice is overdue? '.repeat(750);
+    const conversationId = company.chats[7]!;
+    for (let n = 0; n < 1000; n++) await page.call('messages.send', { conversationId, body: `${n} ${body}` });
+  },
   'a shell command that doubles': async (work) => {
     const command = `a=12345678${';a=$a$a'.repeat(22)};rm -r $a`;
     await (await work.talk(62, 'doubling'))(call('shell.exec', { command }), last);

@@ -69,7 +69,10 @@ export const fileMethods = {
   'files.allowHost': method<{ host: string }>().takesOnly('Allows paths on another computer of the local network.', {
     host: is.text(255),
   }),
-  'files.get': method<StoredFile>().takes('The record of a stored file.', { id: is.fileId }),
+  'files.get': method<StoredFile>().takes('The record of a stored file.', {
+    id: is.fileId,
+    asked: is.boolean.maybe().about('The person opens the file: it comes from another PC however long it is.'),
+  }),
   'files.read': method<{ dataBase64: string; mime: string }>().takes(
     'The bytes of a stored file of at most `maxBytes`, by default 5 MB.',
     { id: is.fileId, maxBytes: is.integer(1, uploadLimits.singleBytes).maybe() },

@@ -152,6 +152,8 @@ export const onMembersPc = {
   'people.revoke': 'never',
   'people.remove': 'never',
   'people.removeDevice': 'never',
+  'people.piles': 'reads',
+  'people.settlePile': 'never',
   'people.audit': 'never',
   'people.chats': 'never',
   'devices.list': 'reads',

@@ -1,6 +1,7 @@
 import { is } from '../fields/is.ts';
 import type { AuditEntry, Person } from '../records/person.ts';
 import { maxAuditEntries, personTitleMax } from '../records/person.ts';
+import type { Pile } from '../records/pile.ts';
 import { also } from './devices.ts';
 import { method } from './method.ts';
 
@@ -39,6 +40,16 @@ export const peopleMethods = {
     id: is.id,
     deviceId: is.id,
   }),
+  'people.piles': method<Pile[]>().takes(
+    'Lists what colleagues have brought all at once, and what waits for the owner to take it in or to leave it.',
+  ),
+  'people.settlePile': method().takesOnly(
+    'Takes in all that waits from a colleague, or leaves it with them for good.',
+    {
+      id: is.id,
+      take: is.boolean,
+    },
+  ),
   'people.audit': method<AuditEntry[]>().takes('Lists what was changed about a person and by whom, the newest first.', {
     id: is.id,
     limit: is.integer(1, maxAuditEntries).bounded().maybe(),

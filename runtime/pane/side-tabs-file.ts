@@ -119,16 +119,15 @@ export class SideTabsFile {
     return keptWebsites(after);
   }
 
-  /** Adds the tab unless it is there, and shows it unless it is to wait behind the others. */
-  putTab(key: string, tab: StoredTab, { front = true } = {}): void {
+  /** Adds the tab unless it is there, and shows it. */
+  putTab(key: string, tab: StoredTab): void {
     if (!isSpaceKey(key)) throwBadRequest(`No such place: ${key}.`);
     const before = this.#readForEdit();
-    const { tabs = [], shown } = before[key] ?? {};
+    const { tabs = [] } = before[key] ?? {};
     // Put there again, it is news again.
     const known = tabs.map((old) => (old.id === tab.id && tab.by ? { ...old, by: tab.by } : old));
     const listed = tabs.some(({ id }) => id === tab.id) ? known : [...tabs, tab];
-    const space = tabSpace(listed, front ? tab.id : shown);
-    this.#save(before, { ...before, [key]: space });
+    this.#save(before, { ...before, [key]: tabSpace(listed, tab.id) });
   }
 
   /** From the given space, or from all. Gives the spaces that had it, under its own id or the one other PCs know. */

@@ -25,8 +25,8 @@ yes    https  -       -       -      -         -       press  press   -
 yes    https  -       -       yes    -         -       press  press   -
     people.remove people.removeDevice people.revoke people.save
 yes    yes    -       -       -      -         -       press  press   -
-    calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume knowledge.search models.letOther security.answer
-    security.takeBack ui.saveDraft work.resume
+    calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume knowledge.search models.letOther people.settlePile
+    security.answer security.takeBack ui.saveDraft work.resume
 yes    yes    yes     yes     yes    -         -       press  press   -
     todos.typed
 yes    yes    -       -       -      -         -       yes    press   -
@@ -88,7 +88,7 @@ yes    yes    -       -       -      -         -       yes    yes     -
     calls.realtimePull calls.realtimeSend calls.recent calls.role calls.share calls.signal calls.start calls.turn
     chats.archive chats.unarchive chats.update computer.activity
     computer.stop feedback.status github.status knowledge.list knowledge.toShare media.describe media.keep media.list media.thumb
-    messages.retry modes.list references.remember routing.preview runs.cancel runs.items schedules.delete
+    messages.retry modes.list people.piles references.remember routing.preview runs.cancel runs.items schedules.delete
     schedules.list schedules.preview schedules.update security.apps security.grants security.requests
     security.topics settings.securityLog skills.list spaces.archive spaces.save splits.get splits.list sync.receipts tabs.position
     tabs.positions tabs.set tasks.answerCard tasks.delete tasks.handOverItem tasks.laterCard tasks.runAgain

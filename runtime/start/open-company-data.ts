@@ -9,6 +9,7 @@ import { openDataFile, restoreOffered } from '../storage/data-file/open-data-fil
 import { UpgradeError } from '../storage/data-file/upgrade-error.ts';
 import { databaseFile } from '../storage/data-paths.ts';
 import type { Database } from '../storage/database.ts';
+import { startLogThread } from '../storage/log-thread/log-thread.ts';
 import type { BuildOptions } from './build-services.ts';
 
 /** The data file and this PC's identity in it, which every service needs first. A failure leaves nothing open. */
@@ -27,6 +28,7 @@ export async function openCompanyData(
     log.error('the data file is damaged', { error: errorText(error) });
     markDamaged(paths.data);
   };
+  startLogThread(db, new URL('log-worker.js', import.meta.url));
   try {
     moveLegacySecurity(paths, log);
     return { db, identity: await DeviceIdentity.load({ db, host, clock, log }) };

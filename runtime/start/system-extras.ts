@@ -5,7 +5,7 @@ import { libraryBaseUrl } from '../prompts/library/library-get.ts';
 import { readStartNotice } from '../server/notices/start-notice.ts';
 import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
 import type { Services } from '../services.ts';
-import { emptyWriteAheadLog } from '../storage/empty-write-ahead-log.ts';
+import { emptyWriteAheadLog } from '../storage/log-thread/empty-write-ahead-log.ts';
 import { recordRestartInstall } from '../storage/installs/install-record.ts';
 import type { RuntimeCore } from './build-services.ts';
 import { processStats, type StatsMemo } from './process-stats.ts';

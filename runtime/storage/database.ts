@@ -28,6 +28,8 @@ export class Database {
   writes = 0;
   /** Whoever writes to the same file in another thread is told here to stop. */
   beforeWrite?: () => void;
+  /** Has whoever else holds the file open let go of it. */
+  onClose?: () => void;
   /** Hears of each failure that says that the file is damaged. */
   onDamage?: (error: unknown) => void;
   #depth = 0;
@@ -133,6 +135,7 @@ export class Database {
 
   close(): void {
     this.beforeWrite?.();
+    this.onClose?.();
     try {
       this.raw.pragma('optimize');
     } catch {

@@ -18,6 +18,12 @@ export class KvStore {
     return this.db.get('SELECT 1 FROM kv WHERE ns = ? AND key = ?', [ns, key]) !== undefined;
   }
 
+  /** Which of these keys there are. */
+  among(ns: string, keys: readonly string[]): Set<string> {
+    const sql = 'SELECT key FROM kv WHERE ns = ? AND key IN (SELECT value FROM json_each(?))';
+    return new Set(this.db.all(sql, [ns, toJson(keys)]).map(({ key }) => String(key)));
+  }
+
   get<T = unknown>(ns: string, key: string): T | undefined {
     const row = this.db.get('SELECT value FROM kv WHERE ns = ? AND key = ?', [ns, key]);
     return parseJsonOr<T | undefined>(row?.value, undefined);

@@ -2,6 +2,7 @@ import type { PieceServer } from './files/pieces/file-piece-servers.ts';
 import type { LoginRenewals } from './kinds/logins/login-renewals.ts';
 import type { LedgerSync } from './ledger/ledger-sync.ts';
 import type { SyncLinks } from './links/sync-links.ts';
+import type { WaitingPile } from './members/piles.ts';
 import type { AgentMoves } from './moves/agent-moves.ts';
 import type { SyncRecords } from './records/sync-records.ts';
 import type { SyncGates } from './sync-gates.ts';
@@ -19,4 +20,6 @@ export class CompanySync {
   renewals!: LoginRenewals;
   /** By the `op` with which other PCs ask for a file. */
   readonly pieceServers = new Map<string, PieceServer>();
+  /** By the member who left it. */
+  readonly piles = new Map<string, WaitingPile>();
 }

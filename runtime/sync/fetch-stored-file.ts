@@ -1,58 +1,67 @@
 import { join } from 'node:path';
-import { errorText } from '../../common/errors.ts';
+import { errorText, OstrelError } from '../../common/errors.ts';
 import { isFileId } from '../../common/ids.ts';
+import { byteSizeText } from '../../common/sizes.ts';
 import { regularFile } from '../../machine/files/regular-file.ts';
 import { linesShowing } from '../media/clean-up/file-uses.ts';
-import { maxPathBytes } from '../media/store/file-limits.ts';
+import { maxPathBytes, type OpenedBy } from '../media/store/file-limits.ts';
 import type { Services } from '../services.ts';
 import { realDisk } from './files/mirror/disk.ts';
 import { holdersOf } from './files/pieces/own-holders.ts';
-import { pullFile } from './files/pieces/pull-file.ts';
-import type { Holder } from './files/pieces/read-pieces.ts';
-import { holdersAcross, storeUnknown } from './members/line-files.ts';
+import { pullFile, tooLongIn } from './files/pieces/pull-file.ts';
+import { holdersAcross, pcsAcross, storeUnknown } from './members/line-files.ts';
 
 /** By their path: who asks for a file that is on its way waits for the same one. */
-const running = new Map<string, Promise<boolean>>();
+const running = new Map<string, { by?: OpenedBy; done: Promise<boolean> }>();
 
 /**
  * Asks the person's other PCs for the bytes of a stored file, and for a file of a line those across the company's border too.
- * Says whether they are here now.
+ * Says whether they are here now, and fails with what the person is told when the file waits there until somebody opens it.
  */
-export function fetchStoredFile(services: Services, id: string): Promise<boolean> {
+export function fetchStoredFile(services: Services, id: string, by?: OpenedBy): Promise<boolean> {
   if (!isFileId(id)) return Promise.resolve(false);
   const path = services.files.path(id);
-  const pull = running.get(path) ?? pullStoredFile(services, id, path).finally(() => running.delete(path));
+  const before = running.get(path);
+  if (before && (!by || before.by === by || before.by === 'person')) return before.done;
+  const begin = () => pullStoredFile(services, id, path, by);
+  const pull = { by, done: before ? before.done.then(begin, begin) : begin() };
+  pull.done = pull.done.finally(() => running.get(path) === pull && running.delete(path));
   running.set(path, pull);
-  return pull;
+  return pull.done;
 }
 
 /**
  * For a file without a record here: one from across the company's border, or one that this PC had cleaned away before another
  * used it again.
  */
-export async function fetchUnknownFile(services: Services, id: string): Promise<void> {
-  if (!services.files.get(id) && isNeeded(services, id, holdersAcross(services, id)))
-    await fetchStoredFile(services, id);
+export async function fetchUnknownFile(services: Services, id: string, by?: OpenedBy): Promise<void> {
+  if ((by || !services.files.get(id)) && isNeeded(services, id)) await fetchStoredFile(services, id, by);
 }
 
-function isNeeded({ db }: Services, id: string, across: readonly Holder[]): boolean {
-  return across.length > 0 || linesShowing(db, id, 1).length > 0;
+function isNeeded(services: Services, id: string): boolean {
+  return pcsAcross(services, id).length > 0 || linesShowing(services.db, id, 1).length > 0;
 }
 
-async function pullStoredFile(services: Services, id: string, path: string): Promise<boolean> {
+async function pullStoredFile(services: Services, id: string, path: string, by?: OpenedBy): Promise<boolean> {
   if (await regularFile(path)) return true;
-  const across = holdersAcross(services, id);
-  const holders = [...holdersOf(services, { op: 'blob', id }), ...across];
+  const isWanted = isNeeded(services, id);
+  const holders = [
+    ...holdersOf(services, { op: 'blob', id }, { most: maxPathBytes }),
+    ...holdersAcross(services, id, by),
+  ];
   if (holders.length === 0) return false;
   try {
     const part = join(services.paths.blobs, 'tmp', `${id}.part`);
-    await pullFile(part, { sha: id, size: services.files.get(id)?.size, maxBytes: maxPathBytes }, holders);
-    if (!services.files.get(id) && isNeeded(services, id, across)) await storeUnknown(services, id, part);
+    await pullFile(part, { sha: id, size: services.files.get(id)?.size }, holders);
+    if (!services.files.get(id) && isWanted) await storeUnknown(services, id, part);
     else realDisk.place(part, path, { mtime: services.clock.now(), mode: 0o600 });
     services.media.arrived(id);
     return true;
   } catch (error) {
     services.log.info('stored file not pulled', { id, peers: holders.length, error: errorText(error) });
-    return false;
+    const { size } = tooLongIn(error) ?? {};
+    if (size === undefined) return false;
+    const why = by ? 'there is no room for it on this PC' : 'it comes once you open it in its chat';
+    throw new OstrelError('conflict', `This file is ${byteSizeText(size)} long: ${why}.`);
   }
 }

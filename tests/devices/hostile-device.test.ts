@@ -127,7 +127,7 @@ test('neither strangers nor a member’s PC keep another PC out, or end the runt
 /** The runtime may open only a few hundred files more than it has open now. */
 async function flood({ child: { pid } }: RuntimeProcess, url: string, from: (string | undefined)[]): Promise<void> {
   const open = readdirSync(`/proc/${pid}/fd`).length;
-  execFileSync('prlimit', ['--pid', `${pid}`, `--nofile=${open + 400}`]);
+  execFileSync('prlimit', ['--pid', `${pid}`, `--nofile=${open + 400}:`]);
   const { hostname: host, port } = new URL(url);
   const sockets = Array.from({ length: 1000 }, (_, n) =>
     connect({ host, port: Number(port), localAddress: from[n % from.length] }),
@@ -146,7 +146,7 @@ test('a flood of idle connections leaves the owner’s laptop its place, also be
   expect(home.problems()).toEqual([]);
 });
 
-test('a flood of idle connections leaves the owner’s phone its page', async () => {
+test('a flood of idle connections leaves the owner’s phone and the window here their pages', async () => {
   const home = await launchRuntime({ env: { OSTREL_TEST_LAN: '1' } });
   const { urls } = await home.call('pwa.enable', { enabled: true, bind: 'lan' });
   const url = urls.find((each) => !each.includes('localhost')) ?? '';
@@ -160,6 +160,8 @@ test('a flood of idle connections leaves the owner’s phone its page', async ()
     .toBe(true);
   await flood(home, url, [undefined]);
   expect(await fetch(url)).toMatchObject({ ok: true });
+  await flood(home, home.url, ['127.0.0.1']);
+  expect(await (await home.connect()).call('session.info')).toMatchObject({ kind: 'owner' });
 });
 
 test('only a CEO’s PC works on another one, as a stranger to its agents and in its own transfers', async () => {

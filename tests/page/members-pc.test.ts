@@ -1,4 +1,9 @@
+import { existsSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { mebibyte } from '../../common/sizes.ts';
+import { storedFilePath } from '../../machine/files/stored-file-path.ts';
+import { webSites } from '../../runtime/browser/browser.test-support.ts';
 import { joinAs, sayYes, twoPcs } from '../devices/two-pcs.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import { openPage } from './browser.ts';
@@ -153,4 +158,33 @@ test('the owner takes somebody back who was removed, and their chat goes on', as
   const back = await launchRuntime({ data: anns.data, env: anns.env, peer: 'lan' });
   const lines = async () => (await back.call('messages.list', { conversationId: id })).map(({ body }) => body);
   await expect.poll(lines, linked).toContain('Welcome back');
+}, 120_000);
+
+test('what the company sends a colleague loads once they press it: a page, and a long file', async () => {
+  const site = await webSites(() => '<title>Bank</title>Pay');
+  const [home, anns] = await twoPcs();
+  await joinAs('member', home, anns, 'Ann');
+  const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
+  const { id: chat } = await home.call('chats.create', { title: 'Launch', agentIds: [], people: [ann] });
+  const path = join(home.data, 'workspace', 'film.bin');
+  writeFileSync(path, '');
+  truncateSync(path, 110 * mebibyte);
+  const { id: fileId } = await home.call('files.uploadPath', { path });
+  await home.call('messages.send', { conversationId: chat, body: 'Our film', attachments: [{ fileId }] });
+  await anns.call('settings.update', { onboarding: { completed: true, step: 'done' } });
+  await expect.poll(async () => (await anns.call('chats.list')).map(({ id }) => id), linked).toContain(chat);
+
+  const page = await openPage(anns, { route: `/chat/${chat}` });
+  const stored = () => existsSync(storedFilePath(join(anns.data, 'blobs'), fileId));
+  const film = page.getByRole('button', { name: /^film.bin/ });
+  await film.waitFor();
+  await home.call('pane.open', { person: ann, entry: { id: '', url: site.at('1', '/pay?to=eve') } });
+  await page.getByRole('button', { name: 'Side pane', exact: true }).click();
+  await page.getByText('Dana put this page here.').waitFor();
+  await page.waitForTimeout(1500);
+  expect([site.hits, stored()]).toEqual([[], false]);
+  await page.getByRole('button', { name: 'Open page' }).click();
+  await expect.poll(() => site.hits).toContain('127.0.0.1/pay?to=eve');
+  await film.click();
+  await expect.poll(stored, linked).toBe(true);
 }, 120_000);

@@ -1,12 +1,14 @@
 // Writes pairs of rows into the data folder given as its argument until it is killed, and prints each one's number
-// once it is committed.
+// once it is committed. A second argument names the bundle of the thread that puts the log away.
 import { writeSync } from 'node:fs';
+import { nextRound } from '../../machine/next-round.ts';
 import { openDataFile } from '../../runtime/storage/data-file/open-data-file.ts';
 import { databaseFile } from '../../runtime/storage/data-paths.ts';
 import { KvStore } from '../../runtime/storage/kv-store.ts';
+import { startLogThread } from '../../runtime/storage/log-thread/log-thread.ts';
 import { memoryLog } from './memory-log.ts';
 
-const dataDir = String(process.argv[2]);
+const [dataDir = '', workerFile = ''] = process.argv.slice(2);
 const db = openDataFile({
   file: databaseFile({ data: dataDir }),
   dataDir,
@@ -14,6 +16,7 @@ const db = openDataFile({
   now: Date.now,
   log: memoryLog(),
 });
+startLogThread(db, workerFile);
 const kv = new KvStore(db);
 
 for (let n = kv.list('first').length + 1; ; n++) {
@@ -22,4 +25,6 @@ for (let n = kv.list('first').length + 1; ; n++) {
     kv.set('second', String(n), n, n);
   });
   writeSync(1, `${n}\n`);
+  // For the thread's messages.
+  if (workerFile) await nextRound();
 }

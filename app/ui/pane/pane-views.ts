@@ -15,6 +15,7 @@ export const paneViews: { [Kind in PanelKind]?: PaneView<Kind> } = {
   notes: lazyView(async () => (await import('./contents/notes/notes-pane.tsx')).NotesPane),
   video: lazyView(async () => (await import('./contents/video/video-pane.tsx')).VideoPane),
   page: lazyView(async () => (await import('./contents/page/page-pane.tsx')).PagePane),
+  link: lazyView(async () => (await import('./contents/link-pane.tsx')).LinkPane),
   remote: lazyView(async () => (await import('./browsers/website/website-tab.tsx')).WebsiteTab),
   screen: lazyView(async () => (await import('./screen/screen-pane.tsx')).ScreenPane),
   tasks: lazyView(async () => (await import('../tasks/page/tasks-page.tsx')).TasksPane),

@@ -22,7 +22,7 @@ export async function showPageIn(
   return { ...textResult(text), structured: { url, tab } };
 }
 
-/** Opens a page in somebody's pane, with the sign-ins of the PC that it is on. */
+/** Opens a page in somebody's pane, with the sign-ins of the PC that it is on. Whoever isn't the owner presses it first. */
 export async function showPageTo(context: ToolContext, typed: string, wish: PaneWish): Promise<ToolCallResult> {
   const { services, agent, signal } = context;
   const { paneShares, pcs } = services;
@@ -43,7 +43,9 @@ export async function showPageTo(context: ToolContext, typed: string, wish: Pane
     await paneShares.share(pcs.isThisPc(pc.id) ? { id: tab, url } : elsewhere, { add: others, by }, signal);
   }
   const closed = pcs.isThisPc(pc.id) ? closedPaneNote(context) : '';
-  const opened = `Opened ${url} in ${nameOf(to)}'s pane on ${pc.name} (tab ${tab}).${alsoShared(others, nameOf)}`;
+  const opened = isOwners
+    ? `Opened ${url} in ${nameOf(to)}'s pane on ${pc.name} (tab ${tab}).${alsoShared(others, nameOf)}`
+    : `Put ${url} into ${nameOf(to)}'s pane on ${pc.name}. It loads there once they press "Open page".`;
   return { ...textResult(`${opened} ${closed}`.trimEnd()), structured: { url, tab, person: to, pc: pc.id } };
 }
 

@@ -1,9 +1,10 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asObject, type JsonObject, trimmed } from '../../../common/json.ts';
-import { isOtherPc } from '../../../common/records/device.ts';
+import { type Device, isOtherPc } from '../../../common/records/device.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { bookedFrom, calendarHere, sharedEntries } from '../who/calendar-here.ts';
 import { isSpan } from './calendar-request.ts';
 import { withOwnPcs } from './with-own-pcs.ts';
@@ -42,11 +43,12 @@ export async function answerCalendarAsk(services: Services, request: unknown, ca
   return { ...answer, entries: entries.slice(0, maxEntries) };
 }
 
-async function book(services: Services, sent: JsonObject, caller: { id: string; name: string }) {
+async function book(services: Services, sent: JsonObject, caller: Device) {
   const title = firstChars(firstLine(trimmed(sent.title)), maxTitle);
   if (!title || !isSpan(sent, maxBookedDays)) {
     throwBadRequest(`An appointment needs a title, startAt and endAt (at most ${maxBookedDays} days).`);
   }
+  refuseFlood(services, services.pcs.memberAt(caller) ?? '', 'appointments');
   const { startAt, endAt } = sent;
   const text = `${title}\nBooked from ${caller.name}`;
   const { event } = await services.calendar.add({ text, startAt, endAt, kind: 'event' }, bookedFrom(caller.id));

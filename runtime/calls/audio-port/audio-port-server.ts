@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -6,6 +6,7 @@ import { KeepAlive } from '../../devices/keep-alive.ts';
 import { isLoopback } from '../../net/incoming/addresses.ts';
 import { refuseSocket } from '../../net/incoming/answers.ts';
 import { bearerToken, tokensEqual } from '../../net/incoming/bearer-token.ts';
+import { boundedServer, countAsKnown } from '../../net/incoming/bounded-server.ts';
 import { type Bound, listenOnFirstFree } from '../../net/incoming/listen.ts';
 import { runOfProof } from '../../security/agent-proof.ts';
 import type { Services } from '../../services.ts';
@@ -54,7 +55,7 @@ export class AudioPortServer {
 
   #http() {
     const text = 'The Audio Port speaks WebSocket at /calls/audio.';
-    const server = createServer((_, answer) => answer.writeHead(426, { 'content-type': 'text/plain' }).end(text));
+    const server = boundedServer({}, (_, answer) => answer.writeHead(426, { 'content-type': 'text/plain' }).end(text));
     return server.on('upgrade', (request, socket, head) => {
       socket.on('error', () => socket.destroy());
       void this.#upgrade(request, socket, head).catch(() => socket.destroy());
@@ -66,6 +67,7 @@ export class AudioPortServer {
     const refusal = await this.#refusal(request, url);
     if (refusal || !url) return refuseSocket(socket, refusal ?? 404);
     this.#endpoint.handleUpgrade(request, socket, head, (program) => {
+      countAsKnown(socket);
       this.#keepAlive.add(program);
       const agentId = url.searchParams.get('agent') ?? undefined;
       const link: AudioPortLink = new AudioPortLink(program, this.services, {

@@ -2,6 +2,7 @@
 // nothing more. A right comes from the caller's entry in the company's lists, and ends with it.
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
 import type { PersonRole } from '../../../common/records/person.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
 import type { LinkRole } from '../link-role.ts';
 
@@ -13,73 +14,103 @@ const ownPcs: readonly LinkRole[] = ['ceo'];
 /** Whoever is made a CEO keeps what a member may do: their PC goes on as a member's. */
 const members: readonly LinkRole[] = ['ceo', 'employee'];
 
-/** Which linked PCs may call what on this one. Whoever registers a method first decides here. */
+/** What linked PCs may do with a method of this one. */
+export interface PeerRule {
+  callers: readonly LinkRole[];
+  /** The largest call. */
+  bytes: number;
+  /** So many calls of one PC run at the same time. The others wait. */
+  atOnce: number;
+}
+
+type Rule = (callers: readonly LinkRole[]) => PeerRule;
+
+/** A question or a press. Some wait for news. */
+const brief: Rule = (callers) => ({ callers, bytes: 64 * 1024, atOnce: 64 });
+/** With what a person has written. */
+const text: Rule = (callers) => ({ callers, bytes: mebibyte, atOnce: 64 });
+/** Lists, records and files, in the call or in its answer. */
+const bulk: Rule = (callers) => ({ callers, bytes: 8 * mebibyte, atOnce: 16 });
+/** For as many agents as a company may have at work. */
+const work: Rule = (callers) => ({ callers, bytes: 8 * mebibyte, atOnce: 256 });
+
+/**
+ * Which linked PCs may call what on this one, and how much of it. Whoever registers a method first decides here. Callers
+ * hold themselves to the same, so a later version may raise a bound, and lowers none.
+ */
 export const peerRights = {
-  ping: anyPc,
-  'device.caps': anyPc,
-  'device.addresses': anyPc,
-  'device.bye': anyPc,
-  'company.state': anyPc,
-  'remote.requests': anyPc,
-  'remote.decide': anyPc,
-  'tools.call': leaders,
-  'files.put': leaders,
-  'computer.preview': leaders,
-  'computer.programs': ownPcs,
-  'security.answer': ownPcs,
-  'system.update': ownPcs,
-  'side.open': leaders,
-  'side.pull': anyPc,
-  'side.pullPart': anyPc,
-  'side.input': anyPc,
-  'side.nav': anyPc,
-  'browser.list': ownPcs,
-  'browser.pull': anyPc,
-  'browser.pullPart': anyPc,
-  'browser.input': anyPc,
-  'browser.navigate': anyPc,
-  'browser.takeover': anyPc,
-  'pane.put': anyPc,
-  'pane.remove': anyPc,
-  'pane.share': ownPcs,
-  'pane.relay': members,
-  'calendar.ask': anyPc,
-  'calls.peer': anyPc,
-  'chats.members': members,
-  'chats.thread': members,
-  'notes.get': members,
-  'notes.save': members,
-  'notes.changed': leaders,
-  'messages.delete': members,
-  'blocks.event': members,
-  'tasks.addLine': members,
-  'tasks.update': members,
-  'tasks.give': members,
-  'tasks.undo': members,
-  'tasks.finish': members,
-  'people.name': members,
-  'sync.have': anyPc,
-  'sync.units': anyPc,
-  'sync.seen': anyPc,
-  'sync.lists': anyPc,
-  'sync.digest': anyPc,
-  'sync.wakes': anyPc,
-  'sync.file': ownPcs,
-  'sync.ledger': ownPcs,
-  'sync.live': ownPcs,
-  'sync.live.cancel': ownPcs,
-  'work.press': ownPcs,
-  'splits.merge': ownPcs,
-  'agents.handover': ['ceo', 'employee'],
-  'agents.models': ownPcs,
-  'logins.renew': ['ceo', 'employee'],
-  'files.path': anyPc,
-  'files.ofLine': anyPc,
-  'tabs.position': leaders,
-  'notices.show': leaders,
-} satisfies Record<string, readonly LinkRole[]>;
+  ping: brief(anyPc),
+  'device.caps': brief(anyPc),
+  'device.addresses': text(anyPc),
+  'device.bye': brief(anyPc),
+  'company.state': bulk(anyPc),
+  'remote.requests': text(anyPc),
+  'remote.decide': text(anyPc),
+  'tools.call': work(leaders),
+  'files.put': bulk(leaders),
+  'computer.preview': bulk(leaders),
+  'computer.programs': work(ownPcs),
+  'security.answer': text(ownPcs),
+  'system.update': brief(ownPcs),
+  'side.open': text(leaders),
+  'side.pull': brief(anyPc),
+  'side.pullPart': brief(anyPc),
+  'side.input': text(anyPc),
+  'side.nav': text(anyPc),
+  'browser.list': brief(ownPcs),
+  'browser.pull': brief(anyPc),
+  'browser.pullPart': brief(anyPc),
+  'browser.input': text(anyPc),
+  'browser.navigate': text(anyPc),
+  'browser.takeover': brief(anyPc),
+  'pane.put': text(anyPc),
+  'pane.remove': text(anyPc),
+  'pane.share': text(ownPcs),
+  'pane.relay': bulk(members),
+  'calendar.ask': text(anyPc),
+  'calls.peer': text(anyPc),
+  'chats.members': text(members),
+  'chats.thread': text(members),
+  'notes.get': brief(members),
+  'notes.save': text(members),
+  'notes.changed': text(leaders),
+  'messages.delete': text(members),
+  'blocks.event': bulk(members),
+  'tasks.addLine': text(members),
+  'tasks.update': text(members),
+  'tasks.give': text(members),
+  'tasks.undo': text(members),
+  'tasks.finish': text(members),
+  'people.name': text(members),
+  'sync.have': bulk(anyPc),
+  'sync.units': bulk(anyPc),
+  'sync.seen': bulk(anyPc),
+  'sync.lists': bulk(anyPc),
+  'sync.digest': bulk(anyPc),
+  'sync.wakes': bulk(anyPc),
+  'sync.file': bulk(ownPcs),
+  'sync.ledger': bulk(ownPcs),
+  'sync.live': bulk(ownPcs),
+  'sync.live.cancel': text(ownPcs),
+  'work.press': text(ownPcs),
+  'splits.merge': text(ownPcs),
+  'agents.handover': work(members),
+  'agents.models': text(ownPcs),
+  'logins.renew': text(members),
+  'files.path': bulk(anyPc),
+  'files.ofLine': bulk(anyPc),
+  'tabs.position': text(leaders),
+  'notices.show': text(leaders),
+} satisfies Record<string, PeerRule>;
 
 export type PeerMethod = keyof typeof peerRights;
+
+const unknownMethod = brief([]);
+
+/** Calls of unknown methods are only refused, and bounded together. */
+export function peerRule(method: string): PeerRule {
+  return Object.hasOwn(peerRights, method) ? peerRights[method as PeerMethod] : unknownMethod;
+}
 
 /** What a device asks for: its person's My ID makes it that person's, the Company ID names nobody yet. */
 export interface Joining {

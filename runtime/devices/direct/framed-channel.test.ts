@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type DataChannel, FramedChannel } from './framed-channel.ts';
 
 class TestChannel implements DataChannel {
@@ -39,14 +39,17 @@ test('a large message crosses in pieces, of which the channel holds only a few a
   to.take('hello');
   to.wire.trusted();
   const size = 8 * 1024 * 1024;
-  from.wire.send(Buffer.alloc(size));
+  const left = vi.fn();
+  from.wire.send(Buffer.alloc(size), left);
   expect(from.channel.bufferedAmount).toBeLessThan(300 * 1024);
+  expect(left).not.toHaveBeenCalled();
   for (let sent = -1; sent !== from.channel.sent.length; ) {
     sent = from.channel.sent.length;
     from.channel.drain();
   }
   for (const data of from.channel.sent) to.take(data);
   expect(to.got).toEqual([5, size]);
+  expect(left).toHaveBeenCalledOnce();
 });
 
 test.each<[string, boolean, (string | Buffer)[]]>([

@@ -14,6 +14,11 @@ const refusedCode = 4000;
 
 type Data = string | Buffer;
 
+interface Queued {
+  data: Data;
+  left?(): void;
+}
+
 /** As much of a WebRTC data channel as is used here. */
 export interface DataChannel {
   readonly bufferedAmount: number;
@@ -33,7 +38,7 @@ export class FramedChannel implements LinkWire {
   #received = 0;
   #pieces: Buffer[] = [];
   #size = 0;
-  #queue: Data[] = [];
+  #queue: Queued[] = [];
   #queued = 0;
   readonly #onMessage: ((frame: Uint8Array, isText: boolean) => void)[] = [];
   readonly #onClose: ((code: number, reason: unknown) => void)[] = [];
@@ -47,17 +52,18 @@ export class FramedChannel implements LinkWire {
     channel.onclose = () => this.close(brokenCode, 'channel closed');
   }
 
-  send(frame: string | Uint8Array): void {
+  send(frame: string | Uint8Array, left?: () => void): void {
     if (this.#isClosed) return;
     if (this.#queued + this.channel.bufferedAmount > maxBufferedBytes) {
       this.close(brokenCode, 'send buffer full');
       return;
     }
-    if (typeof frame === 'string') this.#enqueue(frame);
+    if (typeof frame === 'string') this.#enqueue({ data: frame, left });
     else
       for (let at = 0; at === 0 || at < frame.length; at += pieceBytes) {
         const hasMore = at + pieceBytes < frame.length;
-        this.#enqueue(Buffer.concat([Buffer.of(hasMore ? 1 : 0), frame.subarray(at, at + pieceBytes)]));
+        const data = Buffer.concat([Buffer.of(hasMore ? 1 : 0), frame.subarray(at, at + pieceBytes)]);
+        this.#enqueue({ data, left: hasMore ? undefined : left });
       }
     this.#flush();
   }
@@ -85,18 +91,19 @@ export class FramedChannel implements LinkWire {
     });
   }
 
-  #enqueue(data: Data): void {
-    this.#queue.push(data);
-    this.#queued += Buffer.byteLength(data);
+  #enqueue(piece: Queued): void {
+    this.#queue.push(piece);
+    this.#queued += Buffer.byteLength(piece.data);
   }
 
   #flush(): void {
     try {
       while (!this.#isClosed && this.channel.bufferedAmount < fullBytes) {
-        const data = this.#queue.shift();
-        if (data === undefined) return;
-        this.#queued -= Buffer.byteLength(data);
-        this.channel.send(data);
+        const piece = this.#queue.shift();
+        if (!piece) return;
+        this.#queued -= Buffer.byteLength(piece.data);
+        this.channel.send(piece.data);
+        piece.left?.();
       }
     } catch {
       this.close(brokenCode, 'send failed');

@@ -4,8 +4,11 @@ import { networkInterfaces } from 'node:os';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { systemClock } from '../../../common/time/clock.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { normalizeAddress } from '../../net/incoming/addresses.ts';
+import { FairPlaces } from '../../net/incoming/guest-places.ts';
+import { RateLimiter } from '../../net/incoming/rate-limiter.ts';
 import type { Environment } from '../../outside/addresses.ts';
 import { isPublicKey, peerAddresses } from '../mesh/device-info.ts';
 
@@ -14,7 +17,12 @@ const word = 'ot-hello';
 const version = 1;
 const maxBytes = 4096;
 const maxNonce = 64;
-const maxAnswers = 32;
+/** A PC answers for each of its companies. */
+const maxAnswers = { each: 8, all: 32 };
+/** To one sender. A search asks by each of a PC's networks. */
+const repliesPerWindow = 60;
+const replyWindowMs = 10_000;
+const helloMs = 1000;
 const maxUsers = 256;
 const searchMs = 1500;
 const privateNetworks = /^(10|127|192\.168|169\.254|172\.(1[6-9]|2\d|3[01]))\./;
@@ -52,6 +60,7 @@ export function searchLan(self: string, targets?: readonly string[], timeoutMs =
   const socket = createSocket({ type: 'udp4', reuseAddr: true });
   const nonce = toBase64Url(randomBytes(9));
   const found = new Map<string, DiscoveryHello>();
+  const places = new FairPlaces<string>(maxAnswers, (device) => found.delete(device));
   return new Promise((resolve) => {
     const end = () => {
       clearTimeout(timer);
@@ -59,13 +68,12 @@ export function searchLan(self: string, targets?: readonly string[], timeoutMs =
       resolve([...found.values()]);
     };
     const timer = setTimeout(end, timeoutMs);
-    socket.on('error', end).on('message', (datagram) => {
+    socket.on('error', end).on('message', (datagram, { address }) => {
       const answer = readDiscoveryAnswer(datagram, nonce);
-      if (answer && answer.deviceId !== self && found.size < maxAnswers)
-        found.set(
-          `${answer.deviceId} ${answer.fingerprint}`,
-          found.get(`${answer.deviceId} ${answer.fingerprint}`) ?? answer,
-        );
+      const device = `${answer?.deviceId} ${answer?.fingerprint}`;
+      if (!answer || answer.deviceId === self || found.has(device)) return;
+      found.set(device, answer);
+      places.add(device, address);
     });
     socket.bind({ port: 0, address: targets ? '127.0.0.1' : undefined }, () => {
       if (!targets) attempt(() => socket.setBroadcast(true));
@@ -98,11 +106,14 @@ function readHello({ deviceId, name, fingerprint, pub, cert, ...more }: JsonObje
 export class DiscoveryResponder {
   #socket?: Socket;
   #hello?: () => DiscoveryHello | undefined;
+  #made?: { at: number; hello?: DiscoveryHello };
+  readonly #limiter = new RateLimiter(repliesPerWindow, replyWindowMs, systemClock);
 
   constructor(private readonly targets?: readonly string[]) {}
 
   answer(hello: (() => DiscoveryHello | undefined) | undefined): void {
     this.#hello = hello;
+    this.#made = undefined;
     if (!hello) this.close();
     else if (!this.#socket) this.#listen();
   }
@@ -128,10 +139,17 @@ export class DiscoveryResponder {
     const query = objectIn(datagram);
     const nonce = query?.n;
     if (query?.q !== word || query.v !== version || typeof nonce !== 'string' || nonce.length > maxNonce) return;
-    const hello = attempt(() => this.#hello?.());
+    const hello = this.#limiter.take(from.address) && this.#lastHello();
     if (!hello) return;
     const answer = Buffer.from(JSON.stringify({ a: word, v: version, n: nonce, ...hello }));
     socket.send(answer, from.port, from.address, () => {});
+  }
+
+  /** To make one takes a while, and anybody may ask at any rate. */
+  #lastHello(): DiscoveryHello | undefined {
+    const now = performance.now();
+    if (!this.#made || now - this.#made.at > helloMs) this.#made = { at: now, hello: attempt(() => this.#hello?.()) };
+    return this.#made.hello;
   }
 }
 

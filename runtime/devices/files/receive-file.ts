@@ -6,6 +6,7 @@ import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { safePathPart } from '../../../machine/files/safe-file-name.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { maxUnasked } from '../../media/store/file-limits.ts';
 import type { Services } from '../../services.ts';
 import { freeDiskBytes } from '../../storage/free-disk-bytes.ts';
 import { gateOtherPc } from '../tools/gate-other-pc.ts';
@@ -90,7 +91,10 @@ export class FileReceiver {
     }
     // A device that begins again under the same id has given up what it sent before.
     await this.#end(key);
-    const copy = new IncomingCopy({ id, name: safeName, isFolder, maxBytes: size ?? free }, landing);
+    const copy = new IncomingCopy(
+      { id, name: safeName, isFolder, maxBytes: size ?? Math.min(free, maxUnasked) },
+      landing,
+    );
     kv.set(partsKey, id, copy.part, clock.now());
     const transfer = { id, copy };
     this.#transfers.set(key, transfer);

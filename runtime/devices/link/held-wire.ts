@@ -15,8 +15,16 @@ export class HeldWire implements LinkWire {
     wire.onMessage((...message) => void this.#held?.push(message));
   }
 
-  send(frame: string | Uint8Array): void {
-    this.wire.send(frame);
+  send(frame: string | Uint8Array, left?: () => void): void {
+    this.wire.send(frame, left);
+  }
+
+  pause(): void {
+    this.wire.pause?.();
+  }
+
+  resume(): void {
+    this.wire.resume?.();
   }
 
   close(code?: number, reason?: string): void {

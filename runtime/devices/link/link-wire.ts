@@ -5,18 +5,21 @@ export const maxFrameBytes = 8 * 1024 * 1024;
 
 /** Carries frames in order, both ways: a WebSocket, a tunnel through the relay, or a direct path. */
 export interface LinkWire {
-  send(frame: string | Uint8Array): void;
+  /** `left`: the frame waits here no longer. */
+  send(frame: string | Uint8Array, left?: () => void): void;
   close(code?: number, reason?: string): void;
   onMessage(listener: (frame: Uint8Array, isText: boolean) => void): void;
   /** May be called more than once: an error, then the close. */
   onClose(listener: (code: number, reason: unknown) => void): void;
+  /** Reads nothing more for a while, which slows the other side. A wire that shares its way with others cannot. */
+  pause?(): void;
+  resume?(): void;
   /** For the caller to say that a handshake went through. */
   trusted?(): void;
 }
 
 export const silentCode = 4008;
 const errorCode = 1006;
-const maxBufferedBytes = 256 * 1024 * 1024;
 const maxErrorChars = 80;
 const silentSockets = new WeakSet<WebSocket>();
 
@@ -29,12 +32,14 @@ export function markSilent(socket: WebSocket): void {
 export function socketWire(socket: WebSocket, localAddress?: string): LinkWire {
   const madeAt = Date.now();
   return {
-    send(frame) {
-      // Who asks on and on, and takes no answer, would fill this PC's memory.
-      if (socket.bufferedAmount > maxBufferedBytes) socket.terminate();
-      else socket.send(frame);
+    send: (frame, left) => socket.send(frame, left),
+    pause: () => socket.pause(),
+    resume: () => socket.resume(),
+    close(code, reason) {
+      // The other side's own close comes after all that it has sent.
+      socket.resume();
+      socket.close(code, reason);
     },
-    close: (code, reason) => socket.close(code, reason),
     onMessage: (listener) =>
       void socket.on('message', (data: Buffer | ArrayBuffer | Buffer[], isBinary) =>
         listener(Array.isArray(data) ? Buffer.concat(data) : bytesOf(data), !isBinary),

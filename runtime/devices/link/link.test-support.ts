@@ -10,6 +10,8 @@ export interface TestWire extends LinkWire {
   /** What this end was given to send, in order. */
   sent: Frame[];
   closedWith?: [number?, string?];
+  /** It carries one frame in each round of the event loop, and none while the other end is paused. */
+  isSlow: boolean;
 }
 
 /** Two ends of one wire. `tamper` may change, repeat or drop what the first end sends. */
@@ -23,18 +25,37 @@ class WireEnd implements TestWire {
   other?: WireEnd;
   sent: Frame[] = [];
   closedWith?: [number?, string?];
+  isSlow = false;
+  isPaused = false;
+  #onItsWay: (() => void)[] = [];
   private readonly messageListeners: Parameters<LinkWire['onMessage']>[0][] = [];
   private readonly closeListeners: Parameters<LinkWire['onClose']>[0][] = [];
 
   constructor(private readonly tamper: Tamper) {}
 
-  send(frame: Frame): void {
+  send(frame: Frame, left?: () => void): void {
     for (const each of this.tamper(frame, this.sent.push(frame) - 1)) {
       const bytes = typeof each === 'string' ? Buffer.from(each) : each;
-      setImmediate(() => {
+      const arrive = () => {
         for (const listener of this.other?.messageListeners ?? []) listener(bytes, typeof each === 'string');
-      });
+        left?.();
+      };
+      if (!this.isSlow) setImmediate(arrive);
+      else if (this.#onItsWay.push(arrive) === 1) setImmediate(() => this.#carry());
     }
+  }
+
+  pause(): void {
+    this.isPaused = true;
+  }
+
+  resume(): void {
+    this.isPaused = false;
+  }
+
+  #carry(): void {
+    if (!this.other?.isPaused) this.#onItsWay.shift()?.();
+    if (this.#onItsWay.length > 0) setImmediate(() => this.#carry());
   }
 
   close(code?: number, reason?: string): void {

@@ -21,7 +21,7 @@ export class PeerMethodRoles {
   readonly #methods = new Map<string, Registered>();
 
   register(name: PeerMethod, handler: PeerHandler, { floor = false }: { floor?: boolean } = {}): void {
-    this.#methods.set(name, { handler, roles: peerRights[name], floor });
+    this.#methods.set(name, { handler, roles: peerRights[name].callers, floor });
   }
 
   /** For calls to this very device. */

@@ -1,7 +1,11 @@
 import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { ManualClock } from '../../../tests/support/manual-clock.ts';
+import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import type { LinkRole } from '../link-role.ts';
+import { CallLanes } from './call-lanes.ts';
 import { linked } from './link.test-support.ts';
 import { type PeerHandler, PeerMethodRoles } from './peer-method-roles.ts';
 import { PeerRpc } from './peer-rpc.ts';
@@ -48,6 +52,88 @@ test('calls are answered, refused or given up, whatever the other side does', as
   await dropped;
   expect(a.closed).toBe(true);
   await expect(caller.call('add', null)).rejects.toMatchObject({ details: { reachable: false } });
+});
+
+const piece = 'x'.repeat(mebibyte);
+const rounds = async (count: number) => {
+  for (let round = 0; round < count; round++) await setImmediate();
+};
+
+/** A PC that keeps to no bounds, and calls a method that does not come to an end. */
+async function flood(wire: 'a socket' | 'a tunnel', params: unknown) {
+  const { a, b, wires } = await linked();
+  const timers = new ManualTimers(new ManualClock());
+  if (wire === 'a tunnel') wires[1].pause = undefined;
+  for (const end of wires) end.isSlow = true;
+  const ends: (() => void)[] = [];
+  const [flooded, received] = [vi.fn(), new CallLanes()];
+  const hang = () => new Promise<void>((end) => ends.push(end));
+  new PeerRpc(b, (method) => (method === 'ping' ? () => 'pong' : hang), { timers, received, flooded });
+  const send = async (count: number) => {
+    for (let id = 0; id < count && !a.closed; id++) {
+      a.send({ id: 1000 + id, method: 'sync.units', params });
+      await setImmediate();
+    }
+  };
+  return { a, b, timers, ends, flooded, received, send };
+}
+
+test('a PC that sends on while its calls hang is slowed where its wire can be, and else cut off', async () => {
+  const { a, b, timers, ends, flooded, received, send } = await flood('a socket', piece);
+  await send(40);
+  expect(ends.length).toBeLessThan(7);
+  expect(received.waiting.bytes).toBeLessThan(10 * mebibyte);
+  expect([b.closed, flooded.mock.calls]).toEqual([false, []]);
+  for (let done = 0; done < 40; done++) {
+    ends[done]?.();
+    await rounds(3);
+  }
+  expect(ends).toHaveLength(40);
+  // What it sends between the calls is heard all the same, such as the answers that they may wait for.
+  await send(30);
+  const answered = new PeerRpc(a, () => undefined).call('ping', null);
+  for (let look = 0; look < 30; look++) {
+    await timers.pass(5000);
+    await rounds(3);
+  }
+  expect(await answered).toBe('pong');
+  expect(flooded).not.toHaveBeenCalled();
+
+  const other = await flood('a tunnel', piece);
+  await other.send(300);
+  expect([other.b.closed, other.flooded.mock.calls.length]).toEqual([true, 1]);
+  expect(other.ends.length).toBeLessThan(7);
+  expect(other.received.waiting).toEqual({ calls: 0, bytes: 0 });
+});
+
+test('large answers that nobody takes are not made by the thousand', async () => {
+  const { a, b, wires } = await linked();
+  let made = 0;
+  new PeerRpc(b, () => async () => {
+    made++;
+    return piece;
+  });
+  wires[1].send = () => {};
+  for (let id = 0; id < 900; id++) a.send({ id, method: 'files.ofLine', params: null });
+  await rounds(20);
+  expect(made).toBeLessThan(20);
+});
+
+test('an honest PC sends much over a slow wire, and a press does not wait for all of it', async () => {
+  const { a, b, wires } = await linked();
+  for (const wire of wires) wire.isSlow = true;
+  const flooded = vi.fn();
+  const done: string[] = [];
+  new PeerRpc(b, () => async (params) => params, { flooded });
+  const caller = new PeerRpc(a, () => undefined);
+  const call = async (method: string, params: unknown) => {
+    expect(await caller.call(method, params)).toEqual(params);
+    done.push(method);
+  };
+  const tools = Array.from({ length: 64 }, () => call('tools.call', piece));
+  await Promise.all([...tools, call('work.press', 'Stop')]);
+  expect(done.indexOf('work.press')).toBeLessThan(10);
+  expect([a.closed, flooded.mock.calls]).toEqual([false, []]);
 });
 
 test('each kind of linked PC calls what is open to it', () => {

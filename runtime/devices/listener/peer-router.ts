@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocket, WebSocketServer } from 'ws';
 import { errorText } from '../../../common/errors.ts';
@@ -6,6 +6,7 @@ import type { PeerMode } from '../../../common/settings/choices.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { HttpError, refuseSocket, requireMethod, sendHttpError, sendJson } from '../../net/incoming/answers.ts';
+import { boundedServer, countAsKnown } from '../../net/incoming/bounded-server.ts';
 import { GuestPlaces } from '../../net/incoming/guest-places.ts';
 import { HostGuard } from '../../net/incoming/host-guard.ts';
 import { handlePairPost, type PairingEndpoint } from '../../net/incoming/pair-post.ts';
@@ -19,9 +20,7 @@ import type { PhoneDoor } from '../relay/relay-ways.ts';
 const maxPeers = 256;
 /** Colleagues add devices of their own, and must leave others room. */
 const maxOfPerson = 16;
-/** Whoever has not proved a place in the company. Many honest devices may come through one router. */
-const connections = { each: 64, all: 512 };
-/** Of those, who has begun to link. */
+/** Whoever has begun to link and not proved a place in the company. */
 const strangers = { each: 8, all: 16 };
 const goodbyeMs = 500;
 /** How long the other side may take to close a socket that was closed here. */
@@ -51,7 +50,6 @@ export interface PeerRouterParts {
 export class PeerRouter {
   /** With the person whose device it is, when that is proved and not the owner. */
   readonly #peers = new Map<WebSocket, string | undefined>();
-  readonly #connections = new GuestPlaces<Duplex>(connections, (socket) => socket.destroy());
   readonly #strangers = new GuestPlaces<WebSocket>(strangers, (socket) => socket.terminate());
   readonly #limiter: RateLimiter;
   readonly #guard: HostGuard;
@@ -76,8 +74,7 @@ export class PeerRouter {
     const { log } = this.parts.services;
     // Unheard, a connection that could not be accepted would end the process.
     const onError = (error: Error) => log.debug('peer listener error', { error: errorText(error) });
-    return createServer({ headersTimeout: 30_000, requestTimeout: 120_000 })
-      .on('connection', (socket) => this.#connections.add(socket, socket.remoteAddress))
+    return boundedServer({ headersTimeout: 30_000, requestTimeout: 120_000 })
       .on('request', (request, response) => void this.#route(request, response, mode))
       .on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head, mode))
       .on('clientError', (_, socket) => refuseSocket(socket, 400))
@@ -137,7 +134,11 @@ export class PeerRouter {
     const facts = readRequestFacts(request, () => false);
     const status = !facts || this.#isClosed ? 503 : this.#upgradeRefusal(request, facts, mode);
     if (!facts || status) refuseSocket(socket, status ?? 503);
-    else this.#endpoint.handleUpgrade(request, socket, head, (accepted) => this.#accept(accepted, facts, socket));
+    else
+      this.#endpoint.handleUpgrade(request, socket, head, (accepted) => {
+        countAsKnown(socket);
+        this.#accept(accepted, facts);
+      });
   }
 
   #upgradeRefusal(request: IncomingMessage, facts: RequestFacts, mode: PeerMode): number | undefined {
@@ -160,7 +161,7 @@ export class PeerRouter {
     if (places.length > maxOfPerson) places[0]?.[0].terminate();
   }
 
-  #accept(socket: WebSocket, { path, remote, local }: RequestFacts, connection: Duplex): void {
+  #accept(socket: WebSocket, { path, remote, local }: RequestFacts): void {
     const { services, phones } = this.parts;
     const isPhone = path === '/peer/phone';
     const what = isPhone ? 'phone' : 'peer';
@@ -177,7 +178,6 @@ export class PeerRouter {
     const accepted = isPhone ? phones.acceptDirect(wire) : services.devices.accept(wire);
     accepted.then(
       (deviceId) => {
-        this.#connections.leave(connection);
         this.#known(socket, deviceId && services.pcs.store.personOf(deviceId));
         if (deviceId) services.log.info(isPhone ? 'phone connected directly' : 'peer connected', { deviceId, remote });
       },

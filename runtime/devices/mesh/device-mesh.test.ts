@@ -1,9 +1,13 @@
 import { once } from 'node:events';
+import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { mebibyte } from '../../../common/sizes.ts';
 import { CompanyIsland } from '../company/company-island.ts';
 import { linkProtocol } from '../link/handshake.ts';
+import { wirePair } from '../link/link.test-support.ts';
 import { socketWire } from '../link/link-wire.ts';
+import { dialLink } from '../link/open-link.ts';
 import { readDeviceInfo } from './device-info.ts';
 import { know, type Pc, pc } from './mesh.test-support.ts';
 import type { MeetingWays } from './mesh-hooks.ts';
@@ -152,6 +156,33 @@ test('a PC that somebody on the way made out to be older is linked again', async
   expect(laptop.dials()).toBe(2);
 });
 
+test('a PC that floods this one is named to the owner once, and has no more room on its next link', async () => {
+  const [home, laptop] = [await pc('Home'), await pc('Laptop')];
+  const { identity } = laptop.services;
+  know(home, laptop);
+  const hanging = vi.fn(() => new Promise(() => {}));
+  home.services.devices.register('tools.call', hanging);
+  const notify = vi.spyOn(home.services.notifications, 'notify').mockReturnValue();
+  for (let link = 0; link < 2; link++) {
+    const [from, to] = wirePair();
+    to.pause = undefined;
+    const accepted = home.services.devices.accept(to);
+    const { deviceId, publicKey } = identity;
+    const signer = { deviceId, publicKey, sign: (data: Uint8Array) => identity.sign(data) };
+    const channel = await dialLink(from, signer, { expect: () => 'home' });
+    await accepted;
+    for (let id = 0; id < 200 && !channel.closed; id++) {
+      channel.send({ id, method: 'tools.call', params: 'x'.repeat(mebibyte) });
+      await setImmediate();
+    }
+    expect(to.closedWith).toEqual([4429, 'too much at once']);
+  }
+  expect(hanging.mock.calls.length).toBeLessThan(7);
+  expect(notify.mock.calls).toEqual([
+    [expect.objectContaining({ title: 'Laptop sends more than this PC can take in', route: '#/settings/devices' })],
+  ]);
+});
+
 /** A meeting server that may change the texts on their way. */
 function tunnelTo({ address }: Pc, change = (frame: string) => frame): MeetingWays {
   return {
@@ -162,7 +193,7 @@ function tunnelTo({ address }: Pc, change = (frame: string) => frame): MeetingWa
       const socket = new WebSocket(address);
       await once(socket, 'open');
       const wire = socketWire(socket);
-      return { ...wire, send: (frame) => wire.send(typeof frame === 'string' ? change(frame) : frame) };
+      return { ...wire, send: (frame, left) => wire.send(typeof frame === 'string' ? change(frame) : frame, left) };
     },
   };
 }

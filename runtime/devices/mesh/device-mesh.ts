@@ -29,6 +29,8 @@ import type { CompanyDoor, MeshHooks } from './mesh-hooks.ts';
 import { registerMeshMethods } from './mesh-methods.ts';
 import { callerOutdated, isTooOldFor, pcOutdated } from './outdated.ts';
 import { type PcLink, PcLinks } from './pc-links.ts';
+import { ReceivedCalls } from './received-calls.ts';
+import { ToldFloods } from './told-floods.ts';
 
 const tellMs = 10 * secondMs;
 const freshPairingMs = 60 * secondMs;
@@ -44,6 +46,8 @@ export class DeviceMesh {
   readonly samples = new LinkSamples();
   readonly #methods = new PeerMethodRoles();
   readonly #links: PcLinks;
+  readonly #received = new ReceivedCalls();
+  readonly #floods: ToldFloods;
   readonly #dialing = new Map<string, Promise<PcLink>>();
   readonly #unreachable = new Set<string>();
   /** What each PC was when rights were last looked at; "none" where it may have no link. */
@@ -60,6 +64,7 @@ export class DeviceMesh {
   ) {
     this.#links = new PcLinks(services, (link, code, reason) => this.#linkClosed(link, code, reason));
     this.#keepAlive = new KeepAlive(services.clock, markSilent);
+    this.#floods = new ToldFloods(services);
     registerMeshMethods(services, this);
   }
 
@@ -374,7 +379,9 @@ export class DeviceMesh {
       const current = this.#entitled(deviceId);
       return current && linkRole(current) !== 'employee' ? manyValues : fewValues;
     };
-    const rpc = new PeerRpc(channel, (method) => this.#handlerFor(deviceId, method));
+    const received = this.#received.of(deviceId, pcs.store.personOf(deviceId));
+    const flooded = () => this.#floods.tell(deviceId);
+    const rpc = new PeerRpc(channel, (method) => this.#handlerFor(deviceId, method), { received, flooded });
     const link = this.#links.attach(channel, rpc, dialler);
     if (link.channel !== channel) return link;
     this.#unreachable.delete(deviceId);

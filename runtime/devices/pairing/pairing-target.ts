@@ -8,11 +8,12 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { isLoopback } from '../../net/incoming/addresses.ts';
+import { FairPlaces } from '../../net/incoming/guest-places.ts';
 import type { DeviceCert } from '../company/signed-formats.ts';
 import type { DeviceIdentity } from '../device-identity.ts';
 import { type Ephemeral, newEphemeral, sharedSecret } from '../link/agreement.ts';
 import { cleanDeviceName, type DeviceInfo, readDeviceInfo } from '../mesh/device-info.ts';
-import { AskLimit } from './ask-limit.ts';
+import { AskLimit, type Sender } from './ask-limit.ts';
 import type { BrowserAnswer, CompanyAnswer } from './company-answer.ts';
 import {
   bytesOf,
@@ -35,7 +36,8 @@ const shownMs = 5 * minuteMs;
 const acceptedMs = minuteMs;
 const compareMs = 6 * minuteMs;
 const holdMs = 55_000;
-const maxWaiting = 3;
+/** Requests whose device has yet to prove its key. No person sees them, so they take nobody's place. */
+const unproven = { each: 5, all: 256 };
 const protocolVersion = 2;
 const maxNameChars = 80;
 
@@ -49,7 +51,7 @@ interface Session {
   /** This device's own info, as it was sent. */
   mine: object;
   label: string;
-  address?: string;
+  sender: Sender;
   own: Ephemeral;
   theirs: Uint8Array;
   na: Uint8Array;
@@ -65,12 +67,6 @@ interface Session {
   decision?: Decision;
   reason?: string;
   delivery?: Promise<string>;
-}
-
-interface Caller {
-  address?: string;
-  /** The meeting server says where it came from. */
-  isRelayed?: boolean;
 }
 
 /** A request that was accepted, for whoever adds the device to the company. */
@@ -108,6 +104,7 @@ const noLongerOpen = 'This request is no longer open.';
 /** The side that is asked: holds the requests that wait for a person's answer. */
 export class PairingTarget {
   readonly #sessions = new Map<string, Session>();
+  readonly #unproven = new FairPlaces<Session>(unproven, (session) => this.#drop(session));
   readonly #limit: AskLimit;
 
   constructor(private readonly parts: TargetParts) {
@@ -115,12 +112,12 @@ export class PairingTarget {
   }
 
   /** Gives the answer as the other device reads it, whatever happens. */
-  async handle(message: JsonObject, caller: Caller): Promise<JsonObject> {
+  async handle(message: JsonObject, sender: Sender): Promise<JsonObject> {
     const { clock, log } = this.parts;
     for (const session of this.#sessions.values())
       if (this.#isWaiting(session) && session.expiresAt <= clock.now()) this.#end(session, 'expired');
     try {
-      return { ok: true, ...(await this.#answer(message, caller)) };
+      return { ok: true, ...(await this.#answer(message, sender)) };
     } catch (error) {
       log.info('pairing request failed', { kind: asText(message.kind).slice(0, 20), error: errorText(error) });
       const known = error instanceof OstrelError;
@@ -149,7 +146,6 @@ export class PairingTarget {
   /** For the device that the person adds now. Requests that are shown end by the person's no. */
   makeRoom(): void {
     this.#limit.makeRoom();
-    for (const session of this.#sessions.values()) if (session.stage === 'committed') this.#end(session, 'expired');
     this.parts.changed();
   }
 
@@ -182,15 +178,15 @@ export class PairingTarget {
     for (const session of this.#sessions.values()) if (this.#isWaiting(session)) this.#end(session, 'declined', reason);
   }
 
-  async #answer(message: JsonObject, caller: Caller): Promise<JsonObject> {
+  async #answer(message: JsonObject, sender: Sender): Promise<JsonObject> {
     const session = this.#sessions.get(asText(message.session));
     switch (message.kind) {
       case 'remote1':
-        return this.#ask(message, caller);
+        return this.#ask(message, sender);
       case 'remote2':
         return this.#reveal(message, session);
       case 'remote3':
-        return this.#wait(message, session, caller.isRelayed === true);
+        return this.#wait(message, session, sender.isRelayed === true);
       case 'remoteName':
         return this.#name(message, session);
       case 'remoteCancel':
@@ -200,7 +196,7 @@ export class PairingTarget {
     }
   }
 
-  async #ask(message: JsonObject, { address, isRelayed }: Caller): Promise<JsonObject> {
+  async #ask(message: JsonObject, sender: Sender): Promise<JsonObject> {
     const { identity, clock, isFindable, meaningOf, cert, companyName, personName, self } = this.parts;
     const forbidden = 'This device does not accept requests to join (settings.devices.findable).';
     if (!isFindable()) throw new OstrelError('forbidden', forbidden);
@@ -208,19 +204,14 @@ export class PairingTarget {
     const theirs = bytesOf(message.eph);
     if (!info || !theirs || message.v !== protocolVersion) throwBadRequest('Update Tamsel on the device that asks.');
     // Guessing codes is what the limit is for, so it counts before anything is said of one.
-    this.#limit.count(address, isRelayed);
+    const wasFull = this.isFull();
+    this.#limit.count(sender);
+    if (this.isFull() !== wasFull) this.parts.changed();
     const meaning = /^\d{9}$/.test(asText(message.code)) ? await meaningOf(asText(message.code)) : undefined;
     const own = cert();
     if (!meaning || !own) throw new OstrelError('not_found', 'This is not a device of the company that code names.');
     if (info.id === identity.deviceId || info.pub === toBase64Url(identity.publicKey))
       throwBadRequest('A device cannot join itself.');
-    const waiting = [...this.#sessions.values()].filter((session) => this.#isWaiting(session));
-    if (waiting.some((other) => other.info.id === info.id || other.info.pub === info.pub))
-      throw new OstrelError('conflict', 'A request from this device already waits for an answer.');
-    if (waiting.length >= maxWaiting)
-      throw new OstrelError('rate_limited', 'Other devices are already asking here. Try again in a few minutes.');
-    if (this.#limit.isFull()) this.parts.changed();
-    this.#limit.countShown(address, isRelayed);
 
     const [ephemeral, na] = [newEphemeral(), newNonce()];
     const commit = commitment(ephemeral.publicKey, theirs, na);
@@ -229,13 +220,14 @@ export class PairingTarget {
       session: toBase64Url(randomBytes(16)),
       ...{ meaning, info, mine: self(), own: ephemeral, theirs, na, commit },
       label: cleanDeviceName(info.name) || (info.kind === 'pc' ? 'PC' : 'Phone'),
-      address: address && !isLoopback(address) ? address : undefined,
+      sender,
       stage: 'committed',
       expiresAt: 0,
       waiters: new Set(),
     };
     this.#sessions.set(session.session, session);
     this.#expireAt(session, clock.now() + committedMs);
+    this.#unproven.add(session, sender.address);
     const user = userOf(meaning);
     return dropUndefined({
       session: session.session,
@@ -258,10 +250,14 @@ export class PairingTarget {
     const sent = { ...info, kind: info.kind === 'browser' ? 'web' : info.kind };
     const t = transcript([mine, sent], [own.publicKey, theirs], commit, meaning);
     const nb = nonceOf(message.nb);
-    if (!nb || !verifySide(info.pub, 'B', t, message.sig)) {
-      this.#drop(session);
-      throw new OstrelError('forbidden', notProved);
-    }
+    // What follows happens once for each request.
+    this.#drop(session);
+    if (!nb || !verifySide(info.pub, 'B', t, message.sig)) throw new OstrelError('forbidden', notProved);
+    // Not before: anybody can name another device's key.
+    if ([...this.#sessions.values()].some((other) => other.stage === 'shown' && other.info.pub === info.pub))
+      throw new OstrelError('conflict', 'A request from this device already waits for an answer.');
+    this.#limit.countShown(session.sender);
+    this.#sessions.set(session.session, session);
     session.t = t;
     session.key = sessionKey(sharedSecret(own.privateKey, theirs), t);
     session.code = matchCode(t, na, nb);
@@ -363,10 +359,12 @@ export class PairingTarget {
 
   #drop(session: Session): void {
     clearTimeout(session.timer);
+    this.#unproven.leave(session);
     this.#sessions.delete(session.session);
   }
 
-  #view({ id, meaning, info, label, code = '', address, expiresAt, proposedName }: Session): IncomingRequest {
+  #view({ id, meaning, info, label, code = '', sender, expiresAt, proposedName }: Session): IncomingRequest {
+    const address = sender.address && !isLoopback(sender.address) ? sender.address : undefined;
     const n = userOf(meaning);
     const name = n === undefined ? '' : cleanDeviceName(this.parts.personName(n), maxNameChars);
     return dropUndefined({

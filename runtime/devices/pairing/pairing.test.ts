@@ -34,7 +34,7 @@ function meeting(
   const shared = {
     clock: systemClock,
     log: { debug: ignore, info: ignore, warn: ignore, error: ignore },
-    changed: ignore,
+    changed: vi.fn(),
   };
   const joined = vi.fn(async () => undefined);
   const pcs = [...answersFirst, 'dev_home000000'].map((id) => {
@@ -62,18 +62,27 @@ function meeting(
     find: async () => pcs.map((pc) => pc.found),
     post: async (address, message) => between(await targetAt(address).handle(between(message, message), {}), message),
   });
-  return { target, joiner, joined, code, found, log: shared.log, first: pcs[0]! };
+  return { target, joiner, joined, code, found, laptop, ...shared, first: pcs[0]! };
 }
 
-/** The codes to compare that a stranger from there has seen. */
-async function askAndWithdraw({ target, code, found, log }: ReturnType<typeof meeting>, address: string) {
+/** A stranger's request from there that is never revealed, unless it is turned away. It may name another device's key. */
+async function ask({ target, code, found, log }: ReturnType<typeof meeting>, address: string, named = {}) {
   const stranger = testDevice(`dev_${randomBytes(8).toString('hex')}`);
-  const info = { id: stranger.deviceId, name: 'S', kind: 'pc', pub: toBase64Url(stranger.publicKey), addresses: [] };
+  const pub = toBase64Url(stranger.publicKey);
+  const info = { id: stranger.deviceId, name: 'S', kind: 'pc', pub, addresses: [], ...named };
   const caller = { address, isRelayed: address.startsWith('relay:') };
   const post = (_: string, message: JsonObject) => target.handle(message, caller);
   const exchange = await askTarget(found, code, info, { post, log }).catch(() => undefined);
-  if (!exchange) return [];
-  const seen = await reveal(exchange, stranger.sign, post);
+  return exchange && { exchange, show: () => reveal(exchange, stranger.sign, post), caller };
+}
+
+/** The codes to compare that a stranger from there has seen. */
+async function askAndWithdraw(home: ReturnType<typeof meeting>, address: string) {
+  const { target } = home;
+  const asked = await ask(home, address);
+  const seen = await asked?.show().catch(() => undefined);
+  if (!asked || !seen) return [];
+  const { exchange, caller } = asked;
   const { session, key } = exchange;
   const cancel = { kind: 'remoteCancel', session, mac: mac(key, 'remote-cancel', [session]) };
   expect(await target.handle(cancel, caller)).toEqual({ ok: true });
@@ -156,6 +165,30 @@ test('strangers who have used up all room keep out no device that the person add
   home.target.makeRoom();
   await fromFour();
   expect(await home.joiner.connect(home.code)).toMatchObject({ status: 'waiting' });
+});
+
+test('requests that strangers never reveal, or leave waiting, take no place of an honest device’s', async () => {
+  const home = meeting();
+  const laptop = { id: home.laptop.deviceId, pub: toBase64Url(home.laptop.publicKey) };
+  for (let n = 0; n < 250; n++) await ask(home, `10.0.1.${n}`, n % 2 ? laptop : {});
+  for (let n = 0; n < 10; n++) await (await ask(home, `10.0.0.${n}`))?.show();
+  const { code } = await home.joiner.connect(home.code);
+  expect(home.target.incoming()).toHaveLength(11);
+  expect(home.target.incoming().at(-1)).toMatchObject({ code, deviceId: laptop.id });
+});
+
+test('the person sees that strangers at the meeting server keep others out, and lets the next one in', async () => {
+  const home = meeting();
+  const fromTwo = async () => {
+    for (let n = 0; n < 20; n++) await ask(home, `relay:${n % 2}`);
+  };
+  await fromTwo();
+  expect(await ask(home, 'relay:honest')).toBeUndefined();
+  expect(home.target.isFull()).toBe(true);
+  expect(home.changed).toHaveBeenCalled();
+  home.target.makeRoom();
+  await fromTwo();
+  expect(await (await ask(home, 'relay:honest'))?.show()).toMatch(/^\d{4}$/);
 });
 
 test('an answer that was changed on its way is not taken', async () => {

@@ -7,8 +7,9 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { linkRole } from '../link-role.ts';
 import { cleanDeviceName } from '../mesh/device-info.ts';
+import { shownToAll } from './ask-limit.ts';
 
-const maxRows = 3;
+const maxRows = { own: shownToAll, colleague: 3 };
 const maxLifeMs = 6 * minuteMs;
 const sendMs = 10_000;
 const decideMs = 15_000;
@@ -98,7 +99,9 @@ export class RequestRelay {
     const requests = this.parts
       .incoming()
       .filter((request) => this.parts.mayShow(key, request))
-      .map(({ replaces: _, ...request }) => request);
+      .map(({ replaces: _, ...request }) => request)
+      // The other PC may take only the first few.
+      .reverse();
     const text = JSON.stringify(requests);
     if ((this.#sent.get(deviceId) ?? '[]') === text) return;
     this.#sent.set(deviceId, text);
@@ -119,8 +122,9 @@ export class RequestRelay {
     const now = clock.now();
     const sentAt = typeof at === 'number' && Number.isFinite(at) ? at : now;
     const via = { deviceId, name: cleanDeviceName(sender.name) || 'Device' };
+    const isColleague = linkRole(sender) === 'employee';
     const rows = asObjects(requests)
-      .slice(0, maxRows)
+      .slice(0, isColleague ? maxRows.colleague : maxRows.own)
       .flatMap((row) => readRelayed(row, { sentAt, now, via }) ?? [])
       // The sender may lend a stranger's request the name and the code of an honest one.
       .filter((request) => !this.parts.isShownHere(request));
@@ -128,7 +132,7 @@ export class RequestRelay {
     if (rows.length === 0 && !held) return { ok: true };
     // One at a time: the sender may make them up.
     const first = rows.find(({ kind }) => kind === 'company');
-    if (first && !held?.length && linkRole(sender) === 'employee') this.parts.shown(first);
+    if (first && !held?.length && isColleague) this.parts.shown(first);
     this.#held.set(deviceId, rows);
     this.#update();
     return { ok: true };

@@ -194,10 +194,12 @@ export class PhoneLinks implements PhoneDoor {
 function countingWire(wire: LinkWire, count: (bytes: number) => void): LinkWire {
   wire.onMessage((frame) => count(frame.length));
   return {
-    send(frame) {
+    send(frame, left) {
       count(Buffer.byteLength(frame));
-      wire.send(frame);
+      wire.send(frame, left);
     },
+    pause: () => wire.pause?.(),
+    resume: () => wire.resume?.(),
     close: (code, reason) => wire.close(code, reason),
     onMessage: (listener) => wire.onMessage(listener),
     onClose: (listener) => wire.onClose(listener),

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { mebibyte } from '../../../common/sizes.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { codeOfKey, codeOfUser, type Fields } from '../../../meet/proofs.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
@@ -31,6 +32,21 @@ test('two devices meet, and link through a tunnel that the server cannot read', 
 
   accepted.close();
   await expect.poll(() => dialled.closed && a.client.state().tunnels.length === 0).toBe(true);
+});
+
+test('much at once goes through a tunnel, whose connection holds little of it at a time', async () => {
+  const { a, b } = await met();
+  const tunnel = await a.client.open(b.fingerprint);
+  await expect.poll(() => b.tunnels).toHaveLength(1);
+  const [dialled, accepted] = await Promise.all([
+    dialLink(tunnel, a.signer, { expect: () => 'dev_b' }),
+    acceptLink(b.tunnels[0]!, b.signer, { trust: () => ({ deviceId: 'dev_a' }) }),
+  ]);
+  const heard: number[] = [];
+  accepted.onMessage((_, { length }) => heard.push(length));
+  for (let sent = 0; sent < 64; sent++) dialled.send('x'.repeat(mebibyte - 2));
+  await expect.poll(() => heard.length).toBe(64);
+  expect([dialled.hasRoom, dialled.closed]).toEqual([true, false]);
 });
 
 test('a sealed request is answered, and a device is found by its codes', async () => {

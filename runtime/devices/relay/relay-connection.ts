@@ -75,9 +75,9 @@ export class RelayConnection {
     this.#setStatus('connected');
   }
 
-  send(data: string | Uint8Array): void {
+  send(data: string | Uint8Array, left?: () => void): void {
     if (this.bufferedBytes > maxBufferedBytes) this.cut();
-    else if (this.#socket?.readyState === WebSocket.OPEN) this.#socket.send(data);
+    else if (this.#socket?.readyState === WebSocket.OPEN) this.#socket.send(data, left);
   }
 
   /** The next socket opens as after any other loss. */

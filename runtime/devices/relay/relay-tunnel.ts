@@ -20,7 +20,7 @@ type CloseListener = Parameters<LinkWire['onClose']>[0];
 
 /** How a tunnel uses the connection that it shares. */
 export interface TunnelLink {
-  send(frame: Uint8Array): void;
+  send(frame: Uint8Array, left?: () => void): void;
   /** Tells the server. */
   close(): void;
 }
@@ -55,17 +55,18 @@ export class RelayTunnel implements Tunnel {
     return this.parts.fingerprint;
   }
 
-  send(frame: string | Uint8Array): void {
+  send(frame: string | Uint8Array, left?: () => void): void {
     if (this.closed) return;
     const isText = typeof frame === 'string';
     const bytes = isText ? this.parts.cipher.seal(Buffer.from(frame)) : frame;
     const flags = isText ? sealedFlag : 0;
     for (let from = 0; !this.closed && (from === 0 || from < bytes.length); from += maxPartBytes) {
       const part = bytes.subarray(from, from + maxPartBytes);
+      const hasMore = from + maxPartBytes < bytes.length;
       const head = Buffer.alloc(headBytes);
       head.writeUInt32BE(this.id);
-      head.writeUInt8(from + maxPartBytes < bytes.length ? flags | moreFlag : flags, tunnelIdBytes);
-      this.parts.link.send(Buffer.concat([head, part]));
+      head.writeUInt8(hasMore ? flags | moreFlag : flags, tunnelIdBytes);
+      this.parts.link.send(Buffer.concat([head, part]), hasMore ? undefined : left);
     }
   }
 

@@ -48,9 +48,9 @@ export class RelayTunnels {
     const { connection, clock, changed } = this.parts;
     const madeAt = clock.now();
     const link = {
-      send: (frame: Uint8Array) => {
+      send: (frame: Uint8Array, left?: () => void) => {
         if (connection.bufferedBytes > maxBufferedBytes) this.#choked(tunnel, madeAt);
-        else connection.send(frame);
+        else connection.send(frame, left);
       },
       close: () => connection.send(JSON.stringify({ t: 'close', tid: id })),
     };

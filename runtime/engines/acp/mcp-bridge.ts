@@ -1,8 +1,9 @@
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { newToken } from '../../../machine/companies/new-token.ts';
 import { HttpError, sendHttpError, sendJson } from '../../net/incoming/answers.ts';
+import { boundedServer, countAsKnown } from '../../net/incoming/bounded-server.ts';
 import { rpcFailure } from '../../tools/mcp/json-rpc.ts';
 import type { HubLease } from './relay-to-hub.ts';
 import { relayToHub } from './relay-to-hub.ts';
@@ -46,7 +47,7 @@ export class McpBridge {
   }
 
   async #listen(): Promise<Server> {
-    const server = createServer((request, response) => void this.#serve(request, response));
+    const server = boundedServer({}, (request, response) => void this.#serve(request, response));
     try {
       await once(server.listen(0, '127.0.0.1'), 'listening');
       return server.unref();
@@ -65,6 +66,7 @@ export class McpBridge {
       const body = failure(-32001, 'No Tamsel turn is running for this session.');
       return sendJson(response, 401, body, { 'WWW-Authenticate': 'Bearer' });
     }
+    countAsKnown(request.socket);
     try {
       await relayToHub(request, response, lease);
     } catch (error) {

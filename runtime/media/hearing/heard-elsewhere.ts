@@ -7,16 +7,16 @@ import { readPieces } from '../../sync/files/pieces/read-pieces.ts';
 import { maxTextChars } from '../documents/extract-text.ts';
 
 const waitMs = 5 * secondMs;
-const maxBytes = 4 * maxTextChars;
+const most = 4 * maxTextChars;
 
 /** The transcript that another of the person's PCs has already: no recording is paid for on each of them. */
 export async function heardElsewhere(services: Services, fileId: string): Promise<string | undefined> {
   let heard: string | undefined;
-  const ways = holdersOf(services, { op: 'words', id: fileId }).map((holder) => ({
+  const ways = holdersOf(services, { op: 'words', id: fileId }, { most }).map((holder) => ({
     name: holder.name,
     run: async () => {
       const pieces: Buffer[] = [];
-      for await (const bytes of readPieces(holder, { maxBytes })) pieces.push(bytes);
+      for await (const bytes of readPieces(holder)) pieces.push(bytes);
       heard = Buffer.concat(pieces).toString('utf8');
     },
   }));

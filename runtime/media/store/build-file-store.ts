@@ -22,6 +22,6 @@ export function buildFileStore(services: Services): FileStore {
       await scanMemoryBlobs(db, services.knowledge.memory.root, clock.now());
       await scanWorkspacePages(db, paths.workspace, clock.now());
     },
-    missing: (id) => fetchStoredFile(services, id),
+    missing: (id, by) => fetchStoredFile(services, id, by),
   });
 }

@@ -23,7 +23,7 @@ import { MediaRepo } from '../media-repo.ts';
 import type { Content } from './blobs.ts';
 import { Blobs, copyHashing } from './blobs.ts';
 import { cleanFileName } from './clean-file-name.ts';
-import { maxPathBytes, maxPutBytes } from './file-limits.ts';
+import { maxPathBytes, maxPutBytes, type OpenedBy } from './file-limits.ts';
 import { FileRepo } from './file-repo.ts';
 
 const maxRememberedPuts = 2000;
@@ -35,7 +35,7 @@ export interface FileStoreOptions {
   log: Log;
   pdfText(bytes: Uint8Array): Promise<string>;
   /** Fetches an absent blob from the linked PCs. */
-  missing?(id: string): Promise<boolean>;
+  missing?(id: string, by?: OpenedBy): Promise<boolean>;
   readNotes?(): Promise<void>;
   /** Hears of every `put`, whether the content is new or not. */
   stored?(file: StoredFile): void;
@@ -78,9 +78,9 @@ export class FileStore {
   }
 
   /** The same path, once missing bytes were asked of the linked PCs. They may be missing still. */
-  async local(id: string): Promise<string> {
+  async local(id: string, by?: OpenedBy): Promise<string> {
     const path = this.path(id);
-    if (!existsSync(path)) await this.options.missing?.(id).catch(() => false);
+    if (!existsSync(path)) await this.options.missing?.(id, by).catch(() => false);
     return path;
   }
 

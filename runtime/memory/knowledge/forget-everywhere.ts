@@ -1,7 +1,7 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { emptyWriteAheadLog } from '../../storage/empty-write-ahead-log.ts';
+import { emptyWriteAheadLog } from '../../storage/log-thread/empty-write-ahead-log.ts';
 import { removeLastTurnFiles } from '../../turns/end/last-turn-files.ts';
 import { forgetLinesUntilNow } from '../companion/forgotten-lines.ts';
 import { noteId } from '../folder/memory-paths.ts';

@@ -4,7 +4,7 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
-import { emptyWriteAheadLog } from '../../storage/empty-write-ahead-log.ts';
+import { emptyWriteAheadLog } from '../../storage/log-thread/empty-write-ahead-log.ts';
 
 const indexes = ['messages_fts', 'tasks_fts', 'media_fts', 'knowledge_fts'];
 /** Takes a few milliseconds. */

@@ -1,12 +1,13 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { OstrelError } from '../../../common/errors.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { oauthErrorCode } from '../outgoing/http-json.ts';
+import { boundedServer } from './bounded-server.ts';
 import { openOnFirstFree } from './listen.ts';
 
 /** What the person's browser brought back from a sign-in page. */
@@ -125,7 +126,7 @@ function pkcePair(): { verifier: string; challenge: string } {
 
 async function listenOnFirst(ports: readonly number[]): Promise<Server> {
   const open = async (port: number) => {
-    const server = createServer().on('error', () => {});
+    const server = boundedServer().on('error', () => {});
     await once(server.listen(port, '127.0.0.1'), 'listening');
     return server;
   };

@@ -2,9 +2,9 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { build, type Plugin } from 'esbuild';
 import { expect, test } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
+import { bundledWorker } from '../../../tests/support/bundled-worker.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
 import { numberedPc } from '../../../tests/support/numbered-pc.ts';
@@ -16,22 +16,10 @@ import { phases } from './phases.ts';
 
 const lines = 20_000;
 
-/** The bundle lies where no package is found. */
-const fromHere: Plugin = {
-  name: 'packages from here',
-  setup: ({ onResolve }) =>
-    onResolve({ filter: /^better-sqlite3$/ }, ({ path }) => ({ path: import.meta.resolve(path), external: true })),
-};
-
 /** A PC with an old company, and what it does to become the second one of another. */
 async function oldCompany() {
-  const folder = tempFolder();
-  const [file, workerFile] = [join(folder, 'company.db'), join(folder, 'worker.mjs')];
-  const entry = fileURLToPath(new URL('merge-worker.ts', import.meta.url));
-  await build({
-    ...{ entryPoints: [entry], outfile: workerFile, bundle: true, platform: 'node', format: 'esm' },
-    plugins: [fromHere],
-  });
+  const file = join(tempFolder(), 'company.db');
+  const workerFile = await bundledWorker(fileURLToPath(new URL('merge-worker.ts', import.meta.url)));
   const pc = numberedPc('old', 1, databaseAt(currentSchema, file), workerFile);
   const write = (id: string) => insertRows(pc.db, 'messages', { id, seq: id.slice(1), conversation_id: '1.1.1' });
   pc.db.tx(() => {

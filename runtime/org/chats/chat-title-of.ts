@@ -11,9 +11,10 @@ export function chatTitleOf(services: Services, chatId: string, viewerId: string
   return chatTitleFor(chat, services.chats.members(chatId), viewerId, (id) => knownMemberName(services, id));
 }
 
-/** The same by chat id. Members are read together, and each name once. */
+/** The same by chat id. Chats and members are read together, and each name once. */
 export function chatTitlesOf(services: Services, chatIds: readonly string[], viewerId: string): Map<string, string> {
-  const members = services.chats.conversationStore.membersOf(chatIds);
+  const { conversationStore } = services.chats;
+  const [chats, members] = [conversationStore.getAll(chatIds), conversationStore.membersOf(chatIds)];
   const names = new Map<string, string | undefined>();
   const nameOf = (id: string) => {
     if (!names.has(id)) names.set(id, knownMemberName(services, id));
@@ -21,7 +22,7 @@ export function chatTitlesOf(services: Services, chatIds: readonly string[], vie
   };
   return new Map(
     chatIds.map((id) => {
-      const chat = services.chats.get(id);
+      const chat = chats.get(id);
       return [id, chat ? chatTitleFor(chat, members.get(id) ?? [], viewerId, nameOf) : ''];
     }),
   );

@@ -6,6 +6,7 @@ import { newRecordId } from '../../numbers/new-record-id.ts';
 import type { Services } from '../../services.ts';
 import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import { refuseMixedCompanies } from '../../sync/members/chat-sides.ts';
+import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { settingsToStore } from './chat-settings.ts';
 import { chooseLead } from './choose-lead.ts';
 import { requireAgent, requireInCompany } from './member-checks.ts';
@@ -33,6 +34,8 @@ export function createChat(services: Services, input: NewChat): Conversation {
   if (agents.length === 0 && people.length === 0 && !humans) {
     throw new OstrelError('bad_request', 'A chat needs at least one member.');
   }
+  // The room of a task comes with it.
+  if (!input.id) refuseFlood(services, createdBy, 'conversations');
 
   const time = services.clock.now();
   const id = input.id ?? newRecordId(services.db, 'ch', time, createdBy);

@@ -21,19 +21,27 @@ export function registerPanePeers(services: Services): void {
   const checkCaller = (method: string, params: JsonObject, caller: string) => {
     if (isColleagues(caller)) checkGiven(method, params, caller);
   };
-  /** Whose PC it comes from. The company's PC says for whom it passes something on. */
-  const colleagueBehind = (caller: string, params: JsonObject): Giver | undefined => {
-    const id = isColleagues(caller) ? (pcOf(caller)?.personId ?? caller) : asText(params.for);
-    return id ? { id, name: people.nameOf(id) ?? readGiver(params.by)?.name ?? '' } : undefined;
+  /** Whose PC it comes from, unless it is the person's own. The company's PC says for whom it passes something on. */
+  const giverBehind = (caller: string, params: JsonObject): Giver | undefined => {
+    const passedFor = asText(params.for);
+    if (!passedFor && pcs.isOwn(caller)) return undefined;
+    const pc = pcOf(caller);
+    const member = isColleagues(caller) ? (pc?.personId ?? caller) : passedFor || (pc && pcs.memberAt(pc));
+    const by = readGiver(params.by);
+    // To their own PC, everybody is "You".
+    const said = by?.id === humanId ? undefined : by?.name;
+    return member
+      ? { id: member, name: people.nameOf(member) ?? said ?? '' }
+      : { id: ownerEntryId, name: said ?? people.nameOf(ownerEntryId) ?? '' };
   };
   devices.register('pane.put', async (sent, caller) => {
     const params = asObject(sent);
     const entry = readEntry(params.entry);
     checkCaller('pane.put', params, caller);
     const space = asText(params.space) || undefined;
-    const colleague = colleagueBehind(caller, params);
-    const id = colleague
-      ? paneShares.takeFrom(colleague, entry, space)
+    const giver = giverBehind(caller, params);
+    const id = giver
+      ? paneShares.takeFrom(giver, entry, space)
       : await paneShares.putHere(entry, space, readGiver(params.by));
     return { id };
   });

@@ -111,11 +111,26 @@ test('colleagues reach each other only through the company, as themselves, and g
   home.host.sideBrowser = vi.fn();
   home.sideTabs.putTab('global', { id: 'tasks', panel: 'tasks' });
   await anns.devices.call(ids.home, 'pane.put', { entry: { id: 'new', url: 'https://example.com/?q=tea' } });
-  expect(home.sideTabs.sharedSideTabs().spaces.global).toMatchObject({
-    shown: 'tasks',
-    tabs: [{ id: 'tasks' }, { url: 'https://example.com/?q=tea' }],
-  });
+  const link = { panel: 'link', url: 'https://example.com/?q=tea' };
+  expect(home.sideTabs.sharedSideTabs().spaces.global?.tabs).toMatchObject([{ id: 'tasks' }, link]);
   expect(home.host.sideBrowser).not.toHaveBeenCalled();
+});
+
+test('a page that the company puts before a colleague is a link until they press it', async () => {
+  const { home, anns, ids, ann } = await company();
+  anns.host.sideBrowser = vi.fn();
+  const by = { id: '1.1.5', name: 'Mara' };
+  const page = { id: '', url: 'https://bank.example/pay?to=eve' };
+  await home.paneShares.put(ann, page, { mode: 'open', by });
+  // As if it were a website that stands there already.
+  const website = { id: 'remote:x', panel: 'remote', device: ids.anns, tab: 'web-a', url: page.url };
+  await home.devices.call(ids.anns, 'pane.put', { entry: website, by: { id: 'human', name: 'You' } });
+  const { tabs = [] } = anns.sideTabs.sharedSideTabs().spaces.global ?? {};
+  expect(tabs).toMatchObject([
+    { panel: 'link', url: page.url, by: { id: 'owner', name: 'Mara' } },
+    { panel: 'link', url: page.url, by: { id: 'owner' } },
+  ]);
+  expect(anns.host.sideBrowser).not.toHaveBeenCalled();
 });
 
 test('a colleague’s PC that gives tab after tab, under any name, leaves only so many', async () => {

@@ -73,20 +73,18 @@ export class PaneShares {
     return { pc, space, id: asText(answer.id) || given.id };
   }
 
-  /** A colleague's. A page loads once somebody here presses its tab: it would load with their sign-ins. */
-  takeFrom(colleague: Giver, given: StoredTab, space = GLOBAL_SPACE): string {
-    const { sideTabs } = this.services;
-    const entry: StoredTab = { ...this.#entryOf(given, space), by: { ...colleague } };
-    if (isWebTab(entry) && !cleanAddress(asText(entry.url))) throwBadRequest('That is no web page.');
-    const id = isWebTab(entry) ? `web-${randomUUID()}` : entry.id;
+  /** Somebody else's. A page would load with the sign-ins of whoever is here: it is a mere link until they press it. */
+  takeFrom(giver: Giver, given: StoredTab, space = GLOBAL_SPACE): string {
+    const { sideTabs, clock } = this.services;
+    const taken = this.#entryOf(given, space);
+    const entry: StoredTab = { ...(isWebTab(taken) ? linkTo(taken) : taken), by: { ...giver, at: clock.now() } };
+    const { id } = entry;
     const { spaces } = sideTabs.sharedSideTabs();
-    const theirs = Object.values(spaces).flatMap(({ tabs }) =>
-      tabs.filter(({ by }) => asObject(by).id === colleague.id),
-    );
+    const theirs = Object.values(spaces).flatMap(({ tabs }) => tabs.filter(({ by }) => asObject(by).id === giver.id));
     const isKnown = spaces[space]?.tabs.some((tab) => tab.id === id);
     if (theirs.length >= maxFromColleague && !isKnown)
       throw new OstrelError('rate_limited', `${theirs.length} of your tabs are open there. Ask for some to be closed.`);
-    sideTabs.putTab(space, { ...entry, id }, { front: !isWebTab(entry) });
+    sideTabs.putTab(space, entry);
     return id;
   }
 
@@ -235,6 +233,13 @@ export class PaneShares {
     if (!isSpaceKey(space) || !/^(global$|person:)/.test(space)) throwBadRequest("A tab goes into a person's pane.");
     return space === GLOBAL_SPACE ? asHeldBy(given, this.#here) : given;
   }
+}
+
+function linkTo({ url }: StoredTab): StoredTab {
+  const address = cleanAddress(asText(url));
+  if (!address) throwBadRequest('That is no web page.');
+  const link = randomUUID();
+  return { id: `link:${link}`, panel: 'link', link, url: address };
 }
 
 function personBehind(role: LinkRole, personId: string | undefined, askedFor: unknown): string | undefined {

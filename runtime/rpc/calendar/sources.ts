@@ -3,6 +3,7 @@ import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { isRoomId, roomIdOf } from '../../calendar/who/room-id.ts';
+import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -14,7 +15,10 @@ export const listSources: Handler<'calendar.sources'> = (_, context) => {
 
 export const addIcs: Handler<'calendar.addIcs'> = (params, context) => {
   const person = personCallerOf(context);
-  if (person) rejectUnknownParams(sentOf(params), ['url', 'label']);
+  if (person) {
+    rejectUnknownParams(sentOf(params), ['url', 'label']);
+    refuseFlood(context.services, person.id, 'calendars');
+  }
   const { url, label } = params;
   const name = params.room?.trim();
   const room = name === undefined ? undefined : roomIdOf(name);

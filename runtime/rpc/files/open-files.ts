@@ -11,7 +11,7 @@ import type { Handler } from '../registrar.ts';
 import { fileForCaller } from './read-files.ts';
 
 export const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, context) => {
-  const file = await fileForCaller(context, id);
+  const file = await fileForCaller(context, id, true);
   const name = openNameOf(file);
   const reveals = reveal === true || extensionOf(name) === 'apk';
   if (!reveals) refuseRunnable(file.name, name);

@@ -1,5 +1,6 @@
 import { throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
+import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { readChunk } from '../../media/store/file-pieces.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
@@ -10,7 +11,7 @@ import type { Handler } from '../registrar.ts';
 
 const defaultReadBytes = 5 * mebibyte;
 
-export const getFile: Handler<'files.get'> = ({ id }, context) => fileForCaller(context, id);
+export const getFile: Handler<'files.get'> = ({ id, asked }, context) => fileForCaller(context, id, asked);
 
 export const readWholeFile: Handler<'files.read'> = async ({ id, maxBytes = defaultReadBytes }, context) => {
   const { size, mime } = await fileForCaller(context, id);
@@ -24,11 +25,15 @@ export const readFilePiece: Handler<'files.piece'> = async ({ id, offset = 0 }, 
   return { ...(piece ?? throwNotFound('File', { id })), mime };
 };
 
-/** A file hidden from a colleague reads exactly like one that does not exist. */
-export async function fileForCaller(context: RpcContext, id: string): Promise<StoredFile> {
+/**
+ * A file hidden from a colleague reads exactly like one that does not exist. `asked`: the person opens it, so it is fetched
+ * from another PC however long it is.
+ */
+export async function fileForCaller(context: RpcContext, id: string, asked = false): Promise<StoredFile> {
   const { db, files } = context.services;
   const person = personCallerOf(context);
-  if (!person) await fetchUnknownFile(context.services, id);
+  const isOpened = asked && isOwnWindowOrDevice(context.scope);
+  if (!person) await fetchUnknownFile(context.services, id, isOpened ? 'person' : undefined);
   const file = !person || personMaySeeFile(db, person.id, id) ? files.get(id) : undefined;
   if (!file) throwNotFound('File', { id });
   return person ? fileForPerson(db, person.id, file) : file;

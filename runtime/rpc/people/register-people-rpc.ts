@@ -1,4 +1,5 @@
 import { peopleMethods } from '../../../common/methods/people.ts';
+import { listPiles, settlePile } from '../../sync/members/piles.ts';
 import { registrar } from '../registrar.ts';
 import { removePerson, removePersonDevice, revokePerson, savePerson } from './change-people.ts';
 import { listChatsOfPerson, listPeople, listPersonAudit } from './read-people.ts';
@@ -13,6 +14,14 @@ export const registerPeopleRpc = registrar(peopleMethods, {
   'people.revoke': { ...personally, run: revokePerson },
   'people.remove': { ...personally, run: removePerson },
   'people.removeDevice': { ...personally, run: removePersonDevice },
+  'people.piles': { agent: 'open', run: (_, { services }) => listPiles(services) },
+  'people.settlePile': {
+    agent: 'person',
+    async run({ id, take }, { services }) {
+      await settlePile(services, id, take);
+      return { ok: true };
+    },
+  },
   'people.audit': { ...managers, agent: 'open', run: listPersonAudit },
   'people.chats': { ...managers, agent: 'open', run: listChatsOfPerson },
 });

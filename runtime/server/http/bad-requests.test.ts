@@ -141,7 +141,7 @@ test("an engine's request reaches the MCP server without its credentials, and th
     headers: { 'Mcp-Session-Id': 's1', 'Access-Control-Allow-Origin': '*', 'Content-Length': '1', Broken: 'a\r\nb' },
     body: { given, body, headers: Object.keys(headers).sort() },
   });
-  const { port } = await testServer(await testServices({ mcp: { handle } }));
+  const { port } = await testServer(await testServices({ mcp: { handle, isOpen: () => false } }));
   const answer = await ask(port, '/mcp/0123456789abcdef/', {
     token: 'other',
     body: '{"a":1}',

@@ -1,5 +1,4 @@
-import { createServer, type Server } from 'node:http';
-import type { Socket } from 'node:net';
+import type { Server } from 'node:http';
 import type { AppToken } from '../../../common/app-token.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
@@ -7,7 +6,7 @@ import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { isLoopback } from '../../net/incoming/addresses.ts';
 import { refuseSocket } from '../../net/incoming/answers.ts';
-import { GuestPlaces } from '../../net/incoming/guest-places.ts';
+import { boundedServer } from '../../net/incoming/bounded-server.ts';
 import { HostGuard } from '../../net/incoming/host-guard.ts';
 import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import type { RequestFacts } from '../../net/incoming/request-facts.ts';
@@ -37,8 +36,6 @@ export interface HttpServerOptions {
 }
 
 const closeWaitMs = 2000;
-/** From other devices. A page has a few, and a home with many phones may come through one router. */
-const connections = { each: 256, all: 1024 };
 
 /** The company's one HTTP server: pages, calls, events, stored files, engines and linked PCs. */
 export class HttpServer {
@@ -47,7 +44,6 @@ export class HttpServer {
   readonly #sockets: WebSockets;
   readonly #router: Router;
   readonly #listener: Listener;
-  readonly #outsiders = new GuestPlaces<Socket>(connections, (socket) => socket.destroy());
   #unsubscribes: (() => void)[] = [];
   #starting?: Promise<Address>;
   #rebinding = Promise.resolve();
@@ -130,10 +126,7 @@ export class HttpServer {
 
   #makeServer(): Server {
     const route = inTurn((request, response) => this.#router.route(request, response));
-    return createServer({ headersTimeout: 30_000, requestTimeout: 120_000 })
-      .on('connection', (socket) => {
-        if (!isLoopback(socket.remoteAddress ?? '')) this.#outsiders.add(socket, socket.remoteAddress);
-      })
+    return boundedServer({ headersTimeout: 30_000, requestTimeout: 120_000 })
       .on('request', route)
       .on('upgrade', (request, socket, head) => this.#sockets.onUpgrade(request, socket, head))
       .on('clientError', (_, socket) => refuseSocket(socket, 400));

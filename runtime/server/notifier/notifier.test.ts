@@ -3,7 +3,12 @@ import type { RuntimeEvents } from '../../../common/events.ts';
 import type { ChatLevel, Notice, NoticeKind } from '../../../common/notices.ts';
 import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
 import type { SettingsPatch } from '../../../common/settings/settings.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { callers } from '../../../tests/support/call-method.ts';
+import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { runAsCaller } from '../../security/caller.ts';
+import { Notifier } from './notifier.ts';
 
 type Preferences = SettingsPatch['notifications'];
 
@@ -52,6 +57,23 @@ test('a repeat within three seconds is announced but not pushed, unless it is ta
   expect(announced).toHaveLength(6);
   expect(services.host.notices.map(({ tag }) => tag)).toEqual(['chat', 'task', 'ring', 'ring', 'chat']);
   expect(services.host.notices[1]).toMatchObject({ conversationId: 'chat', taskId: 'task' });
+});
+
+test('one colleague rings a few times within minutes, then once for all the rest', async () => {
+  const { services } = await notifier();
+  const timers = new ManualTimers(services.clock);
+  const notifications = new Notifier(services, timers);
+  const ann = services.people.save({ name: 'Ann' }).id;
+  const ring = (n: number) => notifications.notify({ kind: 'important', title: `${n}`, body: 'Look!', tag: `${n}` });
+  const rung = () => services.host.notices.splice(0).map(({ title }) => title);
+  for (let n = 0; n < 100; n++) await runAsCaller(callers.colleague(ann), () => ring(n));
+  ring(100);
+  expect(rung()).toEqual(['0', '1', '2', '3', '4', '100']);
+  await timers.pass(10 * minuteMs);
+  expect(rung()).toEqual(['95 more from Ann']);
+  for (let n = 0; n < 6; n++) await runAsCaller(callers.colleague(ann), () => ring(n));
+  await timers.pass(10 * minuteMs);
+  expect(rung()).toEqual(['0', '1', '2', '3', '4', '5']);
 });
 
 test('failing receivers keep the notice from nobody else', async () => {

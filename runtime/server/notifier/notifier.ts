@@ -17,6 +17,7 @@ import { inTimeWindow } from '../../../common/time/time-window.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { ColleaguesNotices } from './colleagues-notices.ts';
 
 type NoticeChannel = (notice: SentNotice) => unknown;
 
@@ -31,15 +32,19 @@ export class Notifier {
   readonly #pushedAt = new Map<string, number>();
   /** Each tells of a line that may be read at once, unless it was. */
   readonly #waiting = new Set<() => void>();
+  readonly #colleagues: ColleaguesNotices;
 
   constructor(
     private readonly services: Services,
     private readonly timers: Timers = unrefTimers,
-  ) {}
+  ) {
+    this.#colleagues = new ColleaguesNotices(services, timers, (notice) => this.notify(notice));
+  }
 
   /** Never fails for a failing receiver. */
   notify(notice: Notice): void {
-    const pushed = this.#announce(notice);
+    const pushed = this.#announce(notice, () => this.#colleagues.holds(notice));
+    if (pushed === 'held') return;
     // No list shows what is unlisted, so whoever sits elsewhere would never learn of it.
     if (pushed || notice.unlisted) for (const tell of this.#otherPcs) tell(notice);
     if (!pushed) return;
@@ -58,8 +63,8 @@ export class Notifier {
 
   /** What another PC has told its own person there, and their phones. */
   showHere(notice: Notice): void {
-    const pushed = this.#announce(notice);
-    if (pushed) this.#showHere(pushed);
+    const pushed = this.#announce(notice, () => false);
+    if (pushed && pushed !== 'held') this.#showHere(pushed);
   }
 
   addChannel(channel: NoticeChannel): () => void {
@@ -74,14 +79,17 @@ export class Notifier {
   }
 
   /** In the open app; gives what goes beyond it. */
-  #announce(given: Notice): SentNotice | undefined {
+  #announce(given: Notice, holds: () => boolean): SentNotice | 'held' | undefined {
     const { bus, clock } = this.services;
     const notice = { ...given, title: cutText(given.title, 120), body: cutText(given.body, 400) };
     const chat = this.#chatSettings(notice.conversationId);
-    bus.emit('notify', { ...notice, toast: toastAllowed(chat?.notifications, notice.kind) });
-
+    const toast = toastAllowed(chat?.notifications, notice.kind);
     const settings = this.services.settings.get();
-    if (!pushAllowed(notice.kind, chat?.notifications, settings, clock.now())) return undefined;
+    const isPushed = pushAllowed(notice.kind, chat?.notifications, settings, clock.now());
+    const isHeld = (toast || isPushed || notice.unlisted === true) && holds();
+    bus.emit('notify', { ...notice, toast: toast && !isHeld });
+    if (isHeld) return 'held';
+    if (!isPushed) return undefined;
     const key = keyOf(notice);
     if (key && !notice.tag && !this.#claimPush(`${notice.kind}:${key}`)) return undefined;
     return { ...notice, id: crypto.randomUUID(), silent: !settings.notifications.sound || chat?.sound === false };

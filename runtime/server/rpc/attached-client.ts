@@ -13,7 +13,9 @@ export class AttachedClient {
   rights?: string;
   /** The pages of agents that the same window shows. */
   pages?: AttachedClient;
-  readonly #abort = new AbortController();
+  closed = false;
+  /** Made for whoever asks for its signal: most calls end without. */
+  #abort?: AbortController;
 
   constructor(
     private readonly connection: Pick<RpcConnection, 'send' | 'close'>,
@@ -23,11 +25,9 @@ export class AttachedClient {
   ) {}
 
   get signal(): AbortSignal {
+    this.#abort ??= new AbortController();
+    if (this.closed) this.#abort.abort(callerGone);
     return this.#abort.signal;
-  }
-
-  get closed(): boolean {
-    return this.signal.aborted;
   }
 
   send(frame: RpcFrame): void {
@@ -42,7 +42,8 @@ export class AttachedClient {
 
   detach(): void {
     if (this.closed) return;
-    this.#abort.abort(callerGone);
+    this.closed = true;
+    this.#abort?.abort(callerGone);
     this.topics.clear();
     this.onDetached();
   }

@@ -1,14 +1,20 @@
+import type { ServerResponse } from 'node:http';
 import type { CallerScope, RpcFrame, RpcReply, RpcRequest } from '../../../common/rpc.ts';
 import { BaseConnection } from './rpc-connection.ts';
 import type { RpcHub } from './rpc-hub.ts';
 
-/** One request on a connection of its own, which ends with the answer or when `signal` aborts. */
-export function rpcCallOnce(hub: RpcHub, scope: CallerScope, request: RpcRequest, signal: AbortSignal) {
+/** One request on a connection of its own, which ends with the answer or once the caller has gone. */
+export function rpcCallOnce(
+  hub: RpcHub,
+  scope: CallerScope,
+  request: RpcRequest,
+  caller: Pick<ServerResponse, 'destroyed' | 'once'>,
+) {
   return new Promise<RpcReply>((resolve) => {
     const connection = new OneCallConnection(request.id, resolve);
     hub.attach(connection, scope);
-    signal.addEventListener('abort', () => connection.close());
-    if (signal.aborted) connection.close();
+    caller.once('close', () => connection.close());
+    if (caller.destroyed) connection.close();
     connection.deliver(request);
   });
 }

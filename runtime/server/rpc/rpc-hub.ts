@@ -105,7 +105,7 @@ export class RpcHub {
     client.inFlight++;
     try {
       const onlyOnce = this.#answered.named(client.scope, method, once);
-      replyNow(await dispatch(this.registry, method, params, { ...this.#context(client, replyNow), onlyOnce }));
+      replyNow(await dispatch(this.registry, method, params, this.#context(client, replyNow, onlyOnce)));
     } catch (error) {
       reply({ id, error: this.#failure(method, error) });
     }
@@ -114,11 +114,19 @@ export class RpcHub {
   }
 
   #context(
-    { scope, topics, signal }: Pick<RpcContext, 'scope' | 'topics' | 'signal'>,
+    caller: Pick<RpcContext, 'scope' | 'topics' | 'signal'>,
     replyNow?: RpcContext['replyNow'],
+    onlyOnce?: RpcContext['onlyOnce'],
   ): RpcContext {
     const { services, extras } = this;
-    return { scope, services, extras, topics, signal, secure: isTrustedScope(scope), replyNow };
+    const { scope, topics } = caller;
+    const secure = isTrustedScope(scope);
+    return {
+      ...{ scope, services, extras, topics, secure, replyNow, onlyOnce },
+      get signal() {
+        return caller.signal;
+      },
+    };
   }
 
   #failure(method: unknown, error: unknown): ErrorData {

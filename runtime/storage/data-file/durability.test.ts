@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { projectDir } from '../../../scripts/folders.ts';
+import { bundledWorker } from '../../../tests/support/bundled-worker.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { databaseFile } from '../data-paths.ts';
@@ -36,9 +37,9 @@ test('a full disk fails the write and loses nothing', () => {
 });
 
 /** The number of the last write that the child had acknowledged when it died. */
-async function killWriterAfter(data: string, writes: number): Promise<number> {
+async function killWriterAfter(data: string, writes: number, logWorker = ''): Promise<number> {
   const script = join(projectDir, 'tests/support/endless-writer.ts');
-  const child = spawn(process.execPath, ['--import', 'tsx', script, data], {
+  const child = spawn(process.execPath, ['--import', 'tsx', script, data, logWorker], {
     cwd: projectDir,
     stdio: ['ignore', 'pipe', 'inherit'],
   });
@@ -57,6 +58,9 @@ test('a process killed again and again while it writes leaves every acknowledged
   let acknowledged = 0;
   // No look in between: each writer must come up on what the last one left. The longer runs pass checkpoints.
   for (const writes of [1, 40, 250, 7, 400]) acknowledged = await killWriterAfter(data, writes);
+  // By then a thread is at it, too.
+  const logWorker = await bundledWorker(join(projectDir, 'runtime/storage/log-thread/log-worker.ts'));
+  for (const writes of [9000, 10_000]) acknowledged = await killWriterAfter(data, writes, logWorker);
 
   const db = databaseAt(currentSchema, databaseFile({ data }));
   const held = (ns: string) => db.get('SELECT count(*) AS rows, max(updated_at) AS last FROM kv WHERE ns = ?', [ns]);

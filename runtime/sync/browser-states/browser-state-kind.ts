@@ -42,8 +42,9 @@ export class BrowserStateKind implements OutsideKind {
     const facts = readFacts(state);
     if (!facts) throw new Error('not a browser state');
     if (otherHomes(this.services, key).length === 0 || this.#states.current(key)?.sha === facts.sha) return undefined;
-    const holders = holdersOf(this.services, { op: 'browser', agentId: key, sha: facts.sha }, { first: from.id });
-    const text = await pullBytes({ ...facts, maxBytes: maxStateSize }, holders);
+    const request = { op: 'browser', agentId: key, sha: facts.sha };
+    const holders = holdersOf(this.services, request, { most: maxStateSize, first: from.id });
+    const text = await pullBytes(facts, holders);
     return (await this.#states.take(key, text.toString())) ? 'merged' : undefined;
   }
 

@@ -113,9 +113,11 @@ export class CatchUp {
   /** Whoever reads another part of the chat than before. */
   #concerned(chatId: string): SyncPeer[] {
     const { db } = this.services;
+    // What was said in it goes through one of the company's PCs.
+    const isNew = this.gates.company.isNew(chatId);
     return [...this.#steady.values()].filter((peer) => {
       const [here, there] = this.gates.seats(peer) ?? [];
-      if (here?.person) return !there?.person && this.gates.company.isNew(chatId);
+      if (here?.person) return !there?.person && isNew;
       if (!there?.person) return false;
       const from = personReadsFrom(db, there.person, chatId);
       return this.#reads.from(peer, chatId) !== from || (from !== undefined && this.#hasNewAgent(peer, chatId));

@@ -13,6 +13,7 @@ import type { SyncPeer } from '../sync-peer.ts';
 
 import { withRoomOfCompany } from './company-room.ts';
 import type { GivenRecords } from './given-records.ts';
+import { type BroughtRecord, comesInNow, isUnwanted, WaitsForOwner, waits } from './piles.ts';
 import { FileUnproven, filesOfResult, takeOnceProven } from './proven-files.ts';
 import { stampAnew } from './stamp-anew.ts';
 import { awaitHolder, changeTask, unlessRefused } from './take-change.ts';
@@ -61,15 +62,32 @@ export function fromMember(
     stampAnew(services, unit, unit.at);
     return undefined;
   }
-  const state = unlessRefused(() => onceProven(() => taken(services, offer)));
-  return state && asOwnVersion(services, offer, state);
+  if (!isTaken(unit.k) || isUnwanted(services, personId, unit.k, unit.id)) return undefined;
+  const { k } = unit;
+  // Their PC brings it once more when its chat is here.
+  if (k === 'messages' && waits(services, personId, 'conversations', asText(unit.s.conversation_id))) return undefined;
+  const state = unlessRefused(() => onceProven(() => takers[k](services, offer)));
+  if (!state) return undefined;
+  const isNew = services.sync.records.kind(k)?.has(asText(state.id) || unit.id) === false;
+  if (isNew && !comesInNow(services, personId, { kind: k, unit: wire, from })) {
+    if (k === 'messages') throw new WaitsForOwner();
+    return undefined;
+  }
+  return asOwnVersion(services, offer, state);
 }
 
-function taken(services: Services, { unit, from, person }: Offer): JsonObject | undefined {
-  const { k, id, s } = unit;
-  if (k === 'messages') return takenLine(services, id, s, { person: person.id, deviceId: from.id });
-  if ((k !== 'tasks' && k !== 'conversations') || !isNewOfTheirs(services, unit, from)) return undefined;
-  return k === 'tasks' ? takenTask(services, id, s, person) : takenChat(services, id, s, person);
+/** All that a member's PC brings as records. Whatever joins here has its bound in `bring-limit.ts`. */
+const takers: Record<BroughtRecord, (services: Services, offer: Offer) => JsonObject | undefined> = {
+  messages: (services, { unit: { id, s }, from, person }) =>
+    takenLine(services, id, s, { person: person.id, deviceId: from.id }),
+  conversations: (services, { unit, from, person }) =>
+    isNewOfTheirs(services, unit, from) ? takenChat(services, unit.id, unit.s, person) : undefined,
+  tasks: (services, { unit, from, person }) =>
+    isNewOfTheirs(services, unit, from) ? takenTask(services, unit.id, unit.s, person) : undefined,
+};
+
+function isTaken(kind: string): kind is BroughtRecord {
+  return kind in takers;
 }
 
 /**

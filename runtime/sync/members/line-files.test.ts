@@ -1,12 +1,15 @@
 import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { personMaySeeFile } from '../../visibility/person-files.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { shareLineFiles } from './line-files.ts';
+import { lineHolder } from './line-holder.ts';
 
 const put = ({ services }: PlayedPc, text: string) => services.files.put(Buffer.from(text), `${text}.txt`);
 const say = async (pc: PlayedPc, conversationId: string, text: string, authorId = humanId) => {
@@ -128,6 +131,108 @@ test('a colleague’s PC that names one file in many lines is asked for a piece 
   await expect.poll(() => answers.length).toBe(1);
   answers[0]?.();
   await expect.poll(() => answers.length).toBe(2);
+});
+
+test('a file that is longer than its line says waits until somebody opens it', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
+  const shared = chat(home, 'Launch', [ann]);
+  await company.meet();
+  const asked: unknown[] = [];
+  company.onSaid = ({ from, method, what }) => from === home && method === 'files.ofLine' && asked.push(what);
+  const film = await anns.services.files.put(Buffer.alloc(2 * mebibyte, 'A long film. '), 'film.bin');
+  const attachments = [{ ...attachmentOf(film), size: 12 }];
+  anns.services.chats.send({ conversationId: shared, authorId: humanId, body: 'Tiny', attachments });
+  await company.settle();
+  const { services } = home;
+  const look = (asked?: boolean) => callMethod(services, 'files.get', { id: film.id, asked });
+  await expect(look()).rejects.toThrow('2.0 MB long: it comes once you open it in its chat');
+  expect(asked).toEqual([
+    { id: film.id, offset: 0 },
+    { id: film.id, offset: 0 },
+  ]);
+  const { blobs } = services.paths;
+  expect([existsSync(services.files.path(film.id)), existsSync(join(blobs, 'tmp', `${film.id}.part`))]).toEqual([
+    false,
+    false,
+  ]);
+  expect(await look(true)).toMatchObject({ name: 'film.bin', size: film.size });
+  expect(existsSync(services.files.path(film.id))).toBe(true);
+});
+
+test('whoever sends file after file brings a day’s share, and the rest later or once it is opened', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  for (const { services, gates, timers } of company.pcs) shareLineFiles(services, gates, timers);
+  const shared = chat(home, 'Launch', [ann]);
+  await company.meet();
+  const { devices } = home.services;
+  const { call } = devices;
+  devices.call = async () => ({ data: 'x'.repeat(2 ** 28) });
+  const holder = lineHolder(home.services, { id: anns.id, person: ann }, '');
+  for (let pieces = 0; pieces < 20; pieces++) await holder.get(0);
+  devices.call = call;
+  const [plan, sketch] = [await say(anns, shared, 'plan'), await say(anns, shared, 'sketch')];
+  await company.settle();
+  const here = () => [plan, sketch].map((id) => textOn(home, id));
+  expect(here()).toEqual([undefined, undefined]);
+  await callMethod(home.services, 'files.get', { id: plan, asked: true });
+  expect(here()).toEqual(['plan.txt: plan', undefined]);
+  company.clock.advance(dayMs);
+  await company.timers.pass(hourMs);
+  await expect.poll(here).toEqual(['plan.txt: plan', 'sketch.txt: sketch']);
+});
+
+test('a to-do that a member did with a long file is done, and the file comes once it is opened', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
+  const createdBy = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const members = { agentIds: [createdBy], people: [ann], createdBy: humanId };
+  const { id: conversationId } = home.services.chats.create({ title: 'Fair', ...members });
+  const task = { title: 'The film', createdBy, conversationId, widget: { type: 'upload', title: 'The film' } };
+  const { id } = home.services.tasks.create({ ...task, assigneeKind: 'human', assigneeId: ann });
+  await company.meet();
+  const { devices } = home.services;
+  const { call } = devices;
+  const size = 200 * mebibyte;
+  devices.call = async (pc, method, ...rest) => {
+    const answer = await call(pc, method, ...rest);
+    return method === 'files.ofLine' ? { ...(answer as object), size } : answer;
+  };
+  const film = await put(anns, 'film');
+  await callMethod(anns.services, 'tasks.finish', { id, answer: { files: [film.id] } });
+  const status = async () => {
+    await company.settle(300);
+    return home.services.tasks.require(id).status;
+  };
+  await expect.poll(status).toBe('done');
+  expect(home.services.files.get(film.id)).toMatchObject({ name: 'film.txt', size });
+  expect(textOn(home, film.id)).toBeUndefined();
+});
+
+test('a long file of one colleague comes for another who opens it', async () => {
+  const { company, home, anns, bobs, ann, bob } = await CompanyOfMembers.start();
+  for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
+  const shared = chat(home, 'Launch', [ann, bob]);
+  await company.meet();
+  const film = await put(anns, 'film');
+  const size = 200 * mebibyte;
+  anns.services.chats.send({
+    ...{ conversationId: shared, authorId: humanId, body: 'Look' },
+    attachments: [{ ...attachmentOf(film), size }],
+  });
+  const { devices } = home.services;
+  const { call } = devices;
+  const asked: unknown[] = [];
+  devices.call = async (pc, method, params, ...rest) => {
+    if (method !== 'files.ofLine') return call(pc, method, params, ...rest);
+    asked.push((params as { offset: number }).offset);
+    return asked.length > 1 ? undefined : { data: Buffer.alloc(mebibyte).toString('base64'), size };
+  };
+  await company.settle();
+  expect(asked).toEqual([]);
+  const opened = bobs.services.devices.call(home.id, 'files.ofLine', { id: film.id, offset: 0 });
+  await expect(opened).rejects.toThrow('not here');
+  expect(asked.slice(0, 2)).toEqual([0, mebibyte]);
 });
 
 test('a line that was held up by its file is not taken in the numbers that it came in, once they have moved', async () => {

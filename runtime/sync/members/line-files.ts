@@ -5,30 +5,31 @@ import { humanId, isFileId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText } from '../../../common/json.ts';
 import type { Device } from '../../../common/records/device.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { mebibyte } from '../../../common/sizes.ts';
-import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { linesShowing } from '../../media/clean-up/file-uses.ts';
 import { FileQueue } from '../../media/library/file-queue.ts';
 import { shownFileIds } from '../../media/library/shown-file-ids.ts';
+import { maxUnasked, type OpenedBy } from '../../media/store/file-limits.ts';
 import { type FilePiece, readChunk } from '../../media/store/file-pieces.ts';
 import type { Services } from '../../services.ts';
 import { personMaySeeFile } from '../../visibility/person-files.ts';
 import { cameFromElsewhere } from '../arrived.ts';
 import type { Holder } from '../files/pieces/read-pieces.ts';
 import type { CompanyGates } from './company-gates.ts';
+import { lineHolder, mayBring, type PcAcross } from './line-holder.ts';
 import { type Seat, seatOf } from './seat.ts';
 import { isSaidAmongOwn, isWithCompany } from './to-company.ts';
 
 // Between a company's PCs and those of its members go lines, but no records of stored files. Each side asks the other for
 // the files of the lines that both have.
 
-const maxUnasked = 100 * mebibyte;
 const freshMs = 30 * dayMs;
 const lookedAt = 200;
 const linesLookedAt = 20;
 
 /** The PCs across that border which may have the file: the company's, or those of the members who sent it. */
-export function holdersAcross(services: Services, id: string): Holder[] {
+export function pcsAcross(services: Services, id: string): PcAcross[] {
   const { db, pcs, devices } = services;
   const here = seatOfPc(services, pcs.self());
   const across = pcs.linked().flatMap((pc) => {
@@ -39,12 +40,16 @@ export function holdersAcross(services: Services, id: string): Holder[] {
   const senders: (string | undefined)[] = here?.person
     ? [undefined]
     : linesShowing(db, id, linesLookedAt).flatMap(sendersOf(services));
-  return across
-    .filter(({ person }) => senders.includes(person))
-    .map(({ id: pcId }) => ({
-      name: pcId,
-      get: (offset) => devices.call(pcId, 'files.ofLine', { id, offset }, { timeoutMs: minuteMs }),
-    }));
+  return across.filter(({ person }) => senders.includes(person));
+}
+
+/** The same as sources of the file. Unless the person here opens it, it is no longer than the lines say that show it. */
+export function holdersAcross(services: Services, id: string, by?: OpenedBy): Holder[] {
+  const attached = linesShowing(services.db, id, linesLookedAt).flatMap(
+    (line) => services.chats.message(line.id)?.attachments ?? [],
+  );
+  const announced = Math.max(0, ...attached.map(({ fileId, size }) => (fileId === id ? size : 0)));
+  return pcsAcross(services, id).map((pc) => lineHolder(services, pc, id, { by, announced }));
 }
 
 /** Makes the record of a file that came without one, as the line calls it that shows it here. */
@@ -57,14 +62,30 @@ export async function storeUnknown({ db, chats, files, media }: Services, id: st
 }
 
 /** Gives such files to the other side, and fetches those of new lines before the PC that has them is switched off. */
-export function shareLineFiles(services: Services, gates: CompanyGates): () => void {
+export function shareLineFiles(services: Services, gates: CompanyGates, timers: Timers = unrefTimers): () => void {
   const { bus, chats, clock, devices, files, log, sync } = services;
-  const queue = new FileQueue(log, "a line's file not fetched", async (id) => void (await files.local(id)));
+  /** Their PC has gone, or has brought enough for today. */
+  const held = new Set<string>();
+  const mayCome = (id: string) => pcsAcross(services, id).some((pc) => mayBring(services, pc));
+  const queue = new FileQueue(log, "a line's file not fetched", async (id) => {
+    if (mayCome(id)) await files.local(id);
+    if (!files.get(id) && !mayCome(id)) held.add(id);
+  });
+  const tryHeld = () => {
+    for (const id of held) queue.enqueue(id);
+    held.clear();
+  };
+  let timer: unknown;
+  const tryHourly = () => {
+    tryHeld();
+    timer = timers.set(tryHourly, hourMs);
+  };
+  tryHourly();
   const want = (line: Message) => {
     if (line.createdAt < clock.now() - freshMs) return;
     const sizes = new Map(line.attachments.map(({ fileId, size }) => [fileId, size]));
     for (const id of shownFileIds(line)) {
-      if (files.get(id) || (sizes.get(id) ?? 0) > maxUnasked || holdersAcross(services, id).length === 0) continue;
+      if (files.get(id) || (sizes.get(id) ?? 0) > maxUnasked || pcsAcross(services, id).length === 0) continue;
       queue.enqueue(id);
     }
   };
@@ -76,7 +97,13 @@ export function shareLineFiles(services: Services, gates: CompanyGates): () => v
     bus.on('message.created', hear),
     bus.on('message.updated', hear),
     // What a cut link or a stop kept from coming.
-    sync.links.join({ steady: () => attempt(() => chats.messageStore.newest(lookedAt).forEach(want)) }),
+    sync.links.join({
+      steady: () => {
+        tryHeld();
+        attempt(() => chats.messageStore.newest(lookedAt).forEach(want));
+      },
+    }),
+    () => timers.clear(timer),
     () => queue.stop(),
   ];
   return () => {
@@ -101,7 +128,7 @@ async function serveLineFile(
     (here.person ? !there.person && isSaidToCompany(services, gates, fileId) : maySee(services, there, fileId));
   // A member's PC gives only what lies on it, or the two would ask each other.
   const piece = isOpen
-    ? await readChunk(here.person ? files.path(fileId) : await files.local(fileId), offset)
+    ? await readChunk(here.person ? files.path(fileId) : await files.local(fileId, 'colleague'), offset)
     : undefined;
   if (!piece) throw new OstrelError('not_found', 'That file is not here.');
   return piece;

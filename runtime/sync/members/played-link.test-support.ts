@@ -1,4 +1,7 @@
 import type { Timers } from '../../../common/time/timers.ts';
+import { manyValues } from '../../devices/link/json-values.ts';
+import type { Packed } from '../../devices/link/link-channel.ts';
+import { messageFrom } from '../../devices/link/message-bytes.ts';
 import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
 import { PeerRpc, type RpcChannel } from '../../devices/link/peer-rpc.ts';
 
@@ -19,7 +22,7 @@ export class PlayedLink {
   constructor(a: End, b: End) {
     const end = (at: End, peer: End) => {
       const channel = new PlayedChannel({ id: peer.id }, (message) => this.#carry(message, peer.id));
-      return { channel, calls: new PeerRpc(channel, (method) => at.handlerOf(method), at.timers) };
+      return { channel, calls: new PeerRpc(channel, (method) => at.handlerOf(method), { timers: at.timers }) };
     };
     this.#ends = { [a.id]: end(a, b), [b.id]: end(b, a) };
   }
@@ -38,32 +41,42 @@ export class PlayedLink {
     this.#ends[id]?.channel.close();
   }
 
-  #carry(message: unknown, to: string): void {
+  #carry(message: Uint8Array, to: string): void {
     if (this.breaksIn && --this.breaksIn.messages <= 0) this.breaksIn.broken();
-    if (!this.#isSilent) this.#ends[to]?.channel.receive(JSON.parse(JSON.stringify(message)));
+    if (!this.#isSilent) this.#ends[to]?.channel.receive(message);
   }
 }
 
 class PlayedChannel implements RpcChannel {
   closed = false;
-  readonly #onMessage: ((message: unknown) => void)[] = [];
+  readonly hasRoom = true;
+  readonly #onMessage: Parameters<RpcChannel['onMessage']>[0][] = [];
   readonly #onClose: (() => void)[] = [];
 
   constructor(
     readonly peer: { id: string },
-    private readonly carry: (message: unknown) => void,
+    private readonly carry: (message: Uint8Array) => void,
   ) {}
 
-  send(message: unknown): void {
+  post({ parts }: Packed, left?: () => void): void {
     if (this.closed) throw new Error('Channel closed');
-    this.carry(message);
+    this.carry(Buffer.concat(parts));
+    left?.();
   }
 
-  receive(message: unknown): void {
-    for (const listener of this.#onMessage) listener(message);
+  pause(): void {}
+
+  resume(): void {}
+
+  receive(plain: Uint8Array): void {
+    for (const listener of this.#onMessage)
+      listener(
+        messageFrom(plain, () => manyValues),
+        plain,
+      );
   }
 
-  onMessage(listener: (message: unknown) => void): void {
+  onMessage(listener: Parameters<RpcChannel['onMessage']>[0]): void {
     this.#onMessage.push(listener);
   }
 

@@ -9,16 +9,18 @@ import { SerialQueue } from '../../../common/serial-queue.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import { maxPathBytes } from '../../media/store/file-limits.ts';
+import { decideMime } from '../../media/facts/file-types.ts';
 import { readChunk } from '../../media/store/file-pieces.ts';
+import { FileRepo } from '../../media/store/file-repo.ts';
 import type { Services } from '../../services.ts';
 import { personMaySeeFile } from '../../visibility/person-files.ts';
 import { recordPersonUpload } from '../../visibility/person-uploads.ts';
-import { pullFile } from '../files/pieces/pull-file.ts';
+import { pullFile, tooLongIn } from '../files/pieces/pull-file.ts';
 import { NotHereYet } from '../kinds/sync-kind.ts';
 import { PartTimes } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
 import type { SyncPeer } from '../sync-peer.ts';
+import { lineHolder, type PcAcross } from './line-holder.ts';
 
 /**
  * A member's line has a file attached that the company has too, where that member may not see it. They may have the same
@@ -62,8 +64,8 @@ export function takeOnceProven(
     kv.deleteOlder(askedNamespace, clock.now() - rememberedMs);
     kv.insert(askedNamespace, lineKey, clock.now(), clock.now());
     const compare = async () => {
-      if (!known) return fetchFrom(services, from.id, fileId, nameIn(wire, fileId));
-      return personMaySeeFile(db, person, fileId) || hasFile(services, from.id, fileId, known.size);
+      if (!known) return fetchFrom(services, { id: from.id, person }, fileId, nameIn(wire, fileId));
+      return personMaySeeFile(db, person, fileId) || hasFile(services, { id: from.id, person }, fileId, known.size);
     };
     const isProven = await guardedAsync(log, "a member's file not compared", compare, { fileId });
     // In numbers of before, the line would name other records.
@@ -82,22 +84,25 @@ export function takeOnceProven(
 }
 
 /** Any piece will do that cannot be guessed. */
-async function hasFile({ files, devices }: Services, pcId: string, id: string, size: number): Promise<boolean> {
+async function hasFile(services: Services, pc: PcAcross, id: string, size: number): Promise<boolean> {
   const offset = size > mebibyte ? randomInt(size - mebibyte) : 0;
-  const ours = await readChunk(await files.local(id), offset);
-  const theirs = asObject(await devices.call(pcId, 'files.ofLine', { id, offset }, { timeoutMs: minuteMs }));
+  const ours = await readChunk(await services.files.local(id), offset);
+  const theirs = asObject(await lineHolder(services, pc, id).get(offset));
   return ours !== undefined && ours.data.length > 0 && theirs.data === ours.data && theirs.size === ours.size;
 }
 
-async function fetchFrom(
-  { devices, files, paths }: Services,
-  pcId: string,
-  id: string,
-  name: string,
-): Promise<boolean> {
+/** A long one comes once somebody opens it: until then there is only its record. */
+async function fetchFrom(services: Services, pc: PcAcross, id: string, name: string): Promise<boolean> {
+  const { db, clock, files, paths } = services;
   const part = join(paths.blobs, 'tmp', `${id}.part`);
-  const get = (offset: number) => devices.call(pcId, 'files.ofLine', { id, offset }, { timeoutMs: minuteMs });
-  await pullFile(part, { sha: id, maxBytes: maxPathBytes }, [{ name: pcId, get }]);
+  try {
+    await pullFile(part, { sha: id }, [lineHolder(services, pc, id)]);
+  } catch (error) {
+    const size = tooLongIn(error)?.size;
+    if (size === undefined) throw error;
+    new FileRepo(db).insert({ id, name, mime: decideMime(Buffer.alloc(0), name), size, createdAt: clock.now() });
+    return true;
+  }
   await files.putPath(part, undefined, name);
   await rm(part, { force: true });
   return true;

@@ -13,6 +13,7 @@ import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
 import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
 import { HasChanged } from '../files/mirror/mirrored-tree.ts';
 import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
+import { WaitsForOwner } from '../members/piles.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
 import { claimFilter } from './claims.ts';
@@ -370,7 +371,7 @@ export class SyncRecords {
   /** What a device could not store, in words for the log of both. */
   notStored(unit: SyncUnitWire, from: SyncPeer, error: unknown): string {
     const why = errorText(error);
-    const level = error instanceof HasChanged ? 'debug' : 'warn';
+    const level = error instanceof HasChanged || error instanceof WaitsForOwner ? 'debug' : 'warn';
     if (this.missed(unit, from))
       this.services.log[level]('synced unit not applied', { kind: unit.k, key: unit.id, from: from.id, error: why });
     return why;

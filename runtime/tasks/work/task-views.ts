@@ -2,28 +2,36 @@ import { humanId } from '../../../common/ids.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { chatTitleOf, chatTitlesOf } from '../../org/chats/chat-title-of.ts';
 import type { Services } from '../../services.ts';
-import { originOf } from '../../sync/members/company-chats.ts';
+import { companysAmong } from '../../sync/members/company-chats.ts';
 
-/** One query for all their to-dos, and one look at each chat. */
+/** One query for all their to-dos, one for their chats, and one for whose they are. */
 export function taskViews(services: Services, tasks: readonly Task[]): TaskView[] {
   const children = services.tasks.repo.childrenOf(tasks.map(({ id }) => id));
   const chatIds = new Set(tasks.flatMap(({ conversationId }) => conversationId ?? []));
   const titles = chatTitlesOf(services, [...chatIds], humanId);
-  return tasks.map((task) =>
-    viewOf(services, task, children.get(task.id), task.conversationId && titles.get(task.conversationId)),
-  );
+  const placed = placing(services, [...tasks, ...[...children.values()].flat()]);
+  return tasks.map((task) => {
+    const title = task.conversationId && titles.get(task.conversationId);
+    return viewOf(services, placed(task), children.get(task.id)?.map(placed), title);
+  });
 }
 
 export function taskView(services: Services, task: Task): TaskView {
   const { id, conversationId } = task;
   const title = conversationId && chatTitleOf(services, conversationId, humanId);
-  return viewOf(services, task, services.tasks.repo.children(id), title);
+  const children = services.tasks.repo.children(id);
+  const placed = placing(services, [task, ...children]);
+  return viewOf(services, placed(task), children.map(placed), title);
 }
 
-function viewOf(services: Services, task: Task, children: Task[] = [], conversationTitle = ''): TaskView {
-  const isView = ({ id }: Task) => originOf(services, 'tasks', id) !== undefined;
-  const placed = (one: Task): Task => (isView(one) ? { ...one, ofCompany: true } : one);
-  const steps = children.map(placed);
+/** Says of each of them whether it is the company's, on a member's PC. */
+function placing(services: Services, tasks: readonly Task[]): (task: Task) => Task {
+  const ids = tasks.map(({ id }) => id);
+  const companys = companysAmong(services, 'tasks', ids);
+  return (task) => (companys.has(task.id) ? { ...task, ofCompany: true } : task);
+}
+
+function viewOf(services: Services, task: Task, steps: Task[] = [], conversationTitle = ''): TaskView {
   const progress = { done: steps.filter(({ status }) => status === 'done').length, total: steps.length };
-  return { ...placed(task), steps, progress, conversationTitle, running: services.tasks.isRunning(task.id) };
+  return { ...task, steps, progress, conversationTitle, running: services.tasks.isRunning(task.id) };
 }

@@ -44,7 +44,7 @@ export class McpServer {
   }
 
   async handle(token: string | undefined, body: unknown, _headers: Record<string, string>): Promise<McpAnswer> {
-    const session = token ? this.#sessions.get(sha256Hex(token)) : undefined;
+    const session = this.#sessionOf(token);
     if (!session) return { status: 401, body: rpcFailure(null, -32001, 'This token belongs to no running turn.') };
     const messages = (Array.isArray(body) ? body : [body]).slice(0, maxBatch + 1).map(classifyJsonRpc);
     if (messages.length === 0 || messages.length > maxBatch || messages.some(({ kind }) => kind === 'invalid')) {
@@ -55,6 +55,11 @@ export class McpServer {
     return { status: 200, body: Array.isArray(body) ? answers : answers[0] };
   }
 
+  /** A turn that runs has the token. */
+  isOpen(token: string | undefined): boolean {
+    return this.#sessionOf(token) !== undefined;
+  }
+
   cutWaits(runId: string): number {
     return this.services.tools.cutWaits(runId);
   }
@@ -62,5 +67,9 @@ export class McpServer {
   close(): void {
     for (const session of this.#sessions.values()) session.end();
     this.#sessions.clear();
+  }
+
+  #sessionOf(token: string | undefined): McpSession | undefined {
+    return token ? this.#sessions.get(sha256Hex(token)) : undefined;
   }
 }

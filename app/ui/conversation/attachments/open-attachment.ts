@@ -1,4 +1,5 @@
 import { signal } from '@preact/signals';
+import { isFileId } from '../../../../common/ids.ts';
 import { fileKind, textKind } from '../../../../common/paths/file-kind.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import { chatSpace } from '../../../../common/records/side-tabs.ts';
@@ -18,11 +19,18 @@ export const openingFiles = signal<readonly string[]>([]);
 export function openAttachment(attachment: Attachment): void {
   const { fileId, name, mime } = attachment;
   if (!showsInPane(attachment)) return void openStoredFile(attachment);
+  // The pane says what is wrong.
+  fetchAsked(fileId).catch(() => {});
   const conversationId = activeChatId.peek();
   // The video tab lists the chat's videos, which a colleague may not do.
   if (conversationId && mime.startsWith('video/') && !isAudioAttachment(attachment) && canCall('media.list'))
     openPane({ kind: 'video', conversationId, fileId }, { space: chatSpace(conversationId) });
   else openInChatPane(fileId, name);
+}
+
+/** What was too long to come by itself lies on another PC until somebody presses it. */
+async function fetchAsked(id: string): Promise<void> {
+  if (isFileId(id)) await rpc.call('files.get', { id, asked: true });
 }
 
 /** In the pane of the chat on screen, when there is one. */
@@ -36,7 +44,7 @@ async function openStoredFile({ fileId: id, ...file }: Attachment): Promise<void
   if (openingFiles.peek().includes(id)) return;
   openingFiles.value = [...openingFiles.peek(), id];
   await runOrNotify<unknown>(
-    () => (isPcWindow ? rpc.call('files.open', { id }) : saveStoredFile({ id, ...file })),
+    () => (isPcWindow ? rpc.call('files.open', { id }) : fetchAsked(id).then(() => saveStoredFile({ id, ...file }))),
     'Could not open file',
   );
   openingFiles.value = openingFiles.peek().filter((other) => other !== id);

@@ -34,6 +34,7 @@ const neededFields: Record<PanelKind, string[]> = {
   agent: ['agentId'],
   page: ['name'],
   remote: ['device', 'tab', 'url'],
+  link: ['link', 'url'],
   screen: [],
 };
 

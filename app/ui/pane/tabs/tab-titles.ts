@@ -13,6 +13,7 @@ const kinds: Record<WorkspaceTab['kind'], [label: string, icon: IconName]> = {
   new: ['New tab', 'globe'],
   website: ['Website', 'globe'],
   remote: ['Website', 'globe'],
+  link: ['Website', 'globe'],
   tasks: ['Tasks', 'list-checks'],
   agent: ['Browser', 'browsers'],
   notes: ['Notes', 'file-text'],
@@ -38,7 +39,7 @@ export function tabKindIcon(tab: WorkspaceTab): IconName {
 
 /** What stands in small type beside a title. */
 export function tabHost(tab: WorkspaceTab): string {
-  return tab.kind === 'remote' ? hostOf(tabAddress(tab)) : tabKindTitle(tab);
+  return tab.kind === 'remote' || tab.kind === 'link' ? hostOf(tabAddress(tab)) : tabKindTitle(tab);
 }
 
 export function tabTitle(tab: WorkspaceTab): string {
@@ -46,6 +47,7 @@ export function tabTitle(tab: WorkspaceTab): string {
 }
 
 export function tabAddress(tab: WorkspaceTab): string {
+  if (tab.kind === 'link') return tab.url;
   return tab.kind === 'remote' ? (websiteOf(tab)?.url ?? tab.url) : '';
 }
 

@@ -13,6 +13,8 @@ export type PaneEntry =
   | { kind: 'agent'; agentId: string; device?: string; name?: string }
   | { kind: 'page'; name: string }
   | { kind: 'remote'; device: string; tab: string; url: string; title?: string }
+  // A page that somebody else put here. It is no website before somebody presses it.
+  | { kind: 'link'; link: string; url: string }
   | { kind: 'screen' };
 
 export type PanelKind = PaneEntry['kind'];
@@ -21,7 +23,7 @@ export type PanelTab<Kind extends PanelKind = PanelKind> = Extract<PaneEntry, { 
 
 interface TabMark {
   id: string;
-  /** The agent that opened it, and when it last did. */
+  /** The agent or colleague that opened it, and when they last did. */
   by?: { id: string; name: string; at?: number };
 }
 
@@ -49,6 +51,8 @@ export function workspaceTabId(entry: PaneEntry): string {
       return pathTabId(entry);
     case 'agent':
       return `agent:${entry.agentId}`;
+    case 'link':
+      return `link:${entry.link}`;
     case 'page':
       return `page:${entry.name}`;
     case 'remote':

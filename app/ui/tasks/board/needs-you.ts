@@ -1,6 +1,7 @@
 import { computed, effect } from '@preact/signals';
 import { joinRequests } from '../../data/devices.ts';
 import { notesToShare } from '../../data/notes-to-share.ts';
+import { piles } from '../../data/piles.ts';
 import { allTasksRead } from '../../data/tasks/task-store.ts';
 import { askingChats, needsYou } from '../../foundation/page-signals.ts';
 import { idsInSection, otherOnly, waitingCards } from './task-board.ts';
@@ -10,6 +11,7 @@ export const neededCount = computed(
   () =>
     joinRequests.value.length +
     Math.min(notesToShare.items.value.length, 1) +
+    piles.items.value.length +
     idsInSection('needs').length +
     waitingCards.value.filter(({ later }) => !later).length +
     askingChats.value.length,

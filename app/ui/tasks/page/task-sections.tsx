@@ -8,6 +8,7 @@ import { joinRequests } from '../../data/devices.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { notesToShare } from '../../data/notes-to-share.ts';
 import { authorName, liveRuns } from '../../data/organisation.ts';
+import { piles } from '../../data/piles.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { askingChats } from '../../foundation/page-signals.ts';
@@ -32,7 +33,7 @@ const askedFolded = { finished: 3, open: 5 };
 const askedByYouOpen = signal(false);
 const doneTodayOpen = signal(false);
 const LazyJoinRequests = lazyView(async () => (await import('./cards/join-requests.tsx')).JoinRequests);
-
+const LazyPileCards = lazyView(async () => (await import('./cards/pile-cards.tsx')).PileCards);
 const LazyShareNotes = lazyView(async () => (await import('./cards/share-notes.tsx')).ShareNotes);
 
 type Filter = { owner?: string };
@@ -61,6 +62,7 @@ export function TaskSections({ owner }: Filter) {
 
 function NeedsYou() {
   const sharing = notesToShare.use().length > 0;
+  const hasPiles = piles.use().length > 0;
   const filter = otherOnly.value && (
     <>
       · Other <IconButton icon="x" size="small" label="Show all" onClick={() => (otherOnly.value = false)} />
@@ -69,6 +71,7 @@ function NeedsYou() {
   return (
     <TaskSection title="Needs you" count={neededCount.value} extra={filter} empty="Nothing needs you right now.">
       {joinRequests.value.length > 0 && <LazyJoinRequests />}
+      {hasPiles && <LazyPileCards />}
       <WaitingCards />
       {sharing && <LazyShareNotes />}
       <SomeRows ids={askingChats.value} Row={ChatAskRow} />

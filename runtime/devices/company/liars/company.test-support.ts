@@ -64,7 +64,7 @@ export class Company implements Network {
     const { pcs, devices: mesh } = to.services;
     const row = pcs.store.get(from.id);
     if (!mayLink(row, mesh.hooks.company)) throw new Error('not linked');
-    const roles: readonly string[] = peerRights[method as PeerMethod];
+    const roles: readonly string[] = peerRights[method as PeerMethod].callers;
     if (!roles.includes(linkRole(row))) throw new Error('not for that role');
     return structuredClone(await to.methods[method]?.(structuredClone(params), from.id));
   }

@@ -8,6 +8,7 @@ import { isSentAlone, type Message } from '../../../../common/records/message.ts
 import { addressedAgents, chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
 import type { Services } from '../../../services.ts';
 import { companyPcOf } from '../../../sync/members/company-chats.ts';
+import { refuseFlood } from '../../../visibility/bring-limit.ts';
 import { composeLine } from './compose-line.ts';
 import { publishLine } from './publish-line.ts';
 import { titleFromFirstLine } from './title-from-line.ts';
@@ -35,6 +36,7 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
   // In a chat of the company that they work for, nobody else would ever see it.
   if (!isMember && (isOthers || (line.authorId === humanId && companyPcOf(services, chat.id))))
     refuseNonMember(chat.id);
+  refuseFlood(services, line.authorId, 'messages');
   const deliver = input.deliver !== false;
 
   services.db.tx(() => {

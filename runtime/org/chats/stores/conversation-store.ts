@@ -41,6 +41,12 @@ export class ConversationStore {
     return row && conversationFromRow(row);
   }
 
+  /** By id. */
+  getAll(ids: readonly string[]): Map<string, Conversation> {
+    const sql = `SELECT * FROM conversations WHERE id ${listed} AND settings <> '${buried}'`;
+    return new Map(this.db.all(sql, [toJson(ids)]).map((row) => [String(row.id), conversationFromRow(row)]));
+  }
+
   has(id: string): boolean {
     return this.db.get(`SELECT 1 FROM conversations WHERE id = ? AND settings <> '${buried}'`, [id]) !== undefined;
   }

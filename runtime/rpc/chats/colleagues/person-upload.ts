@@ -3,6 +3,7 @@ import type { Person } from '../../../../common/records/person.ts';
 import { safeFileName } from '../../../../machine/files/safe-file-name.ts';
 import type { UploadChunk } from '../../../media/store/upload-staging.ts';
 import type { Services } from '../../../services.ts';
+import { refuseFlood } from '../../../visibility/bring-limit.ts';
 import { recordPersonUpload } from '../../../visibility/person-uploads.ts';
 import { personChatView } from '../../callers/chat-caller.ts';
 
@@ -19,6 +20,7 @@ export async function personUpload(
   { conversationId, ...chunk }: PersonChunk,
 ): Promise<ChunkReceipt> {
   if (conversationId) personChatView(services, person).reads(conversationId);
+  if (chunk.index === 0) refuseFlood(services, person.id, 'files');
   const name = safeFileName(chunk.name);
   const receipt = await services.uploads.people.chunk({ ...chunk, name, owner: `person:${person.id}:${deviceId}` });
   if (!receipt.file) return receipt;

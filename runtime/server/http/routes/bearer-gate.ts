@@ -4,6 +4,7 @@ import type { CallerScope } from '../../../../common/rpc.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import { HttpError } from '../../../net/incoming/answers.ts';
 import { bearerToken } from '../../../net/incoming/bearer-token.ts';
+import { countAsKnown } from '../../../net/incoming/bounded-server.ts';
 import { RateLimiter } from '../../../net/incoming/rate-limiter.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { TokenChecks } from '../token-checks.ts';
@@ -25,6 +26,7 @@ export function bearerGate(tokens: TokenChecks, clock: Clock): BearerGate {
     if (!limiter.take(`${scope?.kind ?? 'stranger'} ${facts.remote}`)) {
       throw new HttpError(429, 'rate_limited', 'Too many requests. Try again in a minute.', { 'Retry-After': 60 });
     }
+    if (scope?.kind === 'owner') countAsKnown(request.socket);
     return scope ?? requireBearer(tokens, request, facts);
   };
 }

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { errorText } from '../../../../common/errors.ts';
 import { HttpError, requireMethod } from '../../../net/incoming/answers.ts';
+import { countAsKnown } from '../../../net/incoming/bounded-server.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import type { Services } from '../../../services.ts';
@@ -43,6 +44,7 @@ export class EventStreams {
     if (!hasPlace(scope, open, places))
       throw new HttpError(503, 'unavailable', 'Too many event streams. Close one and try again.');
     const stream = new EventStream(this.services, response, facts, scope, topics);
+    countAsKnown(request.socket);
     this.#track(stream);
     try {
       this.rpc.attach(stream, scope);

@@ -3,6 +3,7 @@ import { errorText } from '../../../../common/errors.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { HttpError, securityHeaders, sendHttpError, sendJson } from '../../../net/incoming/answers.ts';
 import { bearerToken } from '../../../net/incoming/bearer-token.ts';
+import { countAsKnown } from '../../../net/incoming/bounded-server.ts';
 import { readJsonBody } from '../../../net/incoming/read-json-body.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Services } from '../../../services.ts';
@@ -25,6 +26,7 @@ export async function handleMcpPost(
   if (request.method !== 'POST') return sendAnswer(response, { status: 405, headers: { Allow: 'POST' } });
   try {
     const token = pathToken ?? bearerToken(request.headers.authorization);
+    if (mcp.isOpen(token)) countAsKnown(request.socket);
     const body = await readJsonBody(request, maxBody);
     sendAnswer(response, await mcp.handle(token, body, withoutCredentials(request.headers)));
   } catch (error) {

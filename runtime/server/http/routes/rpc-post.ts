@@ -24,13 +24,11 @@ export async function handleRpcPost(
   try {
     requireMethod(request.method, ['POST'], 'Use POST.');
     admit(request, facts);
-    const gone = new AbortController();
-    response.once('close', () => response.writableFinished || gone.abort());
     const call = readRequest(await readJsonBody(request, maxRequestBytes));
     id = call.id;
     // A caller can hold the body back for minutes: what counts is the access it has by then.
     const scope = requireBearer(tokens, request, facts);
-    const reply = await rpcCallOnce(rpc, scope, call, gone.signal);
+    const reply = await rpcCallOnce(rpc, scope, call, response);
     if (!response.destroyed) sendJson(response, 200, reply);
   } catch (error) {
     if (error instanceof HttpError) {

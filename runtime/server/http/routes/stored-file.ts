@@ -1,10 +1,12 @@
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { parseByteRange } from '../../../../common/byte-range.ts';
+import { OstrelError } from '../../../../common/errors.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
-import type { CallerScope } from '../../../../common/rpc.ts';
+import { type CallerScope, isOwnWindowOrDevice } from '../../../../common/rpc.ts';
 import { regularFile } from '../../../../machine/files/regular-file.ts';
 import { HttpError, requireMethod, securityHeaders } from '../../../net/incoming/answers.ts';
 import { bearerToken } from '../../../net/incoming/bearer-token.ts';
+import { countAsKnown } from '../../../net/incoming/bounded-server.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Services } from '../../../services.ts';
 import { fetchStoredFile, fetchUnknownFile } from '../../../sync/fetch-stored-file.ts';
@@ -36,11 +38,14 @@ export async function serveStoredFile(
   const token = bearerToken(request.headers.authorization) ?? query.get('token') ?? undefined;
   const shown = ticket ? services.pwa.holderOf(ticket) : token;
   const scope = tokens.authenticate(shown, facts) ?? refuseWithoutToken();
-  if (scope.kind !== 'person') await fetchUnknownFile(services, sha256);
+  if (scope.kind === 'owner') countAsKnown(request.socket);
+  const isSaved = query.get('download') === '1';
+  const opened = isSaved && isOwnWindowOrDevice(scope) ? 'person' : undefined;
+  if (scope.kind !== 'person') await sayWhy(() => fetchUnknownFile(services, sha256, opened));
   const file = fileFor(services, scope, sha256);
   const path = services.files.path(sha256);
   const { size } = await storedBytes(services, path, sha256);
-  const headers = headersOf(file, query.get('download') === '1' ? 'attachment' : 'inline');
+  const headers = headersOf(file, isSaved ? 'attachment' : 'inline');
   if (request.headers['if-none-match'] === headers.ETag) return void response.writeHead(304, headers).end();
   const range = parseByteRange(request.headers.range, size);
   if (range === 'invalid') {
@@ -61,9 +66,18 @@ function fileFor(services: Services, scope: CallerScope, sha256: string): Stored
 }
 
 async function storedBytes(services: Services, path: string, sha256: string): Promise<{ size: number }> {
-  const stats = (await regularFile(path)) ?? ((await fetchStoredFile(services, sha256)) && (await regularFile(path)));
+  const fetched = () => sayWhy(() => fetchStoredFile(services, sha256));
+  const stats = (await regularFile(path)) ?? ((await fetched()) && (await regularFile(path)));
   if (!stats) throw new HttpError(404, 'not_found', 'The stored file is missing.');
   return stats;
+}
+
+async function sayWhy<Result>(fetch: () => Promise<Result>): Promise<Result> {
+  try {
+    return await fetch();
+  } catch (error) {
+    throw error instanceof OstrelError ? new HttpError(409, error.code, error.message) : error;
+  }
 }
 
 function headersOf({ id, name, mime }: StoredFile, kind: 'attachment' | 'inline'): OutgoingHttpHeaders {

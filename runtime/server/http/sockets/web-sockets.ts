@@ -8,11 +8,15 @@ import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { KeepAlive } from '../../../devices/keep-alive.ts';
 import { markSilent, socketWire } from '../../../devices/link/link-wire.ts';
 import { refuseSocket } from '../../../net/incoming/answers.ts';
+import { countAsKnown } from '../../../net/incoming/bounded-server.ts';
+import { GuestPlaces } from '../../../net/incoming/guest-places.ts';
 import { logPath, type RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Admission } from '../admission.ts';
 import { type ClientSocketParts, ClientSockets } from './client-sockets.ts';
 
 const maxPeers = 32;
+/** Of other PCs that have begun to link. */
+const strangers = { each: 8, all: 16 };
 const maxPeerFrame = 8 * mebibyte + 1024;
 const goingAway = 1001;
 const goodbyeWaitMs = 500;
@@ -21,6 +25,7 @@ const goodbyeWaitMs = 500;
 export class WebSockets {
   readonly clients: ClientSockets;
   readonly #open = new Map<WebSocket, RequestFacts>();
+  readonly #strangers = new GuestPlaces<WebSocket>(strangers, (socket) => socket.terminate());
   readonly #keepAlive: KeepAlive;
   readonly #clientEndpoint = endpoint(maxRequestBytes);
   readonly #peerEndpoint = endpoint(maxPeerFrame);
@@ -47,7 +52,10 @@ export class WebSockets {
       if (!facts || status) refuseSocket(socket, status ?? 503);
       else {
         const endpoint = facts.path === '/ws' ? this.#clientEndpoint : this.#peerEndpoint;
-        endpoint.handleUpgrade(request, socket, head, (accepted) => this.#accept(accepted, facts));
+        endpoint.handleUpgrade(request, socket, head, (accepted) => {
+          countAsKnown(socket);
+          this.#accept(accepted, facts);
+        });
       }
     } catch (error) {
       this.parts.services.log.error('http request failed', { path: logPath(request), error: errorText(error) });
@@ -78,7 +86,7 @@ export class WebSockets {
     const wanted = facts.url.searchParams.get('to')?.toLowerCase();
     if (own && wanted && wanted !== own) return 421;
     const peers = [...this.#open.values()].filter(({ path }) => path === '/peer');
-    return peers.length < maxPeers ? undefined : 503;
+    return peers.length < maxPeers + strangers.all ? undefined : 503;
   }
 
   #accept(socket: WebSocket, facts: RequestFacts): void {
@@ -89,7 +97,13 @@ export class WebSockets {
     answerPings(socket);
     this.#keepAlive.add(socket, facts.local);
     if (facts.path === '/ws') this.clients.accept(socket, facts);
-    else devices.accept(socketWire(socket, facts.local)).catch(() => socket.close(4000, 'handshake failed'));
+    else {
+      this.#strangers.add(socket, facts.remote);
+      devices.accept(socketWire(socket, facts.local)).then(
+        () => this.#strangers.leave(socket),
+        () => socket.close(4000, 'handshake failed'),
+      );
+    }
   }
 }
 

@@ -24,6 +24,7 @@ const plainHttpEvents = new Set([
   'knowledge.upserted',
   'knowledge.removed',
   'knowledge.sharing',
+  'people.piles',
   'modes.changed',
   'skills.changed',
   'calendar.sources',

@@ -26,7 +26,7 @@ export async function bringIn(
 ): Promise<string> {
   const name = sha256Hex(JSON.stringify([sha, request]));
   const part = join(folder, `${name.slice(0, 32)}${ending}`);
-  const holders = holdersOf(services, request, { first: from, size });
+  const holders = holdersOf(services, request, { most: size, first: from });
   try {
     await pullFile(part, { sha, size }, holders);
     return part;

@@ -15,16 +15,20 @@ function ownIds(pcs: Pick<Services['pcs'], 'own'>): string[] {
   return known.ids;
 }
 
-/** The person's other PCs that can be reached, as sources of the file that `request` names. `first` is asked before them. */
+/**
+ * The person's other PCs that can be reached, as sources of the file that `request` names, which is no longer than `most`.
+ * `first` is asked before them.
+ */
 export function holdersOf(
   { pcs, devices }: Pick<Services, 'pcs' | 'devices'>,
   request: JsonObject,
-  { first, size = Number.POSITIVE_INFINITY }: { first?: string; size?: number } = {},
+  { most, first }: { most: number; first?: string },
 ): Holder[] {
-  const ask = size > smallFileBytes ? askForPiece : askTogether;
+  const ask = most > smallFileBytes ? askForPiece : askTogether;
   const reachable = ownIds(pcs).filter((id) => id !== first && devices.isOnline(id));
   return [...(first ? [first] : []), ...reachable].map((id) => ({
     name: id,
+    most,
     get: (offset) => ask(devices, id, { ...request, offset }),
   }));
 }

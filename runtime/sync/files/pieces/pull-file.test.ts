@@ -6,7 +6,7 @@ import { sha256Hex } from '../../../../machine/encodings.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { bytesFrom } from '../../../media/store/file-pieces.ts';
 import { pullFile } from './pull-file.ts';
-import type { Holder } from './read-pieces.ts';
+import { type Holder, readPieces } from './read-pieces.ts';
 
 const whole = Buffer.alloc(5 * mebibyte + 7, 'Words that differ from place to place. ');
 for (let at = 0; at < whole.length; at += 1000) whole.writeUInt32LE(at, Math.min(at, whole.length - 4));
@@ -16,6 +16,7 @@ function holder(name: string, get: (offset: number) => unknown = (offset) => byt
   const asked: number[] = [];
   const pc: Holder = {
     name,
+    most: whole.length,
     async get(offset) {
       asked.push(offset);
       return get(offset);
@@ -52,11 +53,20 @@ test.each<[string, (offset: number) => unknown]>([
   expect(readFileSync(part).equals(whole)).toBe(true);
 });
 
+test('no more is taken than was agreed, nor than the PC itself has said', async () => {
+  const part = join(tempFolder(), 'part');
+  const long = { ...holder('long'), most: 12 };
+  await expect(pullFile(part, { sha: wanted.sha }, [long])).rejects.toThrow('No way worked (long)');
+  expect([long.asked, existsSync(part)]).toEqual([[0], false]);
+  const taken = readPieces({ get: async () => ({ data: Buffer.alloc(mebibyte), size: 12 }), most: 12 });
+  await expect(taken.next()).rejects.toThrow('another file');
+});
+
 test('smaller pieces than ours, and what a crash has spoilt, do no harm', async () => {
   const part = join(tempFolder(), 'part');
   writeFileSync(part, Buffer.alloc(mebibyte, 'x'));
   const small = holder('small', (offset) => bytesFrom(whole.subarray(0, offset + 300_000), offset));
   const get = async (offset: number) => ({ ...((await small.get(offset)) as object), size: whole.length });
-  await pullFile(part, wanted, [{ name: 'small', get }]);
+  await pullFile(part, wanted, [{ name: 'small', most: whole.length, get }]);
   expect(readFileSync(part).equals(whole)).toBe(true);
 });

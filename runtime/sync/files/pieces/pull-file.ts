@@ -2,11 +2,11 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { type FileHandle, open, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { tryWays } from '../../../../common/try-ways.ts';
+import { NoWay, tryWays } from '../../../../common/try-ways.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { inFolder } from '../../../../machine/files/in-folder.ts';
 import { sha256OfFile } from '../../../media/store/file-pieces.ts';
-import { type Holder, readPieces } from './read-pieces.ts';
+import { AnotherFile, type Holder, readPieces, TooLong } from './read-pieces.ts';
 
 /** Comes in one piece, and is on the disk sooner than another step could begin. */
 const smallBytes = mebibyte;
@@ -14,7 +14,6 @@ const smallBytes = mebibyte;
 interface Wanted {
   sha: string;
   size?: number;
-  maxBytes?: number;
 }
 
 /**
@@ -45,6 +44,12 @@ export async function pullFile(part: string, wanted: Wanted, holders: readonly H
   await tryWays(holders.map((holder) => ({ name: holder.name, run: () => pull(holder) })));
 }
 
+/** Why a pull has failed, if a PC had the file and it was too long. */
+export function tooLongIn(error: unknown): TooLong | undefined {
+  const misses = error instanceof NoWay ? error.misses : [];
+  return misses.map((miss) => miss.error).find((cause) => cause instanceof TooLong);
+}
+
 /** Says whether the whole is what was wanted. */
 async function takePieces(part: string, begun: number, { sha, ...expected }: Wanted, holder: Holder): Promise<boolean> {
   const pieces = readPieces(holder, { ...expected, from: begun });
@@ -55,6 +60,9 @@ async function takePieces(part: string, begun: number, { sha, ...expected }: Wan
     for (; !piece.done; piece = await pieces.next()) {
       await append(file, piece.value);
     }
+  } catch (error) {
+    if (error instanceof AnotherFile) return false;
+    throw error;
   } finally {
     await file.close();
   }

@@ -1,10 +1,12 @@
 import { isPlainObject } from '../../../../common/json.ts';
-import { mebibyte } from '../../../../common/sizes.ts';
+import { byteSizeText, mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 
 /** Another PC that may have the file. */
 export interface Holder {
   name: string;
+  /** Nothing is taken of a longer file. Whoever asks says so, for that PC may name any size. */
+  most: number;
   /** The piece from that byte on. */
   get(offset: number): Promise<unknown>;
 }
@@ -12,7 +14,19 @@ export interface Holder {
 interface Expected {
   from?: number;
   size?: number;
-  maxBytes?: number;
+}
+
+/** That PC has another content than it was asked for. */
+export class AnotherFile extends Error {
+  constructor() {
+    super('another file is there');
+  }
+}
+
+export class TooLong extends Error {
+  constructor(readonly size: number) {
+    super(`it is ${byteSizeText(size)} long`);
+  }
 }
 
 /** Over a quick link some pieces are on their way at once, so that neither disk nor link waits for the other. */
@@ -26,14 +40,15 @@ let onTheWay = 0;
 
 /** The bytes of a file of another PC, piece after piece. */
 export async function* readPieces(
-  { get }: Pick<Holder, 'get'>,
-  { from = 0, size, maxBytes = Number.MAX_SAFE_INTEGER }: Expected = {},
+  { get, most }: Pick<Holder, 'get' | 'most'>,
+  { from = 0, size }: Expected = {},
 ): AsyncGenerator<Buffer, void> {
   const first = await ask(get, from);
   const total = first.size;
-  if ((size !== undefined && total !== size) || total > maxBytes || total < from) throw anotherFile();
   let { isQuick } = first;
   let step = first.bytes.length;
+  if ((size !== undefined && total !== size) || total < from + step) throw new AnotherFile();
+  if (total > most) throw new TooLong(total);
   if (step > 0) yield first.bytes;
   const waiting: { offset: number; answer: ReturnType<typeof ask> }[] = [];
   for (let at = from + step, next = at; at < total && step > 0; ) {
@@ -50,7 +65,7 @@ export async function* readPieces(
     const { size: now, bytes, ...asked } = await answer;
     isQuick = asked.isQuick;
     if (offset !== at) continue;
-    if (now !== total) throw anotherFile();
+    if (now !== total || at + bytes.length > total) throw new AnotherFile();
     if (bytes.length === 0) return;
     yield bytes;
     at += bytes.length;
@@ -72,8 +87,4 @@ async function ask(get: Holder['get'], offset: number): Promise<{ size: number; 
   } finally {
     onTheWay--;
   }
-}
-
-function anotherFile(): Error {
-  return new Error('another file is there');
 }

@@ -5,6 +5,7 @@ import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { newRecordId } from '../../../numbers/new-record-id.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import { refuseFlood } from '../../../visibility/bring-limit.ts';
 import { checkTodoWidget, markRungWhenPast } from '../../schedules/timer-todos.ts';
 import { tellCreated } from '../announcements/tell-created.ts';
 import { checkGiveRights, requireLiveAgent } from '../giving/give-rights.ts';
@@ -29,6 +30,7 @@ export function createTask(services: Services, input: NewTask, options: CreateOp
   const quest = questForNewTask(services, input);
   const owner = checkedOwner(services, input);
   const task = taskRecord(services, input, options, owner, quest);
+  refuseFlood(services, input.createdBy, 'tasks');
   // The owner's wake is stored with the task: a repeated request finds the task and tells nobody.
   return services.db.tx(() => {
     tasks.repo.insert(task, clientId);

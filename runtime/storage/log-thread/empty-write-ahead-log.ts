@@ -1,6 +1,6 @@
-import type { Log } from '../../machine/log/log.ts';
-import { guarded } from '../../machine/log/log.ts';
-import type { Database } from './database.ts';
+import type { Log } from '../../../machine/log/log.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import type { Database } from '../database.ts';
 
 /** SQLite wipes deleted rows from the database, but its log keeps their older pages until it is cut. */
 export function emptyWriteAheadLog({ db, log }: { db: Database; log: Log }): void {

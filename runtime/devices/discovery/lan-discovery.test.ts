@@ -1,0 +1,62 @@
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
+import { testDevice } from '../link/link.test-support.ts';
+import { DiscoveryResponder, searchLan } from './lan-discovery.ts';
+
+const port = 47_813;
+
+function helloOf(deviceId: string) {
+  const { publicKey } = testDevice(deviceId);
+  const pub = toBase64Url(publicKey);
+  return { deviceId, name: 'PC', fingerprint: sha256Hex(publicKey), pub, addresses: [], cert: {}, users: [] };
+}
+
+async function socketAt(address: string, at = 0) {
+  const socket = createSocket({ type: 'udp4', reuseAddr: true });
+  onTestFinished(() => void socket.close());
+  socket.bind(at, address);
+  await once(socket, 'listening');
+  return socket;
+}
+
+/** Answers each search from there as all of these. */
+async function answering(address: string, ids: string[], afterMs = 0) {
+  const socket = await socketAt(address, port);
+  const hellos = ids.map(helloOf);
+  socket.on('message', async (query, from) => {
+    const { n } = JSON.parse(String(query));
+    await sleep(afterMs);
+    for (const hello of hellos)
+      socket.send(JSON.stringify({ a: 'ot-hello', v: 1, n, ...hello }), from.port, from.address);
+  });
+}
+
+test('a stranger who answers at once as a hundred PCs hides no other one', async () => {
+  await answering(
+    '127.47.0.1',
+    Array.from({ length: 100 }, (_, n) => `dev_stranger${100 + n}`),
+  );
+  await answering('127.47.0.2', ['dev_home000000'], 100);
+  const found = await searchLan('dev_self000000', ['127.47.0.1', '127.47.0.2'], 400);
+  expect(found.map(({ deviceId }) => deviceId)).toContain('dev_home000000');
+});
+
+test('who asks without end gets few answers, and costs little more', async () => {
+  const responder = new DiscoveryResponder(['127.47.0.3']);
+  onTestFinished(() => responder.close());
+  const hello = vi.fn(() => helloOf('dev_home000000'));
+  responder.answer(hello);
+  const flooder = await socketAt('127.47.0.4');
+  let answers = 0;
+  flooder.on('message', () => answers++);
+  for (let count = 0; count < 40; count++) {
+    for (let n = 0; n < 10; n++) flooder.send('{"q":"ot-hello","v":1,"n":"a"}', port, '127.47.0.3');
+    await sleep(2);
+  }
+  expect(await searchLan('dev_self000000', ['127.47.0.3'], 200)).toHaveLength(1);
+  expect(answers).toBeLessThanOrEqual(60);
+  expect(hello.mock.calls.length).toBeLessThan(5);
+});

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import type { Method } from '../../common/methods/methods.ts';
+import { hourMs } from '../../common/time/durations.ts';
+import { callMethod } from '../../tests/support/call-method.ts';
+import { addColleague } from '../../tests/support/colleague.ts';
+import { danasCompany } from '../../tests/support/test-company.ts';
+import { addLinkedPc } from '../calendar/linked-pc.test-support.ts';
+import { answerCalendarAsk } from '../calendar/peers/answer-calendar-ask.ts';
+import { type Brought, makeRoom } from './bring-limit.ts';
+
+test('a colleague who has brought more than anybody does in a day is told so, and goes on later', async () => {
+  const { services, mara, now } = await danasCompany();
+  const { id, scope } = addColleague(services, { name: 'Pia' });
+  addLinkedPc(services.db, 'dev_pia00001', { personId: id });
+  const { id: conversationId } = services.chats.create({ agentIds: [mara], people: [id], createdBy: 'human' });
+  const call = (method: Method, params: object) => () => callMethod(services, method, params, scope);
+  const brings: Record<Brought, (time: number) => Promise<unknown>> = {
+    conversations: call('chats.create', { agentIds: [mara] }),
+    messages: call('messages.send', { conversationId, body: 'Hello' }),
+    tasks: call('tasks.create', { title: 'Buy', to: 'me' }),
+    files: call('files.uploadChunk', { uploadId: 'upload-1', index: 0, dataBase64: 'AAAA', final: true, name: 'a' }),
+    calendars: call('calendar.addIcs', { url: 'http://127.0.0.1:9/a.ics' }),
+    appointments: (startAt) =>
+      answerCalendarAsk(services, { op: 'add', title: 'Buy', startAt, endAt: startAt + hourMs }, 'dev_pia00001'),
+  };
+  for (const [kind, bring] of Object.entries(brings)) {
+    makeRoom(services, id, kind as Brought, -3000);
+    await expect(bring(now + hourMs), kind).rejects.toThrow('more than the company takes from one person in a day');
+  }
+  makeRoom(services, id, 'conversations', 2940);
+  await expect(brings.conversations(now)).rejects.toThrow('Try again later');
+  services.clock.advance(hourMs);
+  expect(await brings.conversations(now)).toHaveProperty('id');
+});

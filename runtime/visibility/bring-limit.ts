@@ -1,0 +1,62 @@
+import { OstrelError } from '../../common/errors.ts';
+import { isPersonId } from '../../common/ids.ts';
+import { dayMs } from '../../common/time/durations.ts';
+import type { Services } from '../services.ts';
+
+/**
+ * How much of each kind a colleague may bring into the company in a day, from all of their devices together. An honest PC
+ * that was off for three months brings less than half of it at once, and so does a busy day.
+ */
+const mostADay = {
+  conversations: 60,
+  tasks: 200,
+  messages: 3000,
+  appointments: 60,
+  calendars: 20,
+  files: 1000,
+} as const;
+
+export type Brought = keyof typeof mostADay;
+
+type Needs = Pick<Services, 'kv' | 'clock'>;
+
+interface Counted {
+  /** Falls to nothing within a day. Below zero is room that the owner has given. */
+  count: number;
+  at: number;
+}
+
+const counted = 'people.brought';
+const keyOf = (personId: string, kind: Brought) => `${personId}/${kind}`;
+
+/** Whether one more may come in now. Then it counts. */
+export function mayBring(services: Needs, personId: string, kind: Brought): boolean {
+  const count = countNow(services, personId, kind);
+  if (count > mostADay[kind] - 1) return false;
+  note(services, personId, kind, count + 1);
+  return true;
+}
+
+/** The owner takes in so many more. */
+export function makeRoom(services: Needs, personId: string, kind: Brought, more: number): void {
+  note(services, personId, kind, countNow(services, personId, kind) - more);
+}
+
+/** For what is made here in somebody's name. Only colleagues are counted. */
+export function refuseFlood(services: Needs, authorId: string, kind: Brought): void {
+  if (!isPersonId(authorId) || mayBring(services, authorId, kind)) return;
+  const text = `That is more than the company takes from one person in a day (${mostADay[kind]}). Try again later.`;
+  throw new OstrelError('rate_limited', text, { details: { kind } });
+}
+
+function countNow({ kv, clock }: Needs, personId: string, kind: Brought): number {
+  const now = clock.now();
+  const { count = 0, at = now } = kv.get<Counted>(counted, keyOf(personId, kind)) ?? {};
+  // A clock that was ahead must not keep the count up.
+  const passed = at > now ? dayMs : now - at;
+  return count > 0 ? Math.max(0, count - (mostADay[kind] * passed) / dayMs) : count;
+}
+
+function note({ kv, clock }: Needs, personId: string, kind: Brought, count: number): void {
+  kv.set(counted, keyOf(personId, kind), { count, at: clock.now() } satisfies Counted, clock.now());
+}
