@@ -188,6 +188,10 @@ export class MembersPlay {
     if (name === 'back up' || !backup) return pc.name;
     // Nobody is as quick as those who tell each other that somebody has left.
     await company.settle(7000);
+    const owners = [this.parts.home, this.parts.office];
+    // A task that the owner had removed begins once more as the backup has it.
+    for (const id of this.#done.keys())
+      if (!owners.some(({ services }) => services.tasks.repo.get(id))) this.#done.delete(id);
     const back = await company.putBack(pc, backup);
     this.parts[pc.name === 'home' ? 'home' : 'office'] = back;
     this.#hearNotices(back);
