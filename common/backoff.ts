@@ -9,6 +9,7 @@ export const backoffTable = {
   page: { first: 500, greatest: 10_000 },
   link: { first: 1_000, greatest: 30_000 },
   asleep: { first: 300_000, greatest: 900_000 },
+  removed: { first: 5_000, greatest: 300_000 },
   send: { first: 5_000, greatest: 60_000 },
   work: { first: 60_000, greatest: 1_800_000 },
   quiet: { first: 1_800_000, greatest: 7_200_000 },

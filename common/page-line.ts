@@ -25,6 +25,8 @@ export interface PageHello {
   wish?: 'keep' | 'whose';
   /** The browser's name, for the list of devices. */
   name?: string;
+  /** The browser's key until now. With the token of a new start, the new one takes its place. */
+  former?: string;
   /** Asks for frames that are not sealed: the page was loaded from this port of 127.0.0.1. */
   port?: number;
 }
@@ -35,4 +37,6 @@ export interface PageWelcome {
   open?: boolean;
   /** Whom the token signs in: nobody in particular for the owner. */
   person?: { id: string; name: string };
+  /** It is the token that this start has printed. */
+  ofStart?: true;
 }

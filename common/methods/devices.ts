@@ -16,6 +16,10 @@ export const deviceMethods = {
     { id, also, back: is.list(id, 100).maybe() },
   ),
   'devices.claim': method<Ok>().takesOnly('Says that a device is their own, which the company lists as such.', { id }),
+  'devices.believe': method<Ok>().takesOnly(
+    "On a member's PC: says that a CEO still has the PCs in `back`, and not the device that had removed them.",
+    { id, back: is.list(id, 100) },
+  ),
   'devices.commOnly': method<Ok>().takesOnly('Whether a device only communicates, and runs no agents.', {
     id,
     on: is.boolean,

@@ -62,8 +62,8 @@ export interface DeviceView extends Omit<Device, 'publicKey'> {
   unclaimed?: true;
   /** How many of the company's changes it lacks at most, while it is away. */
   behind?: number;
-  /** PCs that it removed, and that still ask to link. */
-  disputed?: { id: string; name: string }[];
+  /** PCs that it removed, and that their person may still have. `owner`: whose they are, when not this person's. */
+  disputed?: { id: string; name: string; owner?: string }[];
   /** The phone or browser that asks for the list. */
   asks?: true;
   /** On a member's PC: somebody else's, and only listed here. */

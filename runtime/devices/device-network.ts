@@ -7,6 +7,7 @@ import { guardedAsync } from '../../machine/log/log.ts';
 import { hasBrowser } from '../browser/sessions/browser-program.ts';
 import { bodyWithin } from '../net/outgoing/bytes-within.ts';
 import type { Services } from '../services.ts';
+import { askWhetherBack } from './company/ask-whether-back.ts';
 import { CompanyIsland } from './company/company-island.ts';
 import { companyName } from './company/company-name.ts';
 import { joinedCompany } from './company/joined-company.ts';
@@ -47,6 +48,7 @@ export class DeviceNetwork {
   readonly meeting: RelayManager;
   readonly wakeFile: WakeFile;
   readonly #portMap?: PortMapKeeper;
+  readonly #ended = new AbortController();
   readonly #stops: (() => void)[] = [];
 
   constructor(
@@ -148,6 +150,19 @@ export class DeviceNetwork {
     this.wakeFile.start();
     await this.listener.start();
     mesh.start();
+  }
+
+  /** All that is left of it on a CEO's PC that was removed. */
+  awaitReturn(): void {
+    const { log } = this.services;
+    const ask = () => askWhetherBack(this.services, this.island, this.#ended.signal);
+    void guardedAsync(log, 'a removed PC does not hear whether it is back', ask);
+  }
+
+  /** Also what `awaitReturn` has begun. */
+  async close(): Promise<void> {
+    this.#ended.abort();
+    await this.stop();
   }
 
   async stop(): Promise<void> {

@@ -39,6 +39,7 @@ import {
   answerRequest,
   endQuestionsFor,
   endQuestionsOfGone,
+  givesSecretsAway,
   refuseOwnQuestion,
   releaseOpened,
 } from './requests/answer-request.ts';
@@ -50,6 +51,7 @@ import { lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
+import { refuseOldKey } from './start-address.ts';
 
 const appOpenMs = 120_000;
 
@@ -183,8 +185,10 @@ export class SecurityGate {
 
   /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. `by`: a colleague who answers. */
   answer(requestId: string, given: RequestChoice, by?: string): void {
-    const choice = answerOption(callerScopeNow(), given);
-    refuseOwnQuestion(this.services, this.#pending.get(requestId), by ?? callingPersonId());
+    const choice = answerOption(this.services, callerScopeNow(), given);
+    const asked = this.#pending.get(requestId);
+    if (choice !== 'decline' && asked && givesSecretsAway(asked)) refuseOldKey(this.services, callerScopeNow());
+    refuseOwnQuestion(this.services, asked, by ?? callingPersonId());
     const request = answerRequest(this.services, this.#pending, requestId, choice);
     const { place, more = [] } = request;
     // A login, a connected app or what some people may is opened without a change of the settings.

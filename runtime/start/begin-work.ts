@@ -13,7 +13,10 @@ import type { NetworkParts } from './build-network.ts';
 export async function beginWork(services: Services, network: NetworkParts): Promise<void> {
   const { apps, bus, log, workStop } = services;
   // They are there before all else, for the prompts; here they would go on in the company's accounts and mailboxes.
-  if (workStop.isClosed) return apps.stop();
+  if (workStop.isClosed) {
+    network.devices.awaitReturn();
+    return apps.stop();
+  }
   if (workStop.isRemoved) {
     leaveCompanysPart(services);
     if (workStop.isUntold) {
@@ -63,4 +66,5 @@ async function endWork(services: Services, network: NetworkParts): Promise<void>
     network.bridges.stop(),
     services.phoneUse.stop(),
   ]);
+  network.devices.awaitReturn();
 }

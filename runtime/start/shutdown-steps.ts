@@ -34,7 +34,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'phone use', run: () => services.phoneUse?.stop() },
     { name: 'rpc', run: () => network?.rpc.close() },
     { name: 'device-back wakes', run: () => services.tools?.backWaker.stop() },
-    { name: 'devices', run: () => network?.devices.stop() },
+    { name: 'devices', run: () => network?.devices.close() },
     { name: 'http', run: () => network?.http.close() },
     { name: 'mesh', run: () => services.devices?.close() },
     { name: 'delivery', run: () => services.delivery?.dispose() },

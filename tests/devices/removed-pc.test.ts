@@ -201,6 +201,46 @@ test('a stolen laptop that was removed does not have the owner’s PC removed by
   expect(await again.call('work.state')).toMatchObject({ stopped: false });
 });
 
+test('the owner’s PC stops when a stolen laptop removes it, and goes on once they say on another that they have it', async () => {
+  const [home, study] = await ownPcs();
+  const { pc } = await company(home);
+  const thief = pc();
+  await join(home, thief, 1);
+  const listed = async (id: string) => (await study.call('devices.list')).find((device) => device.id === id);
+  await expect.poll(() => listed(thief.id)).toBeDefined();
+  const { id = '' } = (await home.call('devices.list')).find(({ self }) => self) ?? {};
+  const pub = home.withData((db) => String(db.get('SELECT public_key AS pub FROM devices WHERE self')?.pub));
+  const link = await thief.dial();
+  const params = { removed: [thief.remove({ pub } as ScriptedDevice)] };
+  link.send(JSON.stringify({ id: 1, method: 'company.state', params }));
+  await expect.poll(() => home.call('work.state')).toMatchObject({ stopped: true, removed: true });
+
+  // It tells the other PC by whose word it was removed.
+  const disputed = async () => (await listed(thief.id))?.disputed?.map((device) => device.id);
+  await expect.poll(disputed, { timeout: 20_000 }).toEqual([id]);
+  await study.call('devices.revoke', { id: thief.id, back: [id] });
+  await expect.poll(() => home.call('work.state'), { timeout: 60_000 }).toMatchObject({ isBack: true });
+  await home.stop();
+  const back = await again(home);
+  await expect.poll(async () => (await listed(id))?.status, { timeout: 20_000 }).toBe('online');
+  expect(await back.call('work.state')).toMatchObject({ stopped: false });
+});
+
+test('a device that was removed hears it on a link of its own, in a form that older versions know', async () => {
+  const { home, pc } = await company();
+  const stolen = pc();
+  await join(home, stolen, 1);
+  await home.call('devices.revoke', { id: stolen.id });
+  const link = await stolen.dial({ hears: 'removed' });
+  const removed = [expect.objectContaining({ key: stolen.pub })];
+  expect(await link.receive()).toMatchObject({ method: 'company.state', params: { removed } });
+  await expect(link.receive()).rejects.toThrow('closed 4003');
+
+  // Whoever only names its key gets nothing to hand on.
+  const posing = await pc().dial({ pub: stolen.pub, hears: 'removed' });
+  await expect(posing.receive()).rejects.toThrow('closed 4003 bad signature');
+});
+
 test('the company’s key, which members’ PCs hold and keep, names the company nowhere anew and opens no door', async () => {
   const { home, pc, phone } = await company();
   const ann = pc();

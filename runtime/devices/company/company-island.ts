@@ -71,10 +71,10 @@ export class CompanyIsland {
       ids: () => this.ids(),
       rows: () => this.signed.rows.map((row) => ({ ...row })),
       isRemoved: (key) => this.isRemoved(key),
-      removalsOf: (key) => this.#removals.about(key).map((removal) => ({ ...removal })),
+      removalsOf: (key) => this.#removalsOf(key),
       disputedBy: (key) => this.#removals.disputed.by(key),
       leaves: (key) => this.#removals.signLeaving(key),
-      heardRemovals: (said) => this.#heardRemovals(said),
+      heardRemovals: (said, deviceId, isProven) => this.#heardRemovals(said, deviceId, isProven),
       admit: (rows, key, deviceId) => this.admit(rows, { publicKey: toBase64Url(key), deviceId, kind: 'pc' }),
     };
     forgetEarlierVouchers(services);
@@ -222,8 +222,23 @@ export class CompanyIsland {
   takeBack(deviceId: string, ids: readonly string[]): void {
     const key = this.services.pcs.store.get(deviceId)?.publicKey;
     if (!key || !this.isGone(key)) return;
-    this.#removals.disputed.takeBack(key, ids);
+    for (const { id, publicKey = '' } of this.#removals.disputed.by(key))
+      if (ids.includes(id)) this.#removals.disputed.letIn(publicKey);
     this.changed();
+  }
+
+  /** On a member's PC: a CEO still has these, and not the device that had removed them. */
+  async believe(deviceId: string, ids: readonly string[]): Promise<void> {
+    const device = this.services.pcs.store.get(deviceId);
+    if (!device || ceoDevice(this.services.numbers, this.selfKey))
+      throw new OstrelError('conflict', 'Remove the device instead.');
+    await this.#removals.believe(ids, device);
+    this.changed();
+  }
+
+  /** What a PC answered that was told of removals. Says whether this PC, which was removed, is in all the same. */
+  heardStaying(answer: unknown, publicKey: string): boolean {
+    return this.#removals.heardStaying(answer, publicKey);
   }
 
   async newCompanyId(): Promise<string> {
@@ -264,6 +279,7 @@ export class CompanyIsland {
     const state = { key: this.keys.grant(), rows: row && [row], removed: this.signed.removals };
     await this.#mesh
       .call(deviceId, 'company.state', dropUndefined(state))
+      .then((answer) => this.heardStaying(answer, key))
       .catch((error) => log.debug('company state not sent', { deviceId, error: errorText(error) }));
   }
 
@@ -278,9 +294,17 @@ export class CompanyIsland {
     this.#mesh.followRights();
   }
 
-  /** Nobody has proved yet who says so, and it concerns this PC alone. */
-  #heardRemovals(removed: unknown): void {
-    this.#removals.refused(this.signed.removalsIn({ removed }).filter(({ key }) => key === this.selfKey));
+  #removalsOf(key: string): (() => JsonObject[]) | undefined {
+    const tell = this.#removals.about(key);
+    return tell && (() => tell().map((removal) => ({ ...removal })));
+  }
+
+  /** It concerns this PC alone. */
+  #heardRemovals(removed: unknown, deviceId: string, isProven: boolean): void {
+    this.#removals.own.heard(this.signed.removalsIn({ removed }), {
+      key: this.services.pcs.store.get(deviceId)?.publicKey ?? '',
+      isProven,
+    });
   }
 
   async #receive(payload: unknown, caller: string): Promise<JsonObject> {
@@ -292,10 +316,13 @@ export class CompanyIsland {
     const counts = ceoDevice(numbers, sender) || liveDevice(numbers, sender)?.user === this.self()?.user;
     const given = counts ? this.signed.rowsIn(payload, sender) : [];
     const rows = given.filter((row) => this.signed.keepRow(row));
-    const hasRemoved = this.#removals.take(this.signed.removalsIn(payload));
+    const removals = this.signed.removalsIn(payload);
+    const hasRemoved = this.#removals.take(removals, sender);
     if (tookKey || rows.length > 0 || hasRemoved) this.changed();
     if (tookKey) this.broadcast();
-    return { ok: true };
+    // Whoever is out now may have removed some that stay.
+    else if (hasRemoved) void this.linkUp(caller);
+    return { ok: true, ...this.#removals.staying(removals, sender) };
   }
 
   async #takeKey(grant: unknown, sender: string): Promise<boolean> {

@@ -1,25 +1,27 @@
-import { throwBadRequest } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { asObject, type JsonObject } from '../../../common/json.ts';
+import type { Device } from '../../../common/records/device.ts';
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
-import { unrefTimers } from '../../../common/time/timers.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { ceoDevice, isGone, isIn, restsOn } from './company-rights.ts';
-import { DisputedRemovals, knockMs } from './disputed-removals.ts';
+import { knows } from '../known-since.ts';
+import { ceoDevice, isGone, isIn, liveDevice, restsOn } from './company-rights.ts';
+import { DisputedRemovals } from './disputed-removals.ts';
+import { OwnRemoval, ownRemoval } from './own-removal.ts';
 import { type DeviceRemoval, keptText, removalText } from './signed-formats.ts';
 import type { SignedRows } from './signed-rows.ts';
 import { restOnNobodyGone } from './vouchers.ts';
 
 type Needs = Pick<
   Services,
-  'identity' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'log' | 'notifications' | 'workStop'
+  'identity' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'log' | 'notifications' | 'workStop' | 'kv'
 >;
 
 /** Takes devices out of the company, and settles what becomes of those that they had brought in. */
 export class DeviceRemovals {
   readonly #selfKey: string;
-  /** Of which PCs the person knows that they believe a device that was removed. */
-  readonly #told = new Set<string>();
+  readonly own: OwnRemoval;
   readonly disputed: DisputedRemovals;
 
   constructor(
@@ -29,7 +31,8 @@ export class DeviceRemovals {
     private readonly removePhone: (deviceId: string) => Promise<void>,
   ) {
     this.#selfKey = toBase64Url(services.identity.publicKey);
-    this.disputed = new DisputedRemovals(services, signed);
+    this.own = new OwnRemoval(services, signed, this.#selfKey);
+    this.disputed = new DisputedRemovals(services, signed, this.#selfKey);
   }
 
   /** `check` throws where this PC may not remove a device from the others. */
@@ -63,45 +66,18 @@ export class DeviceRemovals {
     this.signed.keepRemoval(this.#sign({ key, at: clock.now(), by: this.#selfKey, kept }));
   }
 
-  /**
-   * What a PC answers that no longer lets this one in. It may have it from a device that was removed here while it was off: a
-   * stolen laptop would end the owner's PC that way.
-   */
-  refused(removals: readonly DeviceRemoval[]): void {
-    const { numbers, notifications, devices: mesh } = this.services;
-    const isOut = (key: string) => this.signed.removals.some((own) => own.key === key && own.by === this.#selfKey);
-    const thief = removals.find(({ by }) => isOut(by))?.by;
-    if (thief === undefined) {
-      this.take(removals);
-      return;
-    }
-    const deceived = removals.find(({ by }) => ceoDevice(numbers, by))?.by;
-    const [name = 'A device', pc] = [thief, deceived ?? ''].map((key) => numbers.deviceByKey(key)?.name);
-    if (!pc || this.#told.has(pc)) return;
-    this.#told.add(pc);
-    // Its person is asked once this PC has come again.
-    const { ref = '' } = numbers.deviceByKey(deceived ?? '') ?? {};
-    unrefTimers.set(() => mesh.linked(ref, 'inviter'), 2 * knockMs);
-    notifications.notify({
-      kind: 'important',
-      title: `${pc} no longer lets this PC in`,
-      body: `${name}, which you removed here, told it to. Remove ${name} on ${pc} too: it then asks there whether you still have this PC.`,
-      route: '#/settings/devices',
-    });
-  }
-
-  /** From another device. Says whether any was news. */
-  take(removals: readonly DeviceRemoval[]): boolean {
-    const { numbers, pcs, workStop, log } = this.services;
+  /** From another device, which has proved its key. Says whether any was news. */
+  take(removals: readonly DeviceRemoval[], teller: string): boolean {
+    const { numbers, pcs } = this.services;
     let before: DeviceEntry[] | undefined;
     for (const removal of removals) {
+      if (removal.key === this.#selfKey) {
+        if (this.own.heard(removals, { key: teller, isProven: true })) return true;
+        continue;
+      }
       // The one before may have removed its signer.
       // A phone has no word of its own: on one, another CEO removes neither the owner's devices nor a CEO's.
       if (ceoDevice(numbers, removal.by)?.kind !== 'pc') continue;
-      if (removal.key === this.#selfKey) {
-        void guardedAsync(log, 'agent work of a removed PC not ended', () => workStop.remove());
-        return true;
-      }
       if (!this.signed.keepRemoval(removal)) continue;
       before ??= numbers.devices().filter((device) => isIn(numbers, device));
       this.#passOn(removal);
@@ -112,18 +88,83 @@ export class DeviceRemovals {
     return before !== undefined;
   }
 
-  /** For the device that it names. This PC gives its own word too: whoever removed it may have come after it had left. */
-  about(key: string): DeviceRemoval[] {
+  /**
+   * For a device that was removed: gives what it hears of that, on a link on which both have proved who they are. That alone
+   * makes it this PC's own word, too.
+   */
+  about(key: string): (() => DeviceRemoval[]) | undefined {
     const removal = this.signed.removals.find((each) => each.key === key);
-    if (!removal) return [];
+    return removal && (() => this.#tell(removal));
+  }
+
+  #tell(removal: DeviceRemoval): DeviceRemoval[] {
+    const { numbers, pcs } = this.services;
+    const { key, at, by } = removal;
     this.disputed.knocked(removal);
-    const { at, by } = removal;
-    const isConfirmed = by !== this.#selfKey && ceoDevice(this.services.numbers, this.#selfKey);
-    const { kept: _, keptSig: __, ...told } = removal;
-    if (!isConfirmed) return [told];
-    // Whoever asks has proved nothing yet: it is no word on what that device had let in.
-    const { keptSig: ___, ...own } = this.#sign({ key, at, by: this.#selfKey });
-    return [told, own];
+    const device = pcs.store.list({ includeRevoked: true }).find(({ publicKey }) => publicKey === key);
+    // An older PC goes by signatures of those that it knows, and whoever removed it may have come after it had left.
+    const isStranger = (numbers.deviceByKey(by)?.addedAt ?? 0) > (device?.lastSeenAt ?? 0);
+    if (!isStranger || knows(device, 'provenRemovals') || !ceoDevice(numbers, this.#selfKey)) return [removal];
+    return [removal, this.#signBare({ key, at, by: this.#selfKey })];
+  }
+
+  /**
+   * For a PC that takes devices for removed: those that are in all the same, since whoever had removed them is out. Of others
+   * than itself it hears that only where a person has said so.
+   */
+  staying(told: readonly DeviceRemoval[], asker: string): JsonObject {
+    const { numbers } = this.services;
+    const staying = told.filter(({ key, by }) => {
+      const isIn = liveDevice(numbers, key) !== undefined && !this.signed.isRemoved(key);
+      return isIn && this.signed.isRemoved(by) && (key === asker || this.disputed.isBack(key));
+    });
+    if (staying.length === 0) return {};
+    const removed = this.signed.removals.filter(({ key }) => staying.some(({ by }) => by === key));
+    return { stays: staying.map(({ key }) => key), removed };
+  }
+
+  /** A PC that was told of removals answers which devices stay. Says whether this one does. */
+  heardStaying(answer: unknown, teller: string): boolean {
+    const { numbers } = this.services;
+    const given = asObject(answer);
+    const stays: unknown[] = Array.isArray(given.stays) ? given.stays : [];
+    if (stays.length === 0 || ceoDevice(numbers, teller)?.kind !== 'pc') return false;
+    this.take(this.signed.removalsIn(given), teller);
+    for (const { key, by } of this.signed.removals) {
+      // Not while that device is in, which says otherwise.
+      if (!stays.includes(key) || !this.signed.isRemoved(by)) continue;
+      this.disputed.letIn(key);
+      this.#restOn(key, teller);
+    }
+    return stays.includes(this.#selfKey) && this.signed.isRemoved(ownRemoval(this.services)?.by ?? '');
+  }
+
+  /**
+   * On a member's PC, whose person has asked a CEO which of two PCs that one still has. It holds here alone, until the other
+   * PC tells what it had removed.
+   */
+  async believe(ids: readonly string[], over: Device): Promise<void> {
+    const { publicKey: key = '' } = over;
+    const back = this.disputed.by(key).filter(({ id }) => ids.includes(id));
+    if (back.length === 0) throw new OstrelError('conflict', 'No PC that it removed asks to link.');
+    this.signed.keepRemoval(this.#signBare({ key, at: this.services.clock.now(), by: this.#selfKey }));
+    await this.#end(over.id);
+    for (const { publicKey = '' } of back) this.disputed.letIn(publicKey);
+  }
+
+  /** The device is in on the word of the other one, and goes with it. */
+  #restOn(key: string, voucher: string): void {
+    const { numbers } = this.services;
+    const [device, by] = [numbers.deviceByKey(key), numbers.deviceByKey(voucher)];
+    if (!device || !by) return;
+    if (restsOn(numbers, by, device.n)) numbers.setAddedBy([by.n], device.addedBy);
+    numbers.setAddedBy([device.n], by.n);
+  }
+
+  /** Without a word on what the device had let in. */
+  #signBare(removal: Omit<DeviceRemoval, 'sig' | 'keptSig'>): DeviceRemoval {
+    const { keptSig: _, ...bare } = this.#sign(removal);
+    return bare;
   }
 
   #sign(removal: Omit<DeviceRemoval, 'sig' | 'keptSig'>): DeviceRemoval {

@@ -1,4 +1,5 @@
 import type { Device } from '../../../common/records/device.ts';
+import type { DeviceEntry } from '../../../common/records/numbers.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { ceoDevice, isCeo } from './company-rights.ts';
@@ -7,58 +8,85 @@ import type { SignedRows } from './signed-rows.ts';
 
 /** One that was told goes at once, though it may have dialled several ways. */
 export const knockMs = minuteMs;
+const backPlace = 'company.back';
 
 /**
- * The person's PCs that another of theirs has removed, and that still ask to link: they say the same of that one. Nothing here
- * tells which of the two was stolen, so the person does.
+ * PCs of CEOs that another one has removed, and that still ask to link: they say the same of that one. Nothing here tells
+ * which of the two was stolen, so a person does.
  */
 export class DisputedRemovals {
   /** When each first asked although it had been told. */
   readonly #knocks = new Map<string, { since: number; again?: true }>();
 
   constructor(
-    private readonly services: Pick<Services, 'numbers' | 'pcs' | 'devices' | 'clock' | 'notifications'>,
+    private readonly services: Pick<Services, 'numbers' | 'pcs' | 'devices' | 'clock' | 'notifications' | 'kv'>,
     private readonly signed: SignedRows,
+    private readonly selfKey: string,
   ) {}
 
-  /** Which PCs the device with this key had removed. */
+  /** Which PCs the device with this key had removed. Its own ones a person may still have though they ask no more. */
   by(by: string): Device[] {
-    const { pcs } = this.services;
-    const disputed = this.signed.removals.filter((one) => one.by === by && this.#knocks.get(one.key)?.again);
-    return pcs.store
+    const isDisputed = ({ key }: DeviceRemoval) => {
+      const device = this.#ceosPc(key);
+      return device && (this.#knocks.get(key)?.again || device.user === this.services.numbers.self()?.user);
+    };
+    const disputed = this.signed.removals.filter((one) => one.by === by && isDisputed(one));
+    return this.services.pcs.store
       .list({ kinds: ['pc'], includeRevoked: true })
       .filter(({ publicKey }) => disputed.some(({ key }) => key === publicKey));
   }
 
-  /** The person still has these, and removes the device that had removed them. */
-  takeBack(by: string, ids: readonly string[]): void {
-    const { pcs, devices: mesh } = this.services;
-    for (const { id, publicKey = '' } of this.by(by).filter((one) => ids.includes(one.id))) {
-      this.signed.dropRemoval(publicKey);
-      this.#knocks.delete(publicKey);
-      pcs.store.patch(id, { status: 'offline', revokedAt: undefined });
-      pcs.emit(id);
-      mesh.linked(id, 'inviter');
-    }
+  /** Its person still has it, and the device is out that had removed it. */
+  letIn(key: string): void {
+    const { pcs, devices: mesh, kv, clock } = this.services;
+    this.signed.dropRemoval(key);
+    this.#knocks.delete(key);
+    kv.set(backPlace, key, true, clock.now());
+    const { id } = pcs.store.list({ includeRevoked: true }).find(({ publicKey }) => publicKey === key) ?? {};
+    if (!id) return;
+    pcs.store.patch(id, { status: 'offline', revokedAt: undefined });
+    pcs.emit(id);
+    mesh.linked(id, 'inviter');
   }
 
-  /** A PC that was removed asks to link. */
+  /** Whether a person has said so, here or on another CEO's PC. */
+  isBack(key: string): boolean {
+    return this.services.kv.has(backPlace, key);
+  }
+
+  /** A PC that was removed asks to link, and has proved its key. */
   knocked({ key, by }: DeviceRemoval): void {
-    const { numbers, pcs, clock, notifications } = this.services;
-    const remover = by === numbers.device(numbers.self()?.device ?? 0)?.key ? undefined : ceoDevice(numbers, by);
-    const device = numbers.deviceByKey(key);
-    if (!remover || device?.kind !== 'pc' || device.user !== numbers.self()?.user || !isCeo(numbers.user(device.user)))
-      return;
+    const { numbers, pcs, clock } = this.services;
+    const remover = by === this.selfKey ? undefined : ceoDevice(numbers, by);
+    const device = this.#ceosPc(key);
+    if (!remover || !device) return;
     const known = this.#knocks.get(key) ?? { since: clock.now() };
     this.#knocks.set(key, known);
     if (known.again || clock.now() - known.since < knockMs) return;
     known.again = true;
     pcs.emit(remover.ref);
-    notifications.notify({
-      kind: 'important',
-      title: `Do you still have ${device.name}?`,
-      body: `${remover.name} removed it from the company, but it still asks to link with this PC. If you have ${device.name}, and ${remover.name} is not yours any more, remove ${remover.name} here in Settings › Devices. Otherwise, nothing is to be done.`,
-      route: '#/settings/devices',
-    });
+    this.#ask(device, remover.name);
+  }
+
+  #ask({ name, user }: DeviceEntry, remover: string): void {
+    const { numbers, notifications } = this.services;
+    const owner = numbers.user(user)?.name;
+    const isOwn = user === numbers.self()?.user;
+    const [title, body] = isOwn
+      ? [
+          `Do you still have ${name}?`,
+          `${remover} removed it from the company, but it still asks to link with this PC. If you have ${name}, and ${remover} is not yours any more, remove ${remover} here in Settings › Devices. Otherwise, nothing is to be done.`,
+        ]
+      : [
+          `Does ${owner} still have ${name}?`,
+          `${remover} removed it from the company, but it still asks to link with this PC. Ask ${owner} in person or by phone. If they have ${name}, and ${remover} is lost or stolen, ${ceoDevice(numbers, this.selfKey) ? `remove ${remover} here` : 'say so'} in Settings › Devices. Otherwise, nothing is to be done.`,
+        ];
+    notifications.notify({ kind: 'important', title, body, route: '#/settings/devices' });
+  }
+
+  #ceosPc(key: string): DeviceEntry | undefined {
+    const { numbers } = this.services;
+    const device = numbers.deviceByKey(key);
+    return device?.kind === 'pc' && isCeo(numbers.user(device.user)) ? device : undefined;
   }
 }

@@ -77,6 +77,24 @@ test.each<[string, Parameters<typeof wirePair>[0], string, string?]>([
   expect(admit).not.toHaveBeenCalled();
 });
 
+test('a device hears that it was removed once it has proved its key, and nobody else hears it in its place', async () => {
+  const [home, studio] = [testDevice('dev_a'), testDevice('dev_b')];
+  const farewell = vi.fn(() => [{ key: 'home' }]);
+  const meet = async (dialler: typeof home) => {
+    const [from, to] = wirePair();
+    const heard = vi.fn();
+    const ends = await Promise.allSettled([
+      dialLink(from, dialler, { expect: () => 'dev_b', removed: heard, signal: AbortSignal.timeout(200) }),
+      acceptLink(to, studio, { trust: () => undefined, farewell: () => farewell, signal: AbortSignal.timeout(200) }),
+    ]);
+    expect(ends.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+    return heard.mock.calls;
+  };
+  expect(await meet({ ...home, sign: other.sign })).toEqual([]);
+  expect(farewell).not.toHaveBeenCalled();
+  expect(await meet(home)).toEqual([[[{ key: 'home' }], true]]);
+});
+
 test('a device that is not meant, not known or itself is turned away', async () => {
   const [alice, bob] = [testDevice('dev_a'), testDevice('dev_b')];
   const meet = async (listener: typeof bob, expected: string | undefined, isKnown: boolean) => {

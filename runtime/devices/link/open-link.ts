@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
 import { verifySignature } from '../../storage/devices/keys.ts';
@@ -30,15 +30,18 @@ export interface Admission {
 interface DialOptions {
   /** The id of the device that has this key, if it is the one that was meant. What the other side calls itself counts for nothing. */
   expect(publicKey: Uint8Array): string | undefined;
-  /** The other side says that this device was removed from the company. Only the signatures in it prove anything. */
-  removed?(said: unknown): void;
+  /**
+   * The other side says that this device was removed from the company. An older one says so before it has proved who it is.
+   * Without this, it is not asked.
+   */
+  removed?(said: unknown, isProven: boolean): void;
   signal?: AbortSignal;
 }
 
 interface AcceptOptions {
   trust(publicKey: Uint8Array, id: string, rows: JsonObject[]): Admission | undefined | Promise<Admission | undefined>;
-  /** What a device hears that is refused because it was removed. */
-  removals?(publicKey: Uint8Array): JsonObject[];
+  /** For a device that was removed: gives what it hears of that, which nobody makes before it has proved its key. */
+  farewell?(publicKey: Uint8Array): (() => JsonObject[]) | undefined;
   signal?: AbortSignal;
 }
 
@@ -52,14 +55,15 @@ export async function dialLink(
   const ephemeral = newEphemeral();
   const nonce = randomBytes(16);
   const rows = signer.rows?.slice(0, maxRows) ?? [];
-  const about = { ...introduction(signer, ephemeral), n: toBase64Url(nonce), hears: removedFrame };
+  const hears = removed && { hears: removedFrame };
+  const about = { ...introduction(signer, ephemeral), n: toBase64Url(nonce), ...hears };
   const hello = { t: 'hello', v: helloVersion, ...about };
   wire.send(JSON.stringify(rows.length > 0 ? { ...hello, rows } : hello));
   try {
     const { fields } = await frames.next(signal);
     if (fields.t === removedFrame) {
-      removed?.(fields.removed);
-      throw new Error('This device was removed from the company');
+      removed?.(fields.removed, false);
+      throw wasRemoved();
     }
     if (fields.t !== 'welcome' || typeof fields.id !== 'string') throw new Error('Handshake: bad welcome');
     const [publicKey, theirs, signature] = [keyField(fields, 'pub'), keyField(fields, 'eph'), keyField(fields, 'sig')];
@@ -74,7 +78,10 @@ export async function dialLink(
     const channel = new LinkChannel(wire, peer, { send: keys.toListener, receive: keys.toDialler });
     wire.send(JSON.stringify({ t: 'auth', sig: toBase64Url(signer.sign(proof('client', keys))) }));
     for (const { bytes, isText } of frames.rest()) channel.receive(bytes, isText);
-    return channel;
+    if (fields.isFarewell !== true) return channel;
+    const { params } = asObject(await firstMessage(channel, signal));
+    removed?.(asObject(params).removed, true);
+    throw wasRemoved();
   } catch (error) {
     frames.rest();
     wire.close();
@@ -96,7 +103,7 @@ async function answerHello(
   wire: LinkWire,
   frames: HandshakeFrames,
   signer: LinkSigner,
-  { trust, removals, signal = AbortSignal.timeout(handshakeMs) }: AcceptOptions,
+  { trust, farewell, signal = AbortSignal.timeout(handshakeMs) }: AcceptOptions,
 ): Promise<LinkChannel> {
   const { text, fields } = await frames.next(signal);
   if (fields.t !== 'hello' || fields.v !== helloVersion || typeof fields.id !== 'string')
@@ -110,14 +117,13 @@ async function answerHello(
     return refuse(wire, 'self', 'A dial of this device reached this device itself', 4000);
 
   const rows = Array.isArray(fields.rows) ? fields.rows.slice(0, maxRows).filter(isPlainObject) : [];
-  // An older version takes the frame for a broken welcome, and would dial on and on.
-  const removed = fields.hears === removedFrame ? (removals?.(publicKey) ?? []) : [];
-  if (removed.length > 0) wire.send(JSON.stringify({ t: removedFrame, removed }));
-  const admission = removed.length === 0 && (await trust(publicKey, fields.id, rows));
+  const removals = fields.hears === removedFrame ? farewell?.(publicKey) : undefined;
+  const admission: Admission | undefined = removals ? { deviceId: fields.id } : await trust(publicKey, fields.id, rows);
   if (!admission) return refuse(wire, 'unknown device', 'Unknown device');
 
   const sig = toBase64Url(signer.sign(proof('server', keys)));
-  wire.send(JSON.stringify({ t: 'welcome', ...introduction(signer, ephemeral), sig }));
+  const welcome = { t: 'welcome', ...introduction(signer, ephemeral), sig };
+  wire.send(JSON.stringify(removals ? { ...welcome, isFarewell: true } : welcome));
   const { fields: auth } = await frames.next(signal, text);
   if (auth.t !== 'auth' || !hasProved(publicKey, proof('client', keys), auth))
     return refuse(wire, 'bad signature', "The other device's signature is not valid");
@@ -126,8 +132,25 @@ async function answerHello(
   if (frames.ended) throw otherSideGone();
   const peer = { id: admission.deviceId, publicKey, version: versionIn(fields) };
   const channel = new LinkChannel(wire, peer, { send: keys.toDialler, receive: keys.toListener });
+  if (removals) {
+    // An older version takes it for the first call on a link.
+    channel.send({ id: 1, method: 'company.state', params: { removed: removals() } });
+    return refuse(wire, 'removed', 'A device that was removed from the company');
+  }
   for (const { bytes, isText } of frames.rest()) channel.receive(bytes, isText);
   return channel;
+}
+
+function firstMessage(channel: LinkChannel, signal: AbortSignal): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    channel.onMessage(resolve);
+    channel.onClose(() => reject(otherSideGone()));
+    signal.addEventListener('abort', () => reject(new Error('Handshake timed out')), { once: true });
+  });
+}
+
+function wasRemoved(): Error {
+  return new Error('This device was removed from the company');
 }
 
 function hasProved(publicKey: Uint8Array, signed: Uint8Array, auth: JsonObject): boolean {

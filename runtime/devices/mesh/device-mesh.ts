@@ -12,6 +12,7 @@ import { sendBye } from '../../storage/devices/goodbye.ts';
 import { isUnclaimed } from '../company/ask-whose.ts';
 import type { PeerMethod } from '../company/company-rights.ts';
 import { KeepAlive } from '../keep-alive.ts';
+import { knows } from '../known-since.ts';
 import type { LinkSigner } from '../link/handshake.ts';
 import { fewValues, manyValues } from '../link/json-values.ts';
 import { type LinkWire, markSilent } from '../link/link-wire.ts';
@@ -150,7 +151,7 @@ export class DeviceMesh {
         // What the rows say is written down only once the other side has proved that the key is its own.
         return { deviceId: id, admit: async () => (await company.admit(rows, key, id)) && known(key)?.id === id };
       },
-      removals: (key) => company?.removalsOf?.(toBase64Url(key)) ?? [],
+      farewell: (key) => company?.removalsOf?.(toBase64Url(key)),
     });
     wire.trusted?.();
     const link = this.#attach(channel, channel.peer.id);
@@ -330,7 +331,10 @@ export class DeviceMesh {
         log,
         now: clock.now(),
         isLinked: () => this.#links.get(deviceId) !== undefined,
-        removed: (said) => this.hooks.company?.heardRemovals?.(said),
+        removed: (said, isProven) => {
+          if (isProven || !knows(device, 'provenRemovals'))
+            this.hooks.company?.heardRemovals?.(said, deviceId, isProven);
+        },
       });
       const link = channel ? this.#attach(channel, this.identity.deviceId) : this.#links.get(deviceId);
       // The one that came up meanwhile has closed again.
@@ -423,12 +427,9 @@ export class DeviceMesh {
 
   /** If the PC was removed, it hears of that with the last that is said on the link. */
   #dropBarred(deviceId: string, publicKey = ''): void {
-    const removed = this.hooks.company?.removalsOf?.(publicKey) ?? [];
-    if (removed.length > 0)
-      void this.#links
-        .get(deviceId)
-        ?.rpc.call('company.state', { removed })
-        .catch(() => {});
+    const link = this.#links.get(deviceId);
+    const removed = link && this.hooks.company?.removalsOf?.(publicKey)?.();
+    if (removed) void link.rpc.call('company.state', { removed }).catch(() => {});
     this.#links.drop(deviceId);
   }
 

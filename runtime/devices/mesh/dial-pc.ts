@@ -32,8 +32,8 @@ interface DialOptions {
   now: number;
   /** A link came up by another way meanwhile. */
   isLinked(): boolean;
-  /** That PC says that this one was removed. */
-  removed(said: unknown): void;
+  /** That PC says that this one was removed, with or without having proved that it is that PC. */
+  removed?(said: unknown, isProven: boolean): void;
 }
 
 /** Nothing when the PC is linked by the time it answers. */
@@ -58,11 +58,11 @@ export async function dialPc(options: DialOptions): Promise<LinkChannel | undefi
     });
     try {
       const expect = (key: Uint8Array) => (sha256Hex(key) === device.fingerprint ? device.id : undefined);
-      const removed = (said: unknown) => {
+      const removed = (said: unknown, isProven: boolean) => {
         refused = true;
-        options.removed(said);
+        options.removed?.(said, isProven);
       };
-      const channel = await dialLink(wire, signer, { expect, removed });
+      const channel = await dialLink(wire, signer, { expect, removed: options.removed && removed });
       wire.trusted?.();
       return channel;
     } catch (error) {

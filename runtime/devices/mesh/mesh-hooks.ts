@@ -27,14 +27,14 @@ export interface CompanyDoor {
   admit(rows: JsonObject[], publicKey: Uint8Array, deviceId: string): Promise<boolean>;
   /** Its user has gone, or a CEO has removed it. */
   isRemoved(publicKey: string): boolean;
-  /** The signed word for a removed device that it is out. */
-  removalsOf?(publicKey: string): JsonObject[];
+  /** For a removed device: gives the word that it is out, once it has proved its key. */
+  removalsOf?(publicKey: string): (() => JsonObject[]) | undefined;
   /** The PCs that the device with this key had removed, and that still ask to link. */
   disputedBy?(publicKey: string): Device[];
   /** The PC goes of itself, and the others would not take this one's lists for it. */
   leaves?(publicKey: string): void;
-  /** Another PC says that this one was removed. */
-  heardRemovals?(said: unknown): void;
+  /** That PC says that this one was removed, or without a proof whoever answers in its place. */
+  heardRemovals?(said: unknown, deviceId: string, isProven: boolean): void;
 }
 
 /** The phones that are linked with this PC. */

@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
@@ -21,10 +22,14 @@ export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => 
     : devices.map((device) => ({ ...device, caps: publicCaps(device.caps) }));
 };
 
-function withDisputed({ pcs, devices }: Services, device: DeviceView): DeviceView {
+function withDisputed({ pcs, devices, numbers }: Services, device: DeviceView): DeviceView {
   const { publicKey } = pcs.store.get(device.id) ?? {};
-  const disputed = (publicKey && devices.hooks.company?.disputedBy?.(publicKey)) || [];
-  return disputed.length > 0 ? { ...device, disputed: disputed.map(({ id, name }) => ({ id, name })) } : device;
+  const removed = (publicKey && devices.hooks.company?.disputedBy?.(publicKey)) || [];
+  const disputed = removed.map(({ id, name, user = 0 }) => {
+    const owner = user === numbers.self()?.user ? undefined : numbers.user(user)?.name;
+    return dropUndefined({ id, name, owner });
+  });
+  return disputed.length > 0 ? { ...device, disputed } : device;
 }
 
 /** Only of the person's own devices: others are not meant to have everything. */
@@ -52,6 +57,11 @@ export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also, back }
 
 export const claim: Handler<'devices.claim'> = ({ id }, { services }) => {
   claimDevice(services, id);
+  return { ok: true };
+};
+
+export const believe: Handler<'devices.believe'> = async ({ id, back }, { extras }) => {
+  await extras.network.island.believe(id, back);
   return { ok: true };
 };
 

@@ -41,6 +41,10 @@ export function newSecret(): string {
   return toBase64Url(crypto.getRandomValues(new Uint8Array(keyBytes)));
 }
 
+export async function publicKeyOf(secret: string): Promise<string> {
+  return toBase64Url(await agree(fromBase64Url(secret), basePoint));
+}
+
 /** One attempt to prove each other, by the page's key or, as long as the runtime doesn't know that, by a token. */
 export class PageProof {
   private constructor(

@@ -85,8 +85,8 @@ export class Company implements Network {
     if (areLinked.includes(false)) {
       // Whoever was removed hears of it at the door.
       for (const [from, to] of ways) {
-        const removals = from.services.devices.hooks.company?.removalsOf?.(to.self.key);
-        to.services.devices.hooks.company?.heardRemovals?.(structuredClone(removals));
+        const removals = from.services.devices.hooks.company?.removalsOf?.(to.self.key)?.();
+        to.services.devices.hooks.company?.heardRemovals?.(structuredClone(removals), from.self.id, true);
       }
       return 'not linked';
     }

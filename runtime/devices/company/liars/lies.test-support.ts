@@ -167,3 +167,9 @@ export function forgedState(liar: Liar): object {
   });
   return { removed, rows: forgedRows(liar) };
 }
+
+/** What it answers that was told who is out: whoever it likes is in all the same. */
+export function forgedStaying(liar: Liar): object {
+  const devices = numbersOf(liar).devices({ withRemoved: true });
+  return { ...forgedState(liar), stays: devices.flatMap(({ key }) => (liar.dice.one(2) ? key : [])) };
+}

@@ -6,7 +6,15 @@ import { removeDevices } from '../remove-devices.ts';
 import { Company, type Whose } from './company.test-support.ts';
 import { HonestPc } from './honest-pc.test-support.ts';
 import { KeyHolder } from './key-holder.test-support.ts';
-import { Dice, forgedLists, forgedRows, forgedState, forgedUnits, type Liar } from './lies.test-support.ts';
+import {
+  Dice,
+  forgedLists,
+  forgedRows,
+  forgedState,
+  forgedStaying,
+  forgedUnits,
+  type Liar,
+} from './lies.test-support.ts';
 import { Truth } from './truth.test-support.ts';
 
 export type Step = [act: string, seed: number];
@@ -23,6 +31,7 @@ const honest = {
 };
 const hostile = {
   ...{ steal: 2, pose: 1, 'tell lists': 8, 'answer lists': 5, 'tell units': 4, 'tell state': 3, 'send a thief': 3 },
+  'answer state': 2,
 };
 
 export function randomScript(seed: number): Script {
@@ -255,6 +264,7 @@ class Play {
     truth.liedBy(itself);
     const tell = (method: string, params: unknown) => failureOf(company.receive(to, itself, method, params));
     if (act === 'tell lists') return `${about}${await tell('sync.lists', forgedLists(liar))}`;
+    if (act === 'answer state') return `${about}${to.island.heardStaying(forgedStaying(liar), itself.key) || ''}`;
     if (act === 'tell state') return `${about}${await tell('company.state', forgedState(liar))}`;
     await tell('sync.lists', { users: [], devices: [] });
     return `${about}${await tell('sync.units', { units: forgedUnits(liar) })}`;

@@ -8,6 +8,7 @@ import type { Ephemeral } from '../../../devices/link/agreement.ts';
 import { GuestPlaces } from '../../../net/incoming/guest-places.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../../org/external/external-agent-auth.ts';
+import { hasOldKey } from '../../../security/start-address.ts';
 import type { Services } from '../../../services.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
 import { withLineFacts } from '../line-facts.ts';
@@ -140,6 +141,7 @@ export class ClientSockets {
     this.#guests.leave(socket);
     this.#scopes.set(socket, scope);
     if (scope.kind === 'external') this.#removals.start();
+    if (scope.kind === 'owner' && scope.sinceStart) this.#endFormerKey(scope.deviceId);
     const onTrip: Parameters<KeepAlive['page']>[1] = (trip) =>
       'deviceId' in scope && scope.deviceId && services.devices.samples.add(scope.deviceId, trip);
     if (client === 'pwa') this.keepAlive.page(socket, onTrip);
@@ -154,6 +156,13 @@ export class ClientSockets {
     } catch (error) {
       services.log.error('rpc attach failed', { error: errorText(error) });
       socket.close(1011, 'internal error');
+    }
+  }
+
+  /** The browser's other tabs come back with the new key, and nobody else does. */
+  #endFormerKey(deviceId: string | undefined): void {
+    for (const [socket, scope] of this.#scopes) {
+      if (hasOldKey(scope) && scope?.kind === 'owner' && scope.deviceId === deviceId) socket.close(1012, 'new key');
     }
   }
 

@@ -12,7 +12,7 @@ interface Removal {
   title: string;
   body: string;
   confirmLabel: string;
-  /** PCs that it had removed, and that still ask to link: a stolen one removes those that would remove it. */
+  /** PCs that it had removed: a stolen one removes those that would remove it. */
   disputed?: DeviceView['disputed'];
 }
 
@@ -52,8 +52,9 @@ export async function askRemoval(
     const since = pairedAt === undefined ? undefined : `Joined ${relativeTime(pairedAt)}`;
     return { value: id, label: name, hint: presentTexts([kinds[kind], userName, since]).join(' · ') };
   });
-  const comesBack = disputed.map(({ id, name }) => {
-    return { value: id, label: `I still have ${name}`, hint: `${through} removed it. Ticked, it may link again` };
+  const comesBack = disputed.map(({ id, name, owner }) => {
+    const label = owner ? `${owner} still has ${name}` : `I still have ${name}`;
+    return { value: id, label, hint: `${through} removed it. Ticked, it may link again` };
   });
   const note = left.length > 0 ? `${through} let these in. Tick what goes too:` : undefined;
   const checks = [...goesToo, ...comesBack, ...renews];

@@ -66,6 +66,8 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
       await rpc.call('devices.claim', { id });
       if (device.kind === 'pc') showToast({ title: `Say the same on ${name}, if you have not yet` });
     }, `${name} not changed`);
+  const back = (device.ofCompany && device.disputed?.map((other) => other.id)) || [];
+  const believe = () => change(() => rpc.call('devices.believe', { id, back }), `${name} not changed`);
   const limit = () => change(() => rpc.call('devices.commOnly', { id, on: !commOnly }), `${name} not changed`);
   const removes = mayRemove && offer(device, 'devices.revoke', { label: 'Remove', danger: true, onSelect: remove });
   const actions: RecordMenu[number] = sectionOf([
@@ -91,6 +93,11 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
       {device.unclaimed && canCall('devices.claim') && (
         <Button busy={busy} onClick={claim}>
           It's mine
+        </Button>
+      )}
+      {back.length > 0 && canCall('devices.believe') && (
+        <Button busy={busy} onClick={believe}>
+          Lost or stolen
         </Button>
       )}
       <PcActionButton device={device} devices={devices} />

@@ -31,6 +31,11 @@ export function deviceHint(device: DeviceView, { person, version, now }: HintFac
     const where = device.kind === 'pc' ? 'here and on that PC' : 'here';
     return `A CEO added this as your device. If it is yours, say so ${where}: until then it gets none of your own chats and files. If not, ask a CEO to remove it.`;
   }
+  const [disputed] = (device.ofCompany && device.disputed) || [];
+  if (disputed) {
+    const { name, owner } = disputed;
+    return `It removed ${name}, which still asks to link with this PC. Ask ${owner} in person or by phone: if they have ${name}, and this one is lost or stolen, say so here.`;
+  }
   const parts = [...statusParts(device, person, now), device.commOnly && 'Communication only', version];
   return [...parts, linkText(device, now), lagText(device)].filter(Boolean).join(' · ');
 }

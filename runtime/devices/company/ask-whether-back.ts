@@ -1,0 +1,65 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
+import type { Device } from '../../../common/records/device.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { KeepAlive } from '../keep-alive.ts';
+import { PeerRpc } from '../link/peer-rpc.ts';
+import { peerAddresses } from '../mesh/device-info.ts';
+import { dialPc } from '../mesh/dial-pc.ts';
+import type { CompanyIsland } from './company-island.ts';
+import { ceoDevice } from './company-rights.ts';
+import { ownRemoval } from './own-removal.ts';
+import type { DeviceRemoval } from './signed-formats.ts';
+
+const answerMs = 10 * secondMs;
+
+/**
+ * A CEO's PC that was removed asks the others now and then whether that holds: whoever had removed it may be out, and the
+ * person may have said there that they still have this one. It tells them by which word it was removed, for they may not have
+ * heard of it, and says and answers nothing else.
+ */
+export async function askWhetherBack(services: Services, island: CompanyIsland, signal: AbortSignal): Promise<void> {
+  const { workStop, pcs, numbers, log, host } = services;
+  for (let attempt = 1; workStop.isClosed; attempt++) {
+    await sleep(backoffDelay(attempt, backoffTable.removed), undefined, { ref: false, signal }).catch(() => {});
+    const removal = signal.aborted ? undefined : ownRemoval(services);
+    if (!removal) return;
+    const others = pcs.store.list({ kinds: ['pc'] }).filter(({ self, publicKey = '' }) => {
+      return !self && publicKey !== removal.by && ceoDevice(numbers, publicKey) !== undefined;
+    });
+    for (const pc of others) {
+      const isBack = await staysAt(services, island, pc, removal).catch(() => false);
+      if (!isBack || signal.aborted) continue;
+      log.info('back in the company: whoever had removed this PC is out', { deviceId: pc.id });
+      workStop.forgetRemoval();
+      // All that works for the company begins with the runtime.
+      await guardedAsync(log, 'not restarted', async () => host.restart?.());
+      return;
+    }
+  }
+}
+
+async function staysAt(
+  { identity, pcs, clock, log }: Services,
+  island: CompanyIsland,
+  device: Device,
+  removal: DeviceRemoval,
+): Promise<boolean> {
+  const { deviceId, publicKey } = identity;
+  const keepAlive = new KeepAlive(clock);
+  try {
+    const channel = await dialPc({
+      ...{ device, keepAlive, log, now: clock.now(), isLinked: () => false },
+      signer: { deviceId, publicKey, sign: (data) => identity.sign(data) },
+      ownAddresses: peerAddresses(pcs.self()?.addresses),
+    });
+    if (!channel) return false;
+    const rpc = new PeerRpc(channel, () => undefined);
+    const answer = rpc.call('company.state', { removed: [removal] }, { timeoutMs: answerMs });
+    return await answer.then((given) => island.heardStaying(given, device.publicKey ?? '')).finally(() => rpc.stop());
+  } finally {
+    keepAlive.stop();
+  }
+}

@@ -1,0 +1,91 @@
+import { unrefTimers } from '../../../common/time/timers.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { ceoDevice } from './company-rights.ts';
+import { knockMs } from './disputed-removals.ts';
+import { type DeviceRemoval, readRemoval } from './signed-formats.ts';
+import type { SignedRows } from './signed-rows.ts';
+
+const place = ['company', 'removed-by'] as const;
+const route = '#/settings/devices';
+
+/** The word by which this PC was removed, as it heard it. */
+export function ownRemoval({ kv }: Pick<Services, 'kv'>): DeviceRemoval | undefined {
+  return readRemoval(kv.get(...place));
+}
+
+interface Teller {
+  key: string;
+  /** An older PC says it before it has proved its key. */
+  isProven: boolean;
+}
+
+/** What others say of this PC's own removal. */
+export class OwnRemoval {
+  /** Of which PCs the person knows that they believe a device that was removed. */
+  readonly #told = new Set<string>();
+
+  constructor(
+    private readonly services: Pick<
+      Services,
+      'numbers' | 'devices' | 'kv' | 'clock' | 'log' | 'notifications' | 'workStop'
+    >,
+    private readonly signed: SignedRows,
+    private readonly selfKey: string,
+  ) {}
+
+  /** Says whether it ends this PC's place in the company. */
+  heard(removals: readonly DeviceRemoval[], { key: teller, isProven }: Teller): boolean {
+    const { numbers, kv, clock, log, workStop } = this.services;
+    const own = removals.filter(({ key }) => key === this.selfKey);
+    // That PC may have met a stolen laptop first, which would end the owner's PC that way.
+    const thief = own.find(({ by }) => this.signed.isRemoved(by))?.by;
+    if (thief !== undefined) {
+      this.#tellOfDeceived(thief, teller);
+      return false;
+    }
+    const isCeosPc = (key: string) => ceoDevice(numbers, key)?.kind === 'pc';
+    // An older PC signs one that isn't whole for whoever asks in this one's name: that holds for nobody who hands it on.
+    const isSigned = own.some(({ by, kept }) => isCeosPc(by) && (kept !== undefined || !isProven));
+    const counts = isSigned || (isProven && isCeosPc(teller));
+    const removal = own.find(({ by }) => by !== teller) ?? own[0];
+    if (!counts || !removal) return false;
+    if (!workStop.isRemoved) {
+      kv.set(...place, removal, clock.now());
+      this.#tellOfRemoval(removal);
+    }
+    void guardedAsync(log, 'agent work of a removed PC not ended', () => workStop.remove());
+    return true;
+  }
+
+  #tellOfRemoval({ by }: DeviceRemoval): void {
+    const { numbers, notifications } = this.services;
+    const [self, remover] = [ceoDevice(numbers, this.selfKey), numbers.deviceByKey(by)];
+    if (!self || remover?.user !== self.user) return;
+    notifications.notify({
+      kind: 'important',
+      title: `${remover.name} removed this PC from the company`,
+      body: `If that was not you, remove ${remover.name} on another of your PCs, and tick there that you still have this one. It then goes on by itself.`,
+      route,
+    });
+  }
+
+  #tellOfDeceived(thief: string, teller: string): void {
+    const { numbers, notifications, devices: mesh } = this.services;
+    const [name = 'A device', pc] = [numbers.deviceByKey(thief)?.name, numbers.deviceByKey(teller)];
+    if (!pc || this.#told.has(teller)) return;
+    this.#told.add(teller);
+    // Its person is asked once this PC has come again.
+    unrefTimers.set(() => mesh.linked(pc.ref, 'inviter'), 2 * knockMs);
+    const isOwn = pc.user === numbers.self()?.user;
+    const whatToDo = isOwn
+      ? `Remove ${name} on ${pc.name} too: it then asks there whether you still have this PC.`
+      : `${numbers.user(pc.user)?.name ?? 'Its person'} is asked there whether that is true: tell them that you still have this PC.`;
+    notifications.notify({
+      kind: 'important',
+      title: `${pc.name} no longer lets this PC in`,
+      body: `${name}, which was removed, told it to. ${whatToDo}`,
+      route,
+    });
+  }
+}
