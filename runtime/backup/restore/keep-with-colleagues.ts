@@ -70,7 +70,13 @@ function bringWork(db: Database): void {
   bring(db, 'chat_notes', stays('conversations', 'conversation_id'));
   bring(db, 'tasks', stays('tasks'));
   const holder = ['assignee_kind', 'assignee_id', 'assigned_by', 'ledger'];
+  // A chat that an earlier restore brought back began anew then, or it would stay removed with colleagues.
   db.exec(`
+    INSERT OR REPLACE INTO main.sync_marks SELECT 'conversations', id, kept.created_at
+      FROM previous.conversations AS kept JOIN main.conversations AS chat USING (id)
+      WHERE kept.created_at > chat.created_at;
+    UPDATE main.conversations SET created_at = kept.created_at FROM previous.conversations AS kept
+      WHERE kept.id = conversations.id AND kept.created_at > conversations.created_at;
     UPDATE main.tasks SET conversation_id = NULL WHERE NOT ${isHere('conversations', 'conversation_id')};
     UPDATE main.tasks SET parent_id = NULL WHERE NOT ${isHere('tasks', 'parent_id')};
     UPDATE main.tasks SET (${holder}) = (${holder.map((name) => `kept.${name}`)}) FROM previous.tasks AS kept

@@ -117,3 +117,25 @@ test.each([
       ).toEqual(news);
   },
 );
+
+test.each([{ whole: true }, { whole: false }])(
+  'a chat that a restore has brought back stays with colleagues when the same backup is put back again, whole: $whole',
+  async ({ whole }) => {
+    const { company, home, office, anns, ann } = await CompanyOfMembers.start();
+    const { chats } = home.services;
+    const { id } = chats.create({ title: 'Launch', agentIds: [], people: [ann], createdBy: humanId });
+    chats.send({ conversationId: id, authorId: humanId, body: 'Ready?' });
+    await company.meet();
+    const backup = company.backUp(home);
+    // It would tell of the removal once more.
+    office.cut(home);
+    company.clock.advance(1000);
+    chats.remove(id);
+    await company.settle();
+    expect(shownAt(anns)).toEqual([]);
+
+    const back = await company.putBack(await company.putBack(home, backup), backup, whole);
+    await company.meet();
+    for (const pc of [back, office, anns]) expect(shownAt(pc), pc.name).toEqual(['Launch: Ready?']);
+  },
+);
