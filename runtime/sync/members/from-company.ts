@@ -46,7 +46,8 @@ export function fromCompany(
     // Pages offer other things for it from now on, even when the company has changed nothing of it.
     if (isTakenUp && isRecordTable(k)) services.db.afterCommit(() => announceRecord(services, k, id));
     const local = services.sync.records.units.get(k, id);
-    if (!local || compareUnits(unit, local) > 0) company.noteReceived(unit);
+    // Its first word counts also where the member has changed the record since: what differs from it goes back.
+    if (!local || !company.received(unit) || compareUnits(unit, local) > 0) company.noteReceived(unit);
   }
   const wire = { ...unit, s: mergedState(unit, here, { from, now: services.clock.now() }) };
   const instructions = k === 'agents' ? unit.s?.instructions : undefined;

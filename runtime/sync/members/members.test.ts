@@ -807,6 +807,29 @@ test('who has done a task before they hear that it changed hands is not told so 
   expect(statusOf(anns.services, closed)).toBeUndefined();
 });
 
+test('who has done a task of their own is heard, though the company had given it on and says so first', async () => {
+  const { company, home, office, anns, ann, bob, chat } = await start();
+  const conversationId = chat('Launch', [ann]);
+  await company.meet();
+  for (const pc of [home, office]) anns.cut(pc);
+  const { tasks } = anns.services;
+  const { id } = tasks.create({ title: 'Buy paint', conversationId, assigneeKind: 'human', createdBy: humanId });
+  // The link breaks before she gets it back as the company's.
+  anns.reach(home);
+  while (!home.services.tasks.repo.get(id)) await company.settle(100);
+  anns.cut(home);
+  company.clock.advance(1000);
+  await home.services.tasks.give(id, bob, humanId);
+  company.clock.advance(1000);
+  tasks.finish(id, { status: 'done', summary: 'Bought' }, humanId);
+
+  home.reach(anns);
+  await company.settle();
+  await company.meet();
+  const said = home.services.chats.messages(id).map(({ body }) => body);
+  expect(said).toContain('Ann has done already: Buy paint · Bought');
+});
+
 test('a task that both have finished ends as the company has it, also for a member who was out meanwhile', async () => {
   const { company, home, office, anns, ann, task } = await start();
   const id = task('Write', ann);
