@@ -218,22 +218,31 @@ export class CompanyIsland {
     this.broadcast();
   }
 
-  /** Those that a device had removed, which is out here now. */
+  /** Those that a device had removed, which is out here now. With this PC's own id: whichever device that was. */
   takeBack(deviceId: string, ids: readonly string[]): void {
     const key = this.services.pcs.store.get(deviceId)?.publicKey;
-    if (!key || !this.isGone(key)) return;
+    if (!key || (key !== this.selfKey && !this.isGone(key))) return;
     for (const { id, publicKey = '' } of this.#removals.disputed.by(key))
       if (ids.includes(id)) this.#removals.disputed.letIn(publicKey);
     this.changed();
   }
 
-  /** On a member's PC: a CEO still has these, and not the device that had removed them. */
+  /**
+   * On a member's PC: a CEO still has these, and not the device that had removed them. On a CEO's, with its own id: their
+   * person still has them, and whoever had removed them is out already.
+   */
   async believe(deviceId: string, ids: readonly string[]): Promise<void> {
     const device = this.services.pcs.store.get(deviceId);
-    if (!device || ceoDevice(this.services.numbers, this.selfKey))
-      throw new OstrelError('conflict', 'Remove the device instead.');
+    const leads = ceoDevice(this.services.numbers, this.selfKey) !== undefined;
+    if (leads && device?.self) return this.takeBack(deviceId, ids);
+    if (!device || leads) throw new OstrelError('conflict', 'Remove the device instead.');
     await this.#removals.believe(ids, device);
     this.changed();
+  }
+
+  /** Whose word ends this PC's removal. */
+  mayTakeBack(publicKey: string): boolean {
+    return this.#removals.mayTakeBack(publicKey);
   }
 
   /** What a PC answered that was told of removals. Says whether this PC, which was removed, is in all the same. */

@@ -2,11 +2,14 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { goOnAfterRemoval } from '../../devices/company/ask-whether-back.ts';
 import { claimDevice } from '../../devices/company/ask-whose.ts';
 import { leaveFirm } from '../../devices/company/leave-firm.ts';
+import { overruledRemover } from '../../devices/company/own-removal.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
+import { refuseOldKey } from '../../security/start-address.ts';
 import type { Services } from '../../services.ts';
 import { syncLag } from '../../sync/records/sync-lag.ts';
 import type { Handler } from '../registrar.ts';
@@ -47,11 +50,14 @@ export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services
   return services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
 };
 
-export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also, back }, { services, extras }) => {
+export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also, back }, { services, scope, extras }) => {
   const device = services.pcs.store.get(id);
   if (!device || device.revokedAt !== undefined) throwNotFound('Device');
+  const endsOwnRemoval = services.workStop.isClosed && overruledRemover(services)?.ref === id;
+  if (endsOwnRemoval) refuseOldKey(services, scope);
   await removeDevices(services, extras.network.island, [id], also);
   if (back) extras.network.island.takeBack(id, back);
+  if (endsOwnRemoval) goOnAfterRemoval(services);
   return { ok: true };
 };
 

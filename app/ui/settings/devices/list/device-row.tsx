@@ -19,7 +19,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { PcActionButton } from '../update/pc-action-button.tsx';
 import { versionText } from '../update/pc-versions.ts';
 import { askRemoval } from './ask-removal.ts';
-import { deviceHint, shownStatus } from './device-texts.ts';
+import { deviceHint, shownStatus, stillHasText } from './device-texts.ts';
 
 const maxNameChars = 60;
 
@@ -67,7 +67,8 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
       if (device.kind === 'pc') showToast({ title: `Say the same on ${name}, if you have not yet` });
     }, `${name} not changed`);
   const back = (device.ofCompany && device.disputed?.map((other) => other.id)) || [];
-  const believe = () => change(() => rpc.call('devices.believe', { id, back }), `${name} not changed`);
+  const believe = (ids: string[]) =>
+    change(() => rpc.call('devices.believe', { id, back: ids }), `${name} not changed`);
   const limit = () => change(() => rpc.call('devices.commOnly', { id, on: !commOnly }), `${name} not changed`);
   const removes = mayRemove && offer(device, 'devices.revoke', { label: 'Remove', danger: true, onSelect: remove });
   const actions: RecordMenu[number] = sectionOf([
@@ -96,10 +97,17 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
         </Button>
       )}
       {back.length > 0 && canCall('devices.believe') && (
-        <Button busy={busy} onClick={believe}>
+        <Button busy={busy} onClick={() => believe(back)}>
           Lost or stolen
         </Button>
       )}
+      {device.self &&
+        canCall('devices.believe') &&
+        device.disputed?.map((other) => (
+          <Button key={other.id} busy={busy} onClick={() => believe([other.id])}>
+            {stillHasText(other)}
+          </Button>
+        ))}
       <PcActionButton device={device} devices={devices} />
       {compactLayout.value && removes && (
         <Button variant="ghost" danger busy={busy} onClick={remove}>
