@@ -153,12 +153,12 @@ test('every method has a decision for every kind of caller', async () => {
 const lasting = `
 yes
     apps.setToken bridges.connectTelegram bridges.linkOwner chats.connectExternal companies.export companies.import
-    devices.claim devices.commOnly devices.leave files.allowHost people.save phone.forget phone.log phone.pcs
+    devices.believe devices.claim devices.commOnly devices.leave files.allowHost people.save phone.forget phone.log phone.pcs
     phoneUse.attach pwa.enable remote.confirm remote.connect remote.makeRoom remote.name remote.newCompanyId
     repair.download repair.exportData repair.restore repair.restoreBackup repair.startFresh secrets.export secrets.fillLogin
     secrets.inputApprove security.saveTopic system.cancelRestore system.restore tabs.websites
 varies
-    accounts.add accounts.test apps.add calls.audioPort files.readPath files.uploadPath remote.decide settings.update`;
+    accounts.add accounts.test apps.add calls.audioPort devices.revoke files.readPath files.uploadPath remote.decide settings.update`;
 
 test('what gives secrets away, lets somebody in or loosens what protects needs the address of this start', () => {
   const ofOldKey = (name: string) => {
