@@ -4,6 +4,7 @@ import type { DeviceView } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { goOnAfterRemoval } from '../../devices/company/ask-whether-back.ts';
 import { claimDevice } from '../../devices/company/ask-whose.ts';
+import { formerName, nameGivenHere } from '../../devices/company/former-names.ts';
 import { leaveFirm } from '../../devices/company/leave-firm.ts';
 import { overruledRemover } from '../../devices/company/own-removal.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
@@ -17,7 +18,10 @@ import type { Handler } from '../registrar.ts';
 export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => {
   if (scope.kind === 'owner' && scope.agentId)
     throw new OstrelError('forbidden', 'Use the devices.list tool for the agent-view of linked devices.');
-  const devices = services.devices.list().map((device) => withDisputed(services, device));
+  const devices = services.devices.list().map((device) => {
+    const former = device.self ? undefined : formerName(services, device.id);
+    return { ...withDisputed(services, device), ...(former && { former }) };
+  });
   const isPerson = isOwnWindowOrDevice(scope);
   const askerId = 'deviceId' in scope ? scope.deviceId : undefined;
   return isPerson
@@ -47,7 +51,9 @@ function withLag(services: Services, devices: DeviceView[]): DeviceView[] {
 
 export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services }) => {
   services.devices.rename(id, name);
-  return services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
+  const renamed = services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
+  nameGivenHere(services, id, renamed.name);
+  return renamed;
 };
 
 export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also, back }, { services, scope, extras }) => {

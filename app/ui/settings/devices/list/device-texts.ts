@@ -42,7 +42,12 @@ export function deviceHint(device: DeviceView, { person, version, now }: HintFac
     return `This PC · ${names} asks to come back: a device had removed it that is out itself. If it was not lost or stolen, say so here.`;
   }
   const parts = [...statusParts(device, person, now), device.commOnly && 'Communication only', version];
-  return [...parts, linkText(device, now), lagText(device)].filter(Boolean).join(' · ');
+  return [...parts, formerText(device, now), linkText(device, now), lagText(device)].filter(Boolean).join(' · ');
+}
+
+/** A stolen PC may have swapped names with another. */
+export function formerText({ former }: DeviceView, now: number): string | undefined {
+  return former && `Called ${former.name} until ${relativeTime(former.until, now)}`;
 }
 
 export function lastUse({ lastSeenAt, pairedAt }: DeviceView): number | undefined {
