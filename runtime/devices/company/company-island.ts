@@ -56,6 +56,7 @@ export class CompanyIsland {
   /** Until when, by fingerprint. */
   readonly #awaited = new Map<string, number>();
   #stops: (() => void)[] = [];
+  #appliesSoon = false;
 
   constructor(
     private readonly services: Services,
@@ -97,9 +98,9 @@ export class CompanyIsland {
       bus.on('settings.updated', () => void this.ensureKey()),
       bus.on('numbers.changed', ({ list, n }) => {
         if (list === 'devices') this.#vouchForAwaited(n);
-        this.#applyRights();
+        this.#applyRightsSoon();
       }),
-      bus.on('person.upserted', () => this.#applyRights()),
+      bus.on('person.upserted', () => this.#applyRightsSoon()),
     ];
     this.#applyRights();
     await this.keys.ready();
@@ -294,6 +295,16 @@ export class CompanyIsland {
 
   broadcast(): void {
     for (const { id } of this.services.pcs.linked()) void this.linkUp(id);
+  }
+
+  /** Once for all that changes together: a stolen laptop may list hundreds of devices, and each has all others looked at. */
+  #applyRightsSoon(): void {
+    if (this.#appliesSoon) return;
+    this.#appliesSoon = true;
+    queueMicrotask(() => {
+      this.#appliesSoon = false;
+      if (this.#stops.length > 0) this.#applyRights();
+    });
   }
 
   /** Of the PCs whose person was given another place in the company, or lost it. */
