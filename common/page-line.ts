@@ -2,6 +2,7 @@
 // from then on both have keys that only they can have, and the page says in a sealed `PageHello` what it wants.
 
 export const pageLineLabel = 'ot-page-v1';
+export const gzipMark = 0x1f;
 
 export interface PageGreeting {
   /** The page's lasting key, and one for this line. */
@@ -29,6 +30,8 @@ export interface PageHello {
   former?: string;
   /** Asks for frames that are not sealed: the page was loaded from this port of 127.0.0.1. */
   port?: number;
+  /** It reads gzipped frames too. Those begin with `gzipMark`, as no JSON does. */
+  gzip?: boolean;
 }
 
 /** The sealed answer to the hello. */

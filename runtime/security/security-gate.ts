@@ -9,6 +9,7 @@ import { visibleLine } from '../../common/text/visible-text.ts';
 import { sha256Hex } from '../../machine/encodings.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
+import { hasSeenToLinesOf } from '../sync/moves/take-up-reading.ts';
 import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
 import { filesRun } from '../tools/shell/files-run.ts';
 import { commandWords } from '../tools/shell/words/command-words.ts';
@@ -47,7 +48,7 @@ import { askPerson, takeBackRequest } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
 import { placeOfSeries, seriesOfFile, seriesOfMade } from './requests/request-place.ts';
-import { lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
+import { closeRequestTodo, lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
@@ -208,19 +209,24 @@ export class SecurityGate {
 
   /** From the PC that the agent comes from. It sends them again until it hears that they came, and some are answered by then. */
   takeUp(agentId: string, requests: unknown): void {
-    const isOpen = (request: SecurityRequest) => !lostItsTodo(this.services, request);
+    const isOpen = (request: SecurityRequest) => {
+      if (lostItsTodo(this.services, request)) return false;
+      const isOver = hasSeenToLinesOf(this.services, agentId, request.askedBy);
+      if (isOver) closeRequestTodo(this.services, request, 'decline', 'Another turn has seen to it');
+      return !isOver;
+    };
     for (const request of this.#pending.takeUp(agentId, requests, isOpen)) renewRequestTodo(this.services, request);
     releaseOpened(this.services, this.#pending);
   }
 
   /** The pipeline asks this for the steps of the app's tools. */
-  async goesOnHere(runId: string | undefined): Promise<boolean> {
-    return runId === undefined || this.services.turns.goesOnHere(runId);
+  async mayStep(runId: string | undefined): Promise<boolean> {
+    return runId === undefined || this.services.turns.mayStep(runId);
   }
 
-  /** The run's steps go on without the person's answer. It wakes the agent when it comes. */
-  endWaits(runId: string): void {
-    this.#pending.endWaits(runId);
+  /** The run's steps go on without the person's answer. It wakes the agent when it comes, unless the run's work was taken. */
+  endWaits(runId: string, outcome?: 'waiting' | 'taken'): void {
+    this.#pending.endWaits(runId, outcome);
   }
 
   /** The person has stopped the work for which an agent had asked. A step that waits now sees that itself. */
@@ -234,7 +240,7 @@ export class SecurityGate {
   requests(): SecurityRequestView[] {
     return this.#pending
       .list()
-      .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, runs, isChanged, step, more, ...view }) =>
+      .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, runs, isChanged, askedBy, step, more, ...view }) =>
         dropUndefined({ ...view, more: more?.map(({ step: _, ...need }) => need) }),
       );
   }

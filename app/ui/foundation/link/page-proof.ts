@@ -30,10 +30,14 @@ export class SealedLine {
 
   /** Nothing for what the runtime did not seal, or not now. */
   open(sealed: Uint8Array): string | undefined {
+    const plain = this.openBytes(sealed);
+    return plain && new TextDecoder().decode(plain);
+  }
+
+  openBytes(sealed: Uint8Array): Uint8Array | undefined {
     const plain = attempt(() => gcm(this.keys.receive, ivOf(this.#received)).decrypt(sealed));
-    if (!plain) return undefined;
-    this.#received++;
-    return new TextDecoder().decode(plain);
+    if (plain) this.#received++;
+    return plain;
   }
 }
 

@@ -100,7 +100,9 @@ export class ClientSockets {
     this.#hear(socket, (data) => {
       const said = data instanceof Buffer && data.length <= maxHelloBytes ? met.line.open(data) : undefined;
       if (said === undefined) return attach({ code: 4401, reason: 'unauthorized' });
-      const outcome = answerPageHello(asObject(tryParseJson(said)), met.key, facts, this.parts);
+      const hello = asObject(tryParseJson(said));
+      met.line.readsGzip = hello.gzip === true && !facts.loopback;
+      const outcome = answerPageHello(hello, met.key, facts, this.parts);
       if ('code' in outcome) return attach(outcome);
       const { scope, welcome } = outcome;
       socket.send(met.line.seal(Buffer.from(JSON.stringify(welcome))));
@@ -147,12 +149,9 @@ export class ClientSockets {
     if (client === 'pwa') this.keepAlive.page(socket, onTrip);
     const wantsLineFacts = scope.kind === 'external' || client === 'external';
     const noteSent = scope.kind === 'person' ? this.#followLines(socket, scope.deviceId) : undefined;
-    const view = (frame: RpcEvent) => {
-      noteSent?.(frame);
-      return wantsLineFacts ? withLineFacts(services, scope, frame) : frame;
-    };
+    const view = (frame: RpcEvent) => (wantsLineFacts ? withLineFacts(services, scope, frame) : frame);
     try {
-      rpc.attach(new SocketConnection(socket, services.log, view, line), scope);
+      rpc.attach(new SocketConnection(socket, services.log, { view, noteSent, line }), scope);
     } catch (error) {
       services.log.error('rpc attach failed', { error: errorText(error) });
       socket.close(1011, 'internal error');
