@@ -8,6 +8,7 @@ import { AnsweredCalls } from './answered-calls.ts';
 import { AttachedClient } from './attached-client.ts';
 import { dispatch } from './dispatch.ts';
 import { EventForwarder } from './events/event-forwarder.ts';
+import { HeldRequests } from './held-requests.ts';
 import { readRequest } from './read-request.ts';
 import type { RpcConnection } from './rpc-connection.ts';
 import type { RpcContext } from './rpc-context.ts';
@@ -23,6 +24,7 @@ const noPagesHere: ErrorData = { code: 'forbidden', message: 'Pages reach the ap
 export class RpcHub {
   readonly #events: EventForwarder;
   readonly #answered: AnsweredCalls;
+  readonly #held = new HeldRequests();
 
   constructor(
     private readonly services: Services,
@@ -90,8 +92,11 @@ export class RpcHub {
     if (!request) return;
     const caller = request.page ? this.#pagesOf(client) : client;
     if (!caller) client.send({ id: request.id, error: noPagesHere });
-    else if (caller.inFlight >= maxInFlight) client.send({ id: request.id, error: tooManyAtOnce });
-    else void this.#answer(caller, request.id, request);
+    else {
+      const release = caller.inFlight < maxInFlight && this.#held.hold(caller.scope, request);
+      if (release) void this.#answer(caller, request.id, request).finally(release);
+      else client.send({ id: request.id, error: tooManyAtOnce });
+    }
   }
 
   async #answer(client: AttachedClient, id: number, { method, params, once }: JsonObject): Promise<void> {
