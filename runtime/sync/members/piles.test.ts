@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
-import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { makeRoom } from '../../visibility/bring-limit.ts';
+import { syncMethods } from '../links/peer-methods.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 
 const countOf = ({ services }: PlayedPc, table: string) =>
@@ -135,4 +136,16 @@ test('a chat that waited comes in with its lines, and its PC never says that it 
   await company.settle(10_000);
   expect(late.map((id) => home.services.chats.messages(id).map(({ body }) => body))).toEqual(late.map(() => ['Hello']));
   expect(await received()).toBe(70);
+});
+
+test('a colleague’s PC that names thousands of sources has nobody look up each of them', async () => {
+  const { company, home, bobs } = await CompanyOfMembers.start();
+  await company.meet();
+  const { user } = bobs.services.numbers.self() ?? {};
+  const seen = Object.fromEntries(Array.from({ length: 5000 }, (_, n) => [`${user}.${n + 100}`, 5]));
+  const looksUp = vi.spyOn(home.services.db, 'get');
+  const { 'sync.have': have, 'sync.units': take } = syncMethods(home.services);
+  await have({ seen }, bobs.id);
+  await take({ units: [], seen }, bobs.id);
+  expect(looksUp.mock.calls.length).toBeLessThan(500);
 });

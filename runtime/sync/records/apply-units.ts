@@ -7,10 +7,11 @@ import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
 import { HasChanged } from '../files/mirror/mirrored-tree.ts';
 import { smallFileBytes } from '../files/pieces/ask-together.ts';
 import { NotHereYet, type OutsideKind } from '../kinds/sync-kind.ts';
+import { seatOf } from '../members/seat.ts';
 import { withoutDating } from '../parts/part-times.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { announce, pauseForMany, sliceMs } from './announce.ts';
-import { claimFilter } from './claims.ts';
+import { claimFilter, ofKnownSources } from './claims.ts';
 import { filterSources, isDatedWithinReach, isUnitWire, readVector } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
 import { countTogether, takeNew } from './take-new.ts';
@@ -193,7 +194,10 @@ function countAtOnce(waiting: readonly SyncUnitWire[]): number {
 function takeClaim(records: SyncRecords, claim: VersionVector, from: SyncPeer): void {
   const self = records.self();
   if (!self) return;
-  const allowed = filterSources(claim, claimFilter(records.services, from, self));
+  const { services } = records;
+  // A member's device has a say only in what is known.
+  const told = seatOf(services.db, from.device)?.person ? ofKnownSources(services, claim) : claim;
+  const allowed = filterSources(told, claimFilter(services, from, self));
   records.seen.raise(self.device, records.holes.lower(allowed));
   records.stamps.heardAll(from);
 }

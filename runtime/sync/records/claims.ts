@@ -1,7 +1,8 @@
+import type { VersionVector } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
 import { keepsCompany, seatOf } from '../members/seat.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { deviceNumberOf, userNumberOf } from './read-wire.ts';
+import { deviceNumberOf, filterSources, userNumberOf } from './read-wire.ts';
 
 type Numbered = Pick<SyncPeer, 'device' | 'user'>;
 
@@ -25,4 +26,15 @@ export function claimFilter(
 /** Both are PCs that keep the company's own records, and share them all. */
 export function bothKeepCompany({ db }: Pick<Services, 'db'>, ...pair: [SyncPeer | undefined, SyncPeer]): boolean {
   return pair.every((device) => device !== undefined && keepsCompany(db, device.device));
+}
+
+/**
+ * What a device says of sources that the lists here hold. It may make up tens of thousands, and to look up each would hold up
+ * everybody else for seconds.
+ */
+export function ofKnownSources({ db }: Pick<Services, 'db'>, vector: VersionVector): VersionVector {
+  const numbersIn = (sql: string) => new Set(db.all<{ n: number }>(sql).map(({ n }) => n));
+  const users = numbersIn('SELECT n FROM users');
+  const devices = numbersIn('SELECT n FROM devices WHERE n IS NOT NULL');
+  return filterSources(vector, (source) => users.has(userNumberOf(source)) && devices.has(deviceNumberOf(source)));
 }
