@@ -99,6 +99,30 @@ test('what a colleague’s PC brings by the thousand waits in one pile, which th
   expect([newChats(), await pilesAt(home)]).toEqual([160, []]);
 });
 
+test('what a colleague’s PC changes by the thousand is done one by one, and then waits on it for another day', async () => {
+  const { company, home, bob, tasks, bring } = await bentPc();
+  const [first, ...later] = tasks(31);
+  await bring(...(first ? [first] : []));
+  company.clock.advance(hourMs);
+  const changes = later.map((unit, n) => {
+    const s = { ...first?.s, title: `Buy ${n}` };
+    return { ...unit, id: first?.id ?? '', at: company.clock.now() + n * secondMs, s };
+  });
+  let round = 0;
+  const count = () => {
+    round++;
+    next = setImmediate(count);
+  };
+  let next = setImmediate(count);
+  const rounds: number[] = [];
+  home.services.bus.on('task.upserted', ({ title }) => title.startsWith('Buy ') && rounds.push(round));
+  makeRoom(home.services, bob, 'changes', -2980);
+  expect((await bring(...changes)).failed).toHaveLength(10);
+  clearImmediate(next);
+  // Others have their turn between two of them.
+  expect(new Set(rounds).size).toBe(20);
+});
+
 test.each([true, false])('a colleague’s PC hears which of its lines wait; taken in: %s', async (take) => {
   const { home, bob, room, lines, bring, settle, claimed } = await bentPc();
   // It has brought many already.

@@ -118,9 +118,10 @@ function takeSlice(
   let otherNumbers: unknown;
   /** So many of the next ones cannot be taken together. */
   let alone = 0;
+  records.hasMoreToDo = false;
   records.settle();
   const take = () => {
-    while (waiting.length > 0 && otherNumbers === undefined && performance.now() < until) {
+    while (waiting.length > 0 && otherNumbers === undefined && !records.hasMoreToDo && performance.now() < until) {
       const kind = records.kind((waiting[0] as SyncUnitWire).k);
       if (!kind || kind.isOutside) break;
       const together = alone > 0 ? 1 : countTogether(kind, waiting);
