@@ -28,11 +28,10 @@ export class SeenGossip {
 
   /** What a device says of itself. */
   heard(from: SyncPeer, vector: VersionVector): void {
-    const { services } = this.parts;
-    const { sync } = services;
+    const { sync, db } = this.parts.services;
     const isTrusted = this.#isTrusted(from);
     if (isTrusted) sync.records.countOn(vector);
-    const held = isTrusted ? vector : ofKnownSources(services, vector);
+    const held = isTrusted ? vector : ofKnownSources(db, vector);
     if (sync.records.seen.raise(from.device, held)) this.grew();
   }
 

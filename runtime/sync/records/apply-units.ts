@@ -7,12 +7,11 @@ import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
 import { HasChanged } from '../files/mirror/mirrored-tree.ts';
 import { smallFileBytes } from '../files/pieces/ask-together.ts';
 import { NotHereYet, type OutsideKind } from '../kinds/sync-kind.ts';
-import { seatOf } from '../members/seat.ts';
 import { withoutDating } from '../parts/part-times.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { announce, pauseForMany, sliceMs } from './announce.ts';
-import { claimFilter, ofKnownSources } from './claims.ts';
-import { filterSources, isDatedWithinReach, isUnitWire, readVector } from './read-wire.ts';
+import { claimFilter, readHeld } from './claims.ts';
+import { filterSources, isDatedWithinReach, isUnitWire } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
 import { countTogether, takeNew } from './take-new.ts';
 import { takeNewOutside } from './take-new-outside.ts';
@@ -79,7 +78,7 @@ export async function applyUnits(
     if (records.epoch === epoch) await announce(records, taken);
   }
   refuseMoved();
-  if (seen !== undefined) takeClaim(records, readVector(seen), from);
+  if (seen !== undefined) takeClaim(records, readHeld(records, seen, from), from);
   return { seen: records.vector(), ...(failed.length > 0 && { failed }) };
 }
 
@@ -195,10 +194,7 @@ function countAtOnce(waiting: readonly SyncUnitWire[]): number {
 function takeClaim(records: SyncRecords, claim: VersionVector, from: SyncPeer): void {
   const self = records.self();
   if (!self) return;
-  const { services } = records;
-  // A member's device has a say only in what is known.
-  const told = seatOf(services.db, from.device)?.person ? ofKnownSources(services, claim) : claim;
-  const allowed = filterSources(told, claimFilter(services, from, self));
+  const allowed = filterSources(claim, claimFilter(records.services, from, self));
   records.seen.raise(self.device, records.holes.lower(allowed));
   records.stamps.heardAll(from);
 }

@@ -1,8 +1,10 @@
 import type { VersionVector } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
 import { keepsCompany, seatOf } from '../members/seat.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { deviceNumberOf, filterSources, userNumberOf } from './read-wire.ts';
+import { deviceNumberOf, filterSources, readVector, userNumberOf } from './read-wire.ts';
+import type { SyncRecords } from './sync-records.ts';
 
 type Numbered = Pick<SyncPeer, 'device' | 'user'>;
 
@@ -29,10 +31,17 @@ export function bothKeepCompany({ db }: Pick<Services, 'db'>, ...pair: [SyncPeer
 }
 
 /**
- * What a device says of sources that the lists here hold. It may make up tens of thousands, and to look up each would hold up
- * everybody else for seconds.
+ * What another device says that it holds. A member's may make up tens of thousands of sources, and to look up each would hold
+ * up everybody else for seconds: from there, only those count that the lists know.
  */
-export function ofKnownSources({ db }: Pick<Services, 'db'>, vector: VersionVector): VersionVector {
+export function readHeld(records: SyncRecords, value: unknown, from: SyncPeer): VersionVector {
+  const { db } = records.services;
+  const [vector, self] = [readVector(value), records.self()];
+  const member = seatOf(db, from.device)?.person;
+  return member && self && member !== seatOf(db, self.device)?.person ? ofKnownSources(db, vector) : vector;
+}
+
+export function ofKnownSources(db: Database, vector: VersionVector): VersionVector {
   const numbersIn = (sql: string) => new Set(db.all<{ n: number }>(sql).map(({ n }) => n));
   const users = numbersIn('SELECT n FROM users');
   const devices = numbersIn('SELECT n FROM devices WHERE n IS NOT NULL');
