@@ -2,6 +2,7 @@
 // from then on both have keys that only they can have, and the page says in a sealed `PageHello` what it wants.
 
 export const pageLineLabel = 'ot-page-v1';
+export const gzipMark = 0x1f;
 
 export interface PageGreeting {
   /** The page's lasting key, and one for this line. */
@@ -25,8 +26,12 @@ export interface PageHello {
   wish?: 'keep' | 'whose';
   /** The browser's name, for the list of devices. */
   name?: string;
+  /** The browser's key until now. With the token of a new start, the new one takes its place. */
+  former?: string;
   /** Asks for frames that are not sealed: the page was loaded from this port of 127.0.0.1. */
   port?: number;
+  /** It reads gzipped frames too. Those begin with `gzipMark`, as no JSON does. */
+  gzip?: boolean;
 }
 
 /** The sealed answer to the hello. */
@@ -35,4 +40,6 @@ export interface PageWelcome {
   open?: boolean;
   /** Whom the token signs in: nobody in particular for the owner. */
   person?: { id: string; name: string };
+  /** It is the token that this start has printed. */
+  ofStart?: true;
 }

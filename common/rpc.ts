@@ -34,6 +34,8 @@ interface OwnerScope {
   runId?: string;
   /** A browser on this computer that stays signed in. */
   deviceId?: string;
+  /** It got its key with the address of this start. Whoever had the port before may have an older key. */
+  sinceStart?: true;
   /** A page that an agent wrote, in the person's window. */
   page?: true;
 }

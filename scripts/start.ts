@@ -77,7 +77,8 @@ function startRuntime(): void {
     const ready = tryParseJson(line);
     if (!isPlainObject(ready) || !ready.token) return console.log(line);
     console.log(`
-Tamsel is running. Open this address, and keep it to yourself: it signs you in. The browser then stays signed in.
+Tamsel is running. Open this address, and keep it to yourself: it signs you in. The browser then stays signed in, and
+asks for the address of a later start before it exports passwords or lets somebody in.
 
   http://127.0.0.1:${ready.port}/#token=${ready.token}
 

@@ -229,6 +229,6 @@ export const callMethods = {
   }),
   'calls.audioPort': method<{ on: boolean; url?: string; token?: string }>().takesOnly(
     "Where other programs on this PC send and hear a call's sound.",
-    { rotate: is.boolean.maybe() },
+    { rotate: is.boolean.maybe(), token: is.boolean.about('Fail rather than leave out the token.').maybe() },
   ),
 };

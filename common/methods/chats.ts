@@ -3,12 +3,12 @@ import { is } from '../fields/is.ts';
 import type { ChatSummary, Conversation, Member } from '../records/conversation.ts';
 import { chatSettingsField } from './chat-settings-field.ts';
 import { bodyField } from './line-fields.ts';
-import { method } from './method.ts';
+import { longList, method } from './method.ts';
 
 const id = is.id;
 
 export const chatMethods = {
-  'chats.list': method<ChatSummary[]>().takes('Lists the chats with their members, last lines and unread counts.', {
+  'chats.list': longList<ChatSummary>().takes('Lists the chats with their members, last lines and unread counts.', {
     includeHidden: is.boolean.maybe(),
     search: is.text(200, { allowEmpty: true }).bounded().maybe(),
   }),

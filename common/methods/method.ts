@@ -6,18 +6,39 @@ export interface Contract<F extends Fields = Fields, Result = unknown> {
   fields: F;
   /** Its description is what `rpc.methods` shows and searches. */
   schema: JsonSchema;
+  /** See `longList`. */
+  isLongList?: true;
   result?: Result;
 }
 
 export type Ok = { ok: true };
 
+/** What no record of a compressed answer may have: the length of the whole would tell something of it. */
+interface WithoutSecrets {
+  id: string;
+  token?: never;
+  key?: never;
+  code?: never;
+  password?: never;
+}
+
 /** `method<TaskView>().takes('Gives one task.', { id: is.id })`. */
 export function method<Result = Ok>() {
+  return takers<Result>();
+}
+
+/** The same for an answer that grows with the company: it goes compressed to other devices, as nothing else does. */
+export function longList<Item extends WithoutSecrets>() {
+  return takers<Item[]>({ isLongList: true });
+}
+
+function takers<Result>(marks: Pick<Contract, 'isLongList'> = {}) {
   const contract =
     (more: JsonSchema) =>
     <F extends Fields = Record<never, never>>(description: string, fields = {} as F): Contract<F, Result> => ({
       fields,
       schema: { description, ...methodSchema(fields), ...more },
+      ...marks,
     });
   return {
     /** Further keys are ignored. */

@@ -5,7 +5,7 @@ import { maxQuickText } from '../tasks/steps.ts';
 import { closedStatuses, openStatuses } from '../tasks/task-state.ts';
 import { attachmentsField } from './line-fields.ts';
 import { lineFromField } from './line-from-field.ts';
-import { method } from './method.ts';
+import { longList, method } from './method.ts';
 import { taskField, taskPatchField } from './task-fields.ts';
 
 const id = is.id;
@@ -15,7 +15,7 @@ const cardIds = is.ids(maxCardTasks).schema({ items: id.shape.keywords }).bounde
 const statusWords = is.texts(openStatuses.length + closedStatuses.length, 20);
 
 export const taskMethods = {
-  'tasks.list': method<TaskView[]>().takes(
+  'tasks.list': longList<TaskView>().takes(
     'Lists quests and loose to-dos; with includeSteps, the to-dos inside quests too.',
     {
       conversationId: id.maybe(),

@@ -1,13 +1,13 @@
 import { is } from '../fields/is.ts';
 import type { TaskView } from '../records/task.ts';
 import { repeatPresets } from '../tasks/repeat-presets.ts';
-import { method } from './method.ts';
+import { longList, method } from './method.ts';
 import { taskField } from './task-fields.ts';
 
 const maxSnoozeMinutes = 43_200;
 
 export const todoMethods = {
-  'todos.list': method<TaskView[]>().takes("Lists the person's open to-dos of all chats.", {
+  'todos.list': longList<TaskView>().takes("Lists the person's open to-dos of all chats.", {
     limit: is.integer(1, 200).maybe(),
   }),
   'todos.changeWidget': method<TaskView>().takes("Gives a person's to-do a widget of another type.", {

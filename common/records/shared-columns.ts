@@ -74,6 +74,7 @@ const taskLedger = {
   changes: single,
   undoable: read,
   givers: read,
+  had: single,
   left: single,
   released: single,
   behind: single,

@@ -30,6 +30,8 @@ export interface TaskLedger {
   undoable?: number;
   /** Who gave it on, oldest first. */
   givers?: string[];
+  /** The colleagues who had it before, latest last. Their PCs may hear of that when they have done it. */
+  had?: string[];
   /**
    * The archived agents that had it, latest last, with what it waited for then. It goes back to one that is restored, while it
    * is still with whom it went `to`: a PC of a version before 0.3.47 gives it on and leaves this as it is. 0.3.47 names nobody.

@@ -189,7 +189,7 @@ test.each([
   const { services, computer } = await desktop({ act: {}, presence: { idleMs: 60_000 } });
   services.settings.update({ security: { mode: 'secure' } });
   await computer.input.send('act', { action: 'invoke', rid: 'yes' }, { caller: cody });
-  const press = callMethod(services, method, params, { ...callers.window, deviceId: 'dev_browser1' });
+  const press = callMethod(services, method, params, { ...callers.window, deviceId: 'dev_browser1', sinceStart: true });
   await expect(press).rejects.toThrow('An agent used the mouse');
   expect(services.settings.get().security?.mode).toBe('secure');
 });

@@ -198,7 +198,7 @@ test.each(['now', 'before the start'])(
     const { services, played } = await playedCompany({ mail: { Shop: mailbox } });
     await services.apps.idle();
     expect([played.opened.length, played.closed.length]).toEqual([1, 0]);
-    const part = { start() {}, stop() {} };
+    const part = { start() {}, stop() {}, awaitReturn() {} };
     const begin = () => beginWork(services, { devices: part, bridges: part } as unknown as NetworkParts);
     if (when === 'now') await begin();
     await services.workStop.remove();

@@ -20,7 +20,7 @@ const knownSince = {
   /** Of a member's calendar, the company reads nothing but what is the company's. */
   ownTime: '0.3.49',
   /** A PC tells another that it was removed once both have proved who they are. */
-  provenRemovals: '0.3.51',
+  provenRemovals: '0.3.52',
 } as const;
 
 export type Knowledge = keyof typeof knownSince;

@@ -3,7 +3,7 @@ import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { admitOutsider } from '../../tests/support/test-server.ts';
 import { externalAgentAuth } from '../org/external/external-agent-auth.ts';
-import type { AgentNeed } from '../security/agent-need.ts';
+import { type AgentNeed, isPersonsAlone, needOfCall } from '../security/agent-need.ts';
 import { ruleRefusal } from '../server/rpc/rpc-rule.ts';
 import type { Services } from '../services.ts';
 import { buildRpcRegistry } from './registrars.ts';
@@ -147,6 +147,27 @@ test('every method has a decision for every kind of caller', async () => {
     row.push(script === true ? 'yes' : script ? 'varies' : '-');
   }
   expect(Object.fromEntries([...decisions].map(([name, row]) => [name, row.join(' ')]))).toEqual(read(doors));
+});
+
+// After a restart, a browser on this PC needs the new start's address for these, or for some of their calls ("varies").
+const lasting = `
+yes
+    apps.setToken bridges.connectTelegram bridges.linkOwner chats.connectExternal companies.export companies.import
+    devices.believe devices.claim devices.commOnly devices.leave files.allowHost people.save phone.forget phone.log phone.pcs
+    phoneUse.attach pwa.enable remote.confirm remote.connect remote.makeRoom remote.name remote.newCompanyId
+    repair.download repair.exportData repair.restore repair.restoreBackup repair.startFresh secrets.export secrets.fillLogin
+    secrets.inputApprove security.saveTopic system.cancelRestore system.restore tabs.websites
+varies
+    accounts.add accounts.test apps.add calls.audioPort files.readPath files.uploadPath remote.decide settings.update`;
+
+test('what gives secrets away, lets somebody in or loosens what protects needs the address of this start', () => {
+  const ofOldKey = (name: string) => {
+    const { agent = 'open', lasts } = registry.ruleOf(name) ?? {};
+    if (typeof lasts === 'function') return 'varies';
+    return (lasts ?? isPersonsAlone(needOfCall(agent, {}))) ? 'yes' : '-';
+  };
+  const decisions = registry.methods().map((name) => [name, ofOldKey(name)]);
+  expect(Object.fromEntries(decisions.filter(([, decision]) => decision !== '-'))).toEqual(read(lasting));
 });
 
 function ofAgent({ security }: Services, need: AgentNeed | undefined): string {

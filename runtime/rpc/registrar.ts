@@ -13,7 +13,7 @@ export type Handler<Name extends Method> = (
 ) => Result<Name> | Promise<Result<Name>>;
 
 /** Who may call a method, and who answers. A variant's call has passed no schema: it checks its caller and keys. */
-interface Served<Name extends Method> extends Omit<RpcRule, 'params'> {
+interface Served<Name extends Method> extends Omit<RpcRule, 'params' | 'isLongList'> {
   run: Handler<Name>;
   /** The parameters that hold what a person writes to agents. Secrets in them become handles before `run`. */
   words?: readonly string[];
@@ -36,14 +36,14 @@ export function registrar<Names extends Method>(
   return (registry) => {
     const served = typeof table === 'function' ? table(registry) : table;
     for (const name of Object.keys(family) as Names[]) {
-      const { fields, schema } = family[name];
+      const { fields, schema, isLongList } = family[name];
       const { run, words, forPerson, forExternal, ...rule } = served[name];
       const reading =
         (handler: Handler<Names>): RpcVariant =>
         (sent, context) =>
           handler(readFields(fields, sent) as ParamsOf<Names>, context);
       const main = onCompanyViews(name, reading(run));
-      registry.add(name, { ...rule, params: schema }, words ? takingWords(words, main) : main);
+      registry.add(name, { ...rule, params: schema, isLongList }, words ? takingWords(words, main) : main);
       if (forPerson) registry.addPerson(name, reading(forPerson));
       if (forExternal) registry.addExternal(name, reading(forExternal));
     }

@@ -1,5 +1,6 @@
 import { normalize } from 'node:path';
 import type { JsonObject } from '../../common/json.ts';
+import { secretHandleIds } from '../../common/secrets/secret-handles.ts';
 
 /** The security switches that a remote method can depend on. */
 type Capability =
@@ -19,7 +20,7 @@ type NeedByParams = (params: JsonObject, agentId: string) => NeedOfCall;
 /** What a call by an agent must pass before its handler runs. */
 export type AgentNeed = NeedOfCall | NeedByParams;
 
-/** What agents and scripts may do with a method. The person's own calls skip both. */
+/** What agents, scripts and browsers with an old key may do with a method. */
 export interface CallRule {
   /** What an agent's call must pass. */
   agent: AgentNeed;
@@ -28,6 +29,11 @@ export interface CallRule {
    * A function picks some of the calls.
    */
   script?: true | 'settings' | ((params: JsonObject) => boolean);
+  /**
+   * It gives secrets away, lets somebody in or loosens what protects: after a restart, a browser on this PC needs the
+   * new start's address for it. Without a word, that is what no agent may do unasked.
+   */
+  lasts?: boolean | ((params: JsonObject) => boolean);
 }
 
 /** What a call with these parameters needs. Without an agent, what one would need in its place. */
@@ -48,6 +54,11 @@ export function switchUnlessSelf(capability: Capability, key?: 'agentId'): NeedB
 /** Asked about each time. */
 export function exportsPasswords(summary: string): AgentNeed {
   return { capability: 'accounts', eachTime: true, summary };
+}
+
+/** The call names a stored secret, and an address or program that would get its value. */
+export function passesSecretOn(params: JsonObject): boolean {
+  return secretHandleIds(JSON.stringify(params)).length > 0;
 }
 
 /** The right to read or write the parameter `path`, normalised as the handlers do: "link/.." leads elsewhere on disk. */

@@ -9,6 +9,7 @@ import { visibleLine } from '../../common/text/visible-text.ts';
 import { sha256Hex } from '../../machine/encodings.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
+import { hasSeenToLinesOf } from '../sync/moves/take-up-reading.ts';
 import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
 import { filesRun } from '../tools/shell/files-run.ts';
 import { commandWords } from '../tools/shell/words/command-words.ts';
@@ -39,6 +40,7 @@ import {
   answerRequest,
   endQuestionsFor,
   endQuestionsOfGone,
+  givesSecretsAway,
   refuseOwnQuestion,
   releaseOpened,
 } from './requests/answer-request.ts';
@@ -46,10 +48,11 @@ import { askPerson, takeBackRequest } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
 import { placeOfSeries, seriesOfFile, seriesOfMade } from './requests/request-place.ts';
-import { lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
+import { closeRequestTodo, lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
+import { refuseOldKey } from './start-address.ts';
 
 const appOpenMs = 120_000;
 
@@ -183,8 +186,10 @@ export class SecurityGate {
 
   /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. `by`: a colleague who answers. */
   answer(requestId: string, given: RequestChoice, by?: string): void {
-    const choice = answerOption(callerScopeNow(), given);
-    refuseOwnQuestion(this.services, this.#pending.get(requestId), by ?? callingPersonId());
+    const choice = answerOption(this.services, callerScopeNow(), given);
+    const asked = this.#pending.get(requestId);
+    if (choice !== 'decline' && asked && givesSecretsAway(asked)) refuseOldKey(this.services, callerScopeNow());
+    refuseOwnQuestion(this.services, asked, by ?? callingPersonId());
     const request = answerRequest(this.services, this.#pending, requestId, choice);
     const { place, more = [] } = request;
     // A login, a connected app or what some people may is opened without a change of the settings.
@@ -204,19 +209,24 @@ export class SecurityGate {
 
   /** From the PC that the agent comes from. It sends them again until it hears that they came, and some are answered by then. */
   takeUp(agentId: string, requests: unknown): void {
-    const isOpen = (request: SecurityRequest) => !lostItsTodo(this.services, request);
+    const isOpen = (request: SecurityRequest) => {
+      if (lostItsTodo(this.services, request)) return false;
+      const isOver = hasSeenToLinesOf(this.services, agentId, request.askedBy);
+      if (isOver) closeRequestTodo(this.services, request, 'decline', 'Another turn has seen to it');
+      return !isOver;
+    };
     for (const request of this.#pending.takeUp(agentId, requests, isOpen)) renewRequestTodo(this.services, request);
     releaseOpened(this.services, this.#pending);
   }
 
   /** The pipeline asks this for the steps of the app's tools. */
-  async goesOnHere(runId: string | undefined): Promise<boolean> {
-    return runId === undefined || this.services.turns.goesOnHere(runId);
+  async mayStep(runId: string | undefined): Promise<boolean> {
+    return runId === undefined || this.services.turns.mayStep(runId);
   }
 
-  /** The run's steps go on without the person's answer. It wakes the agent when it comes. */
-  endWaits(runId: string): void {
-    this.#pending.endWaits(runId);
+  /** The run's steps go on without the person's answer. It wakes the agent when it comes, unless the run's work was taken. */
+  endWaits(runId: string, outcome?: 'waiting' | 'taken'): void {
+    this.#pending.endWaits(runId, outcome);
   }
 
   /** The person has stopped the work for which an agent had asked. A step that waits now sees that itself. */
@@ -230,7 +240,7 @@ export class SecurityGate {
   requests(): SecurityRequestView[] {
     return this.#pending
       .list()
-      .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, runs, isChanged, step, more, ...view }) =>
+      .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, runs, isChanged, askedBy, step, more, ...view }) =>
         dropUndefined({ ...view, more: more?.map(({ step: _, ...need }) => need) }),
       );
   }

@@ -52,8 +52,8 @@ export class RunningTurns {
   }
 
   /**
-   * While this PC slept, another one may have taken the agent over, and have done what a turn here is about to do. Asked
-   * before each of its effects: waits until the others could say so, and then says whether the agent is still here.
+   * While this PC slept, another one may have taken the agent over, and have said what a turn here is about to say. Waits
+   * until the others could tell, and then says whether the agent is still here.
    */
   async goesOnHere(runId: string): Promise<boolean> {
     const turn = this.runner.find((running) => running.runId === runId);
@@ -62,7 +62,34 @@ export class RunningTurns {
     return !(await this.services.sync.moves.wasTakenOver(turn.work.agent.id, turn.signal));
   }
 
-  /** How often lines that the turn has read were edited or deleted since. */
+  /**
+   * Asked right before each step of a turn, whoever has allowed it: another PC may have the agent by now, or have taken that
+   * step while the two could not see each other. Waits until it could say so.
+   */
+  async mayStep(runId: string): Promise<boolean> {
+    const turn = this.runner.find((running) => running.runId === runId);
+    if (!turn) return true;
+    const { sync, pcs } = this.services;
+    const agentId = turn.work.agent.id;
+    this.runner.sleep.look();
+    await sync.moves.heardOut(agentId, turn.signal);
+    return !turn.isTaken && pcs.agentElsewhere(agentId) === undefined;
+  }
+
+  /** Its work goes on elsewhere, or anew. The step that is under way is its last, and what it has asked goes with it. */
+  takeWork(turn: Turn, stopKind: 'move' | 'joined'): Promise<void> {
+    turn.isTaken = true;
+    this.services.security.endWaits(turn.runId, 'taken');
+    return turn.stopAtNextStep(stopKind);
+  }
+
+  /** Another PC has done work for the agent that its parts know nothing of: what they are about to do may be done. */
+  partsHeard(agentId: string): void {
+    for (const { work, steering } of this.runner.live.keys())
+      if (work.split && work.agent.id === agentId) steering.changesHeard++;
+  }
+
+  /** How often what the turn works on has changed since it read of it. */
   changesHeard(runId: string): number {
     return this.runner.find((running) => running.runId === runId)?.steering.changesHeard ?? 0;
   }
@@ -207,7 +234,8 @@ export class RunningTurns {
     const live = [...this.runner.live].filter(([{ work }]) => work.agent.id === agentId);
     const endings = live.map(async ([turn, ended]) => {
       if (!turn.work.split) turn.handOver = note;
-      if (turn.runId === askingRunId) await waitAtMost(leaveWaitMs, turn.stopAtNextStep('move'));
+      const atRest = this.takeWork(turn, 'move');
+      if (turn.runId === askingRunId) await waitAtMost(leaveWaitMs, atRest);
       turn.stop('move');
       await ended;
     });

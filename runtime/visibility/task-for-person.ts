@@ -44,6 +44,7 @@ function ledgerFor(personId: string, ledger: TaskLedger): TaskLedger {
   return dropUndefined({
     ...ledger,
     behind: undefined,
+    had: undefined,
     left: undefined,
     givers: ledger.givers?.map(view),
     checklist: ledger.checklist?.map((item) => (item.owner ? { ...item, owner: view(item.owner) } : item)),

@@ -71,7 +71,7 @@ export function signInAddress({ url, token }: Pick<RuntimeProcess, 'url' | 'toke
 
 /** The runtime's page, signed in as the person. */
 export async function openPage(
-  runtime: RuntimeProcess,
+  runtime: Pick<RuntimeProcess, 'url' | 'token'>,
   { route, profile }: { route?: string; profile?: BrowserContext } = {},
 ): Promise<Page> {
   const page = await (profile ?? (await newProfile())).newPage();

@@ -9,6 +9,9 @@ const since = (kind: string) => `SELECT '${kind}' AS kind, id AS key FROM previo
   WHERE id NOT IN (SELECT id FROM main.${kind}) AND created_at NOT IN (SELECT created_at FROM main.${kind})`;
 const isSince = (kind: string, id = 'id') => `${id} IN (SELECT key FROM begun WHERE kind = '${kind}')`;
 
+/** Who no longer goes on with a task, or had done it before they heard that it had changed hands. */
+const saysOfWork = "meta ->> '$.status.details.from'";
+
 /**
  * What a restore of the whole company does with all that was `begun` since the backup, for colleagues' PCs have it too. A chat
  * in which a colleague has written since `stays` as it is now, and so does a task that they made or did, with all that belongs
@@ -22,7 +25,8 @@ export const listBegunSince = `
     WHERE ${isSince('tasks')} AND (created_by IN ${colleagues} OR (assignee_id IN ${colleagues} AND status IN ${closed}));
   CREATE TEMP TABLE their_chats AS
     SELECT id FROM previous.conversations WHERE ${isSince('conversations')} AND created_by IN ${colleagues}
-    UNION SELECT conversation_id FROM previous.messages WHERE ${isSince('messages')} AND author_id IN ${colleagues}
+    UNION SELECT conversation_id FROM previous.messages WHERE ${isSince('messages')}
+      AND (author_id IN ${colleagues} OR ${saysOfWork} IN ${colleagues})
     UNION SELECT conversation_id FROM their_tasks WHERE conversation_id IS NOT NULL;
   CREATE TEMP TABLE stays AS
     WITH RECURSIVE live (id, parent_id) AS (

@@ -76,6 +76,8 @@ function bringWork(db: Database): void {
     UPDATE main.tasks SET (${holder}) = (${holder.map((name) => `kept.${name}`)}) FROM previous.tasks AS kept
       WHERE kept.id = tasks.id AND kept.created_at = tasks.created_at AND kept.assignee_id IS NOT tasks.assignee_id
         AND (kept.assignee_kind <> 'agent' OR ${isHere('agents', 'kept.assignee_id')});
+    UPDATE main.tasks SET ledger = json_set(tasks.ledger, '$.had', json(kept.ledger -> '$.had')) FROM previous.tasks AS kept
+      WHERE kept.id = tasks.id AND kept.created_at = tasks.created_at AND kept.ledger -> '$.had' IS NOT NULL;
     INSERT OR REPLACE INTO main.tasks_fts (rowid, task_id, text)
       SELECT task.rowid, words.task_id, words.text FROM stays JOIN previous.tasks AS kept ON kept.id = stays.key
         JOIN previous.tasks_fts AS words ON words.rowid = kept.rowid JOIN main.tasks AS task ON task.id = kept.id

@@ -12,7 +12,7 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
-import { type AccessProof, liveKeyOf, type ProvenKey } from '../../storage/devices/token-rows.ts';
+import { type AccessProof, liveKeyOf, ProvenKey } from '../../storage/devices/token-rows.ts';
 import { passOnVouching } from '../company/vouchers.ts';
 import type { DeviceInfo } from '../mesh/device-info.ts';
 import { isBrowserPushService, readPushSubscription } from '../push/subscription.ts';
@@ -44,6 +44,8 @@ export class PwaService {
   readonly #tickets: FileTickets;
   readonly #urls: WebAppUrls;
   readonly #tokens: DeviceTokens;
+  /** Of browsers on this computer that have opened the address of this start. */
+  readonly #keysSinceStart = new Set<string>();
 
   constructor(
     private readonly services: Needs,
@@ -109,23 +111,26 @@ export class PwaService {
     const device = caller && this.services.pcs.store.get(caller.deviceId);
     if (!device || isRevoked(device) || (caller.here && !loopback)) return undefined;
     this.services.pcs.store.seen(device.id, device.status, this.services.clock.now());
-    if (caller.here) return { kind: 'owner', person: true, deviceId: device.id };
+    const sinceStart = shown instanceof ProvenKey && this.#keysSinceStart.has(shown.text);
+    if (caller.here) return { kind: 'owner', person: true, deviceId: device.id, ...(sinceStart && { sinceStart }) };
     return { kind: 'device', deviceId: device.id };
   }
 
   /**
    * Lets the browser that calls in by its key from then on, in the place of the token that it had. On this computer it
-   * becomes a device with that, and stays signed in when the runtime has restarted. False for a program.
+   * becomes a device with that, and stays signed in when the runtime has restarted. `former` is the key that it had
+   * there until now, which ends: somebody else may have it too. False for a program.
    */
-  addKey(key: ProvenKey, scope: CallerScope, browserName: string): boolean {
+  addKey(key: ProvenKey, scope: CallerScope, browserName: string, former?: string): boolean {
     const { people, pcs } = this.services;
     const nameOf = (id: string) => pcs.store.get(id)?.name ?? browserName;
     if (scope.kind === 'person')
       people.tokens.addKey(key, scope.personId, { id: scope.deviceId, name: nameOf(scope.deviceId) });
     else if (scope.kind === 'device') this.#tokens.addKey(key, scope.deviceId, nameOf(scope.deviceId));
     else if (scope.kind === 'owner' && scope.person && !scope.main) {
-      const id = scope.deviceId ?? this.#addBrowserHere(browserName);
+      const id = scope.deviceId ?? this.#tokens.endKeyHere(former) ?? this.#addBrowserHere(browserName);
       this.#tokens.addKey(key, id, nameOf(id), true);
+      if (isStartsToken(scope)) this.#keysSinceStart.add(key.text);
     } else return false;
     return true;
   }
@@ -255,6 +260,11 @@ export class PwaService {
     const caller = this.#tokens.authenticate(shown);
     return caller && this.services.pcs.store.get(caller.deviceId);
   }
+}
+
+/** Only the token of the printed address signs in the person without a device. */
+export function isStartsToken(scope: CallerScope): boolean {
+  return scope.kind === 'owner' && scope.person === true && scope.deviceId === undefined;
 }
 
 function isRevoked(device: Device | undefined): boolean {

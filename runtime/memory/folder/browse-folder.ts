@@ -4,7 +4,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { saidBy } from '../words/said-by.ts';
 import type { MemoryFolder } from './memory-folder.ts';
 import type { MemoryNote } from './note-file.ts';
-import { sortEntries, withTimes } from './note-files.ts';
+import { type NoteTimes, sortEntries, withTimes } from './note-files.ts';
 
 export interface FolderView {
   path: string;
@@ -25,10 +25,11 @@ export function browseFolder(
   folder: string,
   mask = (text: string) => text,
   maxFiles = mostFiles,
+  times?: NoteTimes,
 ): FolderView {
   const { notes, folders } = sortEntries(folder, memory.entries(folder));
   const described = (path: string) => dropUndefined({ path, description: memory.description(path, mask) });
-  const files = withTimes(memory, notes);
+  const files = withTimes(memory, notes, times);
   return dropUndefined({
     ...described(folder),
     folders: folders.sort(compareText).map(described),

@@ -28,7 +28,7 @@ import { browseFolder } from './browse-folder.ts';
 import { checkedPath, isNotePath, noteSlug, pathIn, refusePlace } from './memory-paths.ts';
 import type { MemoryNote } from './note-file.ts';
 import { noteText, parseNote } from './note-file.ts';
-import type { NoteFile } from './note-files.ts';
+import type { NoteFile, NoteTimes } from './note-files.ts';
 import { noteFiles, noteFilesAsync } from './note-files.ts';
 import { fromBeforeSeals, hasSeal, isSealed, isSigned, sealed, sealFor, writtenPastApp } from './note-seal.ts';
 
@@ -180,8 +180,8 @@ export class MemoryFolder {
     return noteFilesAsync(this, folders, limit);
   }
 
-  browse(folder: string, mask?: (text: string) => string, maxFiles?: number): FolderView {
-    return browseFolder(this, folder, mask, maxFiles);
+  browse(folder: string, mask?: (text: string) => string, maxFiles?: number, times?: NoteTimes): FolderView {
+    return browseFolder(this, folder, mask, maxFiles, times);
   }
 
   description(folder: string, mask = (text: string) => text): string | undefined {

@@ -12,6 +12,9 @@ export interface NoteFile {
   mtime: number;
 }
 
+/** When each note was last changed, by its path. */
+export type NoteTimes = ReadonlyMap<string, number>;
+
 const maxListedFiles = 20_000;
 export const fileBatch = 64;
 
@@ -51,11 +54,10 @@ export function sortEntries(folder: string, entries: Dirent[]): { notes: string[
   };
 }
 
-/** Newest first, without those that cannot be looked at. */
-export function withTimes(memory: MemoryFolder, paths: string[]): NoteFile[] {
-  return paths
-    .flatMap((rel) => attempt(() => ({ rel, mtime: lstatSync(memory.abs(rel)).mtimeMs })) ?? [])
-    .sort(newestFileFirst);
+/** Newest first, without those that cannot be looked at. Only those without a known time are. */
+export function withTimes(memory: MemoryFolder, paths: string[], known?: NoteTimes): NoteFile[] {
+  const timeOf = (rel: string) => known?.get(rel) ?? lstatSync(memory.abs(rel)).mtimeMs;
+  return paths.flatMap((rel) => attempt(() => ({ rel, mtime: timeOf(rel) })) ?? []).sort(newestFileFirst);
 }
 
 export function newestFileFirst(a: NoteFile, b: NoteFile): number {

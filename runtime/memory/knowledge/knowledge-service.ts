@@ -12,6 +12,7 @@ import { listNotes, newestItemFirst } from '../folder/list-notes.ts';
 import { MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import { isHiddenName, isNotePath, noteId } from '../folder/memory-paths.ts';
 import type { MemoryNote } from '../folder/note-file.ts';
+import type { NoteTimes } from '../folder/note-files.ts';
 import { itemNote, noteItem } from '../folder/note-item.ts';
 import { sealed } from '../folder/note-seal.ts';
 import { pinnedFolder, pinnedPath, scopeFolder } from '../folder/scopes.ts';
@@ -77,10 +78,15 @@ export class KnowledgeService {
     this.#sync.stop();
   }
 
-  memoryBrowse(folder = '', maxFiles?: number): FolderView {
+  /** With the `times` of `noteTimes`, no file is looked at for its own: for a look at many folders. */
+  memoryBrowse(folder = '', maxFiles?: number, times?: NoteTimes): FolderView {
     const path = this.memory.rel(folder);
     this.#notes.describeTop();
-    return this.memory.browse(path, this.#redact, maxFiles);
+    return this.memory.browse(path, this.#redact, maxFiles, times);
+  }
+
+  noteTimes(): Promise<NoteTimes> {
+    return this.#hits.times();
   }
 
   memoryRead(path: string): Omit<MemoryNote, 'by' | 'confidence' | 'untrusted' | 'extra'> | undefined {

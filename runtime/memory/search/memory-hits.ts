@@ -7,6 +7,7 @@ import type { Services } from '../../services.ts';
 import { matchQuery } from '../../tasks/similar/match-query.ts';
 import { newestItemFirst } from '../folder/list-notes.ts';
 import type { MemoryFolder } from '../folder/memory-folder.ts';
+import type { NoteTimes } from '../folder/note-files.ts';
 import type { MeaningDoc } from '../vectors/meaning-doc.ts';
 import { spacedWords } from '../words/text-similarity.ts';
 import type { KnowledgeHit, KnowledgeQuery } from './knowledge-query.ts';
@@ -49,6 +50,11 @@ export class MemoryHits {
   async read(): Promise<KnowledgeItem[]> {
     await this.#cache.refresh();
     return Array.from(this.#cache.notes.values(), ({ item }) => item).sort(newestItemFirst);
+  }
+
+  async times(): Promise<NoteTimes> {
+    await this.#cache.refresh();
+    return this.#cache.times;
   }
 
   async hits(

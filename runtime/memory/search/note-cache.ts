@@ -9,7 +9,7 @@ import { maxNotesRead } from '../folder/list-notes.ts';
 import { type MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import { isHiddenName, isNotePath } from '../folder/memory-paths.ts';
 import type { MemoryNote } from '../folder/note-file.ts';
-import type { NoteFile } from '../folder/note-files.ts';
+import type { NoteFile, NoteTimes } from '../folder/note-files.ts';
 import { fileBatch, newestFileFirst, withTimes } from '../folder/note-files.ts';
 import { noteItem } from '../folder/note-item.ts';
 import type { MeaningDoc } from '../vectors/meaning-doc.ts';
@@ -47,6 +47,7 @@ export class NoteCache {
   readonly notes = new Map<string, CachedNote>();
   #index: SimilarWorkIndex | undefined;
   #files: NoteFile[] = [];
+  #times?: Map<string, number>;
   readonly #changed = new Set<string>();
   /** When every file was last looked at; nothing once anything may have changed. */
   #lookedAt: number | undefined;
@@ -61,6 +62,12 @@ export class NoteCache {
   get index(): SimilarWorkIndex {
     this.#index ??= new SimilarWorkIndex();
     return this.#index;
+  }
+
+  /** Of the whole folder. */
+  get times(): NoteTimes {
+    this.#times ??= new Map(this.#files.map(({ rel, mtime }) => [rel, mtime]));
+    return this.#times;
   }
 
   /** The path of a note or a folder; the empty one for anything at all. */
@@ -119,6 +126,7 @@ export class NoteCache {
 
   async #load(files: NoteFile[], changed: Set<string>): Promise<void> {
     this.#files = files;
+    this.#times = undefined;
     const newest = files.slice(0, maxNotesRead);
     const kept = new Set(newest.map(({ rel }) => rel));
     const gone = [...this.notes.keys()].filter((path) => !kept.has(path));

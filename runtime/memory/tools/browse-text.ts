@@ -6,12 +6,18 @@ import { noteOpener } from '../../visibility/colleague-memory.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { FolderView } from '../folder/browse-folder.ts';
 import { notePath } from '../folder/memory-paths.ts';
+import type { NoteTimes } from '../folder/note-files.ts';
 import { utcDay } from '../search/time-texts.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 
 /** A folder as agents see it: without the companions' thoughts. */
-export function browseMemory({ knowledge }: Services, folder?: string, maxFiles?: number): FolderView {
-  const view = knowledge.memoryBrowse(folder, maxFiles);
+export function browseMemory(
+  { knowledge }: Services,
+  folder?: string,
+  maxFiles?: number,
+  times?: NoteTimes,
+): FolderView {
+  const view = knowledge.memoryBrowse(folder, maxFiles, times);
   return { ...view, files: view.files.filter(({ path }) => !isThoughtsPath(path)) };
 }
 

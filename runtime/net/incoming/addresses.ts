@@ -1,3 +1,5 @@
+import { networkInterfaces } from 'node:os';
+
 /** The form in which addresses are compared: IPv4 without its IPv6 wrapping, IPv6 without its zone. */
 export function normalizeAddress(address: string | undefined): string {
   return (address ?? '')
@@ -24,12 +26,28 @@ export function isLoopback(address: string): boolean {
 function isTailnetAddress(address: string): boolean {
   const plain = normalizeAddress(address);
   const secondByte = Number(/^100\.(\d{1,3})\.\d{1,3}\.\d{1,3}$/.exec(plain)?.[1]);
-  return (secondByte >= 64 && secondByte <= 127) || plain.startsWith('fd7a:115c:a1e0:');
+  return (secondByte >= 64 && secondByte <= 127) || isTailnetIpv6(plain);
+}
+
+function isTailnetIpv6(address: string): boolean {
+  return address.startsWith('fd7a:115c:a1e0:');
+}
+
+/**
+ * Home routers and providers hand out the tailnet's addresses too, so its own interface has to have this one. macOS
+ * gives every VPN a name of that kind: there the tailnet's address of the newer form lies beside it.
+ */
+function isOnTailnet(local: string): boolean {
+  return Object.entries(networkInterfaces()).some(([name, entries = []]) => {
+    const own = entries.map(({ address }) => normalizeAddress(address));
+    const isTailnets = /^tailscale\d*$/i.test(name) || (/^utun\d+$/.test(name) && own.some(isTailnetIpv6));
+    return isTailnets && own.includes(normalizeAddress(local));
+  });
 }
 
 /** Nobody can listen in: the connection stays on this computer or inside the tailnet. */
 export function isSecureRemote(remote: string, local: string): boolean {
-  return isLoopback(remote) || (isTailnetAddress(remote) && isTailnetAddress(local));
+  return isLoopback(remote) || ([remote, local].every(isTailnetAddress) && isOnTailnet(local));
 }
 
 /** Test runs listen on this computer only, whatever their settings say. */

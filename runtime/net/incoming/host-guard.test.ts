@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { isSecureRemote } from './addresses.ts';
 import { HostGuard } from './host-guard.ts';
+import { playInterfaces } from './interfaces.test-support.ts';
 
 test('a host is an address or a name of this computer', () => {
   const clock = new ManualClock();
@@ -41,9 +42,23 @@ test('a host is an address or a name of this computer', () => {
 test.each([
   ['::FFFF:127.0.0.2', '192.168.1.2', true],
   ['fd7a:115c:a1e0:ab12::1%tun0', '100.127.0.1', true],
+  ['100.64.0.1', '::ffff:100.127.0.1', true],
   ['100.64.0.1', '192.168.1.2', false],
-  ['100.128.0.1', '100.64.0.1', false],
+  ['100.128.0.1', '100.127.0.1', false],
+  // From the home's router, from its provider through a modem, and from another VPN.
+  ['100.64.0.1', '100.64.7.2', false],
+  ['fd7a:115c:a1e0::9', 'fd7a:115c:a1e0::2', false],
+  ['100.64.0.1', '100.80.0.2', false],
+  ['100.64.0.1', '100.96.0.2', false],
+  ['100.64.0.1', '100.96.0.3', true],
   ['', '', false],
 ])('a connection from %s to %s is secure: %s', (remote, local, secure) => {
+  playInterfaces({
+    wlan0: ['100.64.7.2', 'fd7a:115c:a1e0::2'],
+    ppp0: ['100.80.0.2'],
+    utun3: ['100.96.0.2'],
+    utun4: ['100.96.0.3', 'fd7a:115c:a1e0::3'],
+    tailscale0: ['100.127.0.1'],
+  });
   expect(isSecureRemote(remote, local)).toBe(secure);
 });

@@ -1,5 +1,6 @@
 import { accountMethods } from '../../../common/methods/accounts.ts';
 import { githubMethods } from '../../../common/methods/github.ts';
+import { passesSecretOn } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
 import {
   changeAccount,
@@ -22,11 +23,11 @@ export const registerAccountsRpc = registrar(accountMethods, {
   'accounts.list': { agent: 'open', secure: true, run: listAccounts },
   'accounts.running': { agent: 'open', secure: true, run: countRunningTurns },
   'accounts.detect': { agent: 'open', secure: true, run: detectAccounts },
-  'accounts.add': { agent: 'accounts', secure: true, run: connectAccount },
+  'accounts.add': { agent: 'accounts', secure: true, lasts: passesSecretOn, run: connectAccount },
   'accounts.update': { agent: 'accounts', secure: true, run: changeAccount },
-  'accounts.setupCredits': { agent: 'person', secure: true, run: setupCredits },
-  'accounts.useFound': { agent: 'person', secure: true, run: useFoundLogin },
-  'accounts.declineFound': { agent: 'person', secure: true, run: declineFoundLogin },
+  'accounts.setupCredits': { agent: 'person', secure: true, lasts: false, run: setupCredits },
+  'accounts.useFound': { agent: 'person', secure: true, lasts: false, run: useFoundLogin },
+  'accounts.declineFound': { agent: 'person', secure: true, lasts: false, run: declineFoundLogin },
   'accounts.login': { agent: 'accounts', secure: true, run: startSignIn },
   'accounts.loginCode': { agent: 'accounts', secure: true, run: handOverSignInCode },
   'accounts.logout': { agent: 'accounts', secure: true, run: signOut },
@@ -35,7 +36,7 @@ export const registerAccountsRpc = registrar(accountMethods, {
   'accounts.check': { agent: 'accounts', secure: true, run: checkAccount },
   'accounts.try': { agent: 'accounts', secure: true, run: runAccountTest },
   'accounts.useReset': { agent: 'accounts', secure: true, run: usePlanReset },
-  'accounts.test': { agent: openUnlessStoredKey, secure: true, run: testEndpoint },
+  'accounts.test': { agent: openUnlessStoredKey, secure: true, lasts: passesSecretOn, run: testEndpoint },
   'usage.list': { agent: 'open', run: listUsage },
 });
 

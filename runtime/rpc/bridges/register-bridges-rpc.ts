@@ -15,7 +15,7 @@ export const registerBridgesRpc = registrar(bridgeMethods, {
     secure: true,
     run: ({ conversationId }, { extras }) => extras.bridges.list(conversationId),
   },
-  'bridges.connectTelegram': { agent: ownPrivateChat, secure: true, run: connectTelegram },
+  'bridges.connectTelegram': { agent: ownPrivateChat, secure: true, lasts: true, run: connectTelegram },
   'bridges.disconnect': {
     agent: 'message',
     secure: true,

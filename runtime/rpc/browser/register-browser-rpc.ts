@@ -6,7 +6,7 @@ import type { SharedBrowserMethod } from './browser-here.ts';
 const look = { agent: 'open', secure: true } as const;
 const use = { agent: 'web', secure: true } as const;
 /** Agents have tools of their own, which ask before they send or pay. */
-const personally = { agent: 'person', secure: true } as const;
+const personally = { agent: 'person', secure: true, lasts: false } as const;
 
 function shared<Name extends SharedBrowserMethod>(name: Name) {
   return { run: useBrowser(name), forPerson: useSharedBrowser(name) };

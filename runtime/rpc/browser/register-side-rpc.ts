@@ -4,7 +4,7 @@ import { openSideTab, useSharedSideTab, useSideTab } from './side.ts';
 import type { SharedSideMethod } from './side-here.ts';
 
 /** The person signs in and answers pages' questions in their own window too. Agents have tools of their own. */
-const personally = { agent: 'person', secure: true } as const;
+const personally = { agent: 'person', secure: true, lasts: false } as const;
 
 function shared<Name extends SharedSideMethod>(name: Name) {
   return { run: useSideTab(name), forPerson: useSharedSideTab(name) };

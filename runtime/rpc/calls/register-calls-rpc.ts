@@ -55,8 +55,12 @@ export const registerCallsRpc = registrar(callMethods, {
   'calls.invite': { agent: 'open', run: inviteIntoCall },
   'calls.recent': { agent: 'open', run: listRecentCalls },
   'calls.engines': { agent: 'open', run: voices.listCallVoices },
-  'calls.voiceOffer': { agent: 'person', run: voices.offerVoiceLine },
-  'calls.voiceEvents': { agent: 'person', run: voices.relayVoiceEvents },
-  'calls.voiceMiss': { agent: 'person', run: voices.noteMissedVoice },
-  'calls.audioPort': { agent: 'person', run: voices.audioPortInfo },
+  'calls.voiceOffer': { agent: 'person', lasts: false, run: voices.offerVoiceLine },
+  'calls.voiceEvents': { agent: 'person', lasts: false, run: voices.relayVoiceEvents },
+  'calls.voiceMiss': { agent: 'person', lasts: false, run: voices.noteMissedVoice },
+  'calls.audioPort': {
+    agent: 'person',
+    lasts: ({ rotate, token }) => Boolean(rotate || token),
+    run: voices.audioPortInfo,
+  },
 });

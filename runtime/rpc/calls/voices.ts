@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { pageLeg } from '../../calls/voices/page-leg.ts';
 import { lastVoiceFailure, noteVoiceFailure, otherVoiceNote } from '../../calls/voices/voice-failures.ts';
+import { hasOldKey } from '../../security/start-address.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -45,7 +46,7 @@ export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, ca
 export const audioPortInfo: Handler<'calls.audioPort'> = ({ rotate = false }, { services, scope }) => {
   const isHere = scope.kind === 'owner';
   if (rotate && !isHere) throw new OstrelError('forbidden', 'Only this PC can make a new Audio Port token.');
-  return services.calls.audioPort.info({ rotate, withToken: isHere });
+  return services.calls.audioPort.info({ rotate, withToken: isHere && !hasOldKey(scope) });
 };
 
 export const openRealtimeVoice: Handler<'calls.realtimeOpen'> = ({ conversationId, callId, takeover }, context) => {

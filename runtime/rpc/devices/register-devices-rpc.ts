@@ -21,13 +21,13 @@ import { pushConfig, subscribeToPush, unsubscribeFromPush } from './web-app.ts';
 
 export const registerDevicesRpc = registrar(deviceMethods, {
   'devices.list': { agent: 'open', secure: true, run: listDevices },
-  'devices.rename': { agent: 'person', secure: true, run: renameDevice },
-  'devices.revoke': { agent: 'person', secure: true, run: revokeDevice },
+  'devices.rename': { agent: 'person', secure: true, lasts: false, run: renameDevice },
+  'devices.revoke': { agent: 'person', secure: true, lasts: false, run: revokeDevice },
   'devices.claim': { agent: 'person', secure: true, run: claim },
   'devices.believe': { agent: 'person', secure: true, run: believe },
   'devices.commOnly': { agent: 'person', secure: true, run: setCommOnly },
   'devices.leave': { agent: 'person', secure: true, run: leaveCompany },
-  'devices.bye': { agent: 'person', secure: true, run: sayBye },
+  'devices.bye': { agent: 'person', secure: true, lasts: false, run: sayBye },
   'devices.wake': { agent: 'setup', secure: true, run: wakeDevice },
 });
 
@@ -50,12 +50,13 @@ export const registerRemoteRpc = registrar(remoteMethods, {
   'remote.confirm': { ...byPerson, run: (_, { extras }) => extras.network.pairing.joiner.confirm() },
   'remote.cancel': {
     ...byPerson,
+    lasts: false,
     run(_, { extras }) {
       extras.network.pairing.joiner.cancel();
       return { ok: true };
     },
   },
-  'remote.decide': { ...byPerson, run: decide },
+  'remote.decide': { ...byPerson, lasts: ({ accept }) => accept !== false, run: decide },
   'remote.makeRoom': {
     ...byPerson,
     run(_, { extras }) {
@@ -76,6 +77,7 @@ export const registerWebAppRpc = registrar(webAppMethods, {
   'pwa.enable': {
     agent: 'setup',
     secure: true,
+    lasts: true,
     run: ({ enabled, bind }, { services }) => services.pwa.enable(enabled, bind ?? undefined),
   },
   'pwa.pushSubscribe': { agent: 'setup', run: subscribeToPush, forPerson: subscribeToPush },
@@ -99,5 +101,5 @@ export const registerComputerRpc = registrar(computerMethods, {
     agent: 'open',
     run: (_, context) => context.services.computer.activity.stop(callerDeviceName(context)),
   },
-  'computer.resume': { agent: 'person', run: (_, { services }) => services.computer.activity.resume() },
+  'computer.resume': { agent: 'person', lasts: false, run: (_, { services }) => services.computer.activity.resume() },
 });

@@ -8,6 +8,7 @@ export const registerExternalRpc = registrar(externalMethods, {
     // What only posts may do no more than the script itself.
     script: ({ sendOnly, trusted }) => sendOnly === true && !trusted,
     secure: true,
+    lasts: true,
     run: connectExternal,
   },
 });

@@ -1,5 +1,7 @@
+import type { JsonObject } from '../../../common/json.ts';
 import { fileMethods } from '../../../common/methods/files.ts';
 import { switchPermission } from '../../security/agent-need.ts';
+import { isKeyFile } from '../../security/secrets/masking/runtime-values.ts';
 import { uploadExternalFile } from '../external/upload-external-file.ts';
 import { registrar } from '../registrar.ts';
 import { openPath, openStoredFile } from './open-files.ts';
@@ -10,12 +12,14 @@ import { uploadPersonMedia } from './upload-person-media.ts';
 
 const readsPath = switchPermission('read');
 const writesPath = switchPermission('write');
+/** With the key of the vault, all passwords can be read elsewhere. */
+const givesKeys = ({ path }: JsonObject) => isKeyFile(String(path));
 
 export const registerFilesRpc = registrar(fileMethods, {
   'files.upload': { agent: 'open', run: uploadFile, forPerson: uploadPersonMedia, forExternal: uploadExternalFile },
   'files.uploadChunk': { agent: 'open', person: 'member', run: uploadChunk },
-  'files.uploadPath': { agent: readsPath, secure: true, run: uploadPath },
-  'files.readPath': { agent: readsPath, secure: true, run: readPath },
+  'files.uploadPath': { agent: readsPath, secure: true, lasts: givesKeys, run: uploadPath },
+  'files.readPath': { agent: readsPath, secure: true, lasts: givesKeys, run: readPath },
   'files.writePath': { agent: writesPath, secure: true, run: writePath },
   'files.listPath': { agent: readsPath, secure: true, run: listPath },
   'files.allowHost': { agent: 'person', secure: true, run: allowHost },

@@ -18,10 +18,10 @@ export const registerKnowledgeRpc = registrar(
   { ...knowledgeMethods, ...skillMethods },
   {
     'knowledge.list': { agent: 'open', run: listKnowledgePage },
-    'knowledge.search': { agent: 'person', run: searchKnowledge },
+    'knowledge.search': { agent: 'person', lasts: false, run: searchKnowledge },
     'knowledge.forget': { agent: 'open', secure: true, run: forgetKnowledge },
     'knowledge.toShare': { agent: 'open', run: (_, { services }) => notesToShare(services) },
-    'knowledge.share': { agent: 'person', secure: true, run: shareKnowledge },
+    'knowledge.share': { agent: 'person', secure: true, lasts: false, run: shareKnowledge },
     'skills.list': { agent: 'open', run: getSkills },
     'skills.open': { agent: 'setup', secure: true, run: openSkill },
     'skills.save': { agent: 'setup', words: ['description', 'body'], run: writeSkill },

@@ -9,7 +9,7 @@ export const registerModelsRpc = registrar(modelMethods, {
   'models.uses': { agent: 'open', secure: true, run: (_, { services }) => modelUsesReport(services) },
   'models.setUse': { agent: 'setup', secure: true, run: setUse },
   'models.setPolicy': { agent: 'setup', run: setPolicy },
-  'models.letOther': { agent: 'person', run: letOther },
+  'models.letOther': { agent: 'person', lasts: false, run: letOther },
   'routing.preview': { agent: 'open', run: previewRoute },
   'abilities.status': { agent: 'open', run: (_, { services }) => abilitiesReport(services) },
   'spend.list': { agent: 'open', secure: true, run: (filter, { services }) => services.spend.list(filter) },

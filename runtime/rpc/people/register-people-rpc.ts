@@ -11,12 +11,13 @@ const personally = { ...managers, agent: 'person' } as const;
 export const registerPeopleRpc = registrar(peopleMethods, {
   'people.list': { agent: 'open', person: 'member', run: listPeople },
   'people.save': { ...personally, run: savePerson },
-  'people.revoke': { ...personally, run: revokePerson },
-  'people.remove': { ...personally, run: removePerson },
-  'people.removeDevice': { ...personally, run: removePersonDevice },
+  'people.revoke': { ...personally, lasts: false, run: revokePerson },
+  'people.remove': { ...personally, lasts: false, run: removePerson },
+  'people.removeDevice': { ...personally, lasts: false, run: removePersonDevice },
   'people.piles': { agent: 'open', run: (_, { services }) => listPiles(services) },
   'people.settlePile': {
     agent: 'person',
+    lasts: false,
     async run({ id, take }, { services }) {
       await settlePile(services, id, take);
       return { ok: true };

@@ -16,8 +16,9 @@ export const registerSecurityRpc = registrar(securityMethods, {
   'security.saveTopic': { agent: 'person', secure: true, words: ['text'], run: saveTopic },
   'security.saveTrustAgreement': { agent: 'setup', secure: true, run: saveTrustAgreement },
   'security.requests': { agent: 'open', run: listRequests },
-  'security.answer': { agent: 'person', run: answerRequest },
+  // Whether a yes lasts, the gate knows.
+  'security.answer': { agent: 'person', lasts: false, run: answerRequest },
   'security.grants': { agent: 'open', run: listGrants },
-  'security.takeBack': { agent: 'person', run: takeBack },
+  'security.takeBack': { agent: 'person', lasts: false, run: takeBack },
   'security.apps': { agent: 'open', run: listOpenApps },
 });

@@ -1,6 +1,7 @@
 import { onboardingMethods } from '../../../common/methods/onboarding.ts';
 import { settingsMethods } from '../../../common/methods/settings.ts';
 import { systemMethods } from '../../../common/methods/system.ts';
+import { providerAddresses } from '../../security/moves-keys.ts';
 import { registrar } from '../registrar.ts';
 import { getUiState, saveDraft } from './drafts.ts';
 import { subscribe, unsubscribe } from './events.ts';
@@ -30,12 +31,17 @@ export const registerSystemRpc = registrar(systemMethods, {
 
   'ui.state': { agent: 'open', person: 'member', run: getUiState },
   // What stands in their input, the person sends as their own words.
-  'ui.saveDraft': { agent: 'person', run: saveDraft },
+  'ui.saveDraft': { agent: 'person', lasts: false, run: saveDraft },
 });
 
 export const registerSettingsRpc = registrar(settingsMethods, {
   'settings.get': { agent: 'open', person: 'member', run: getSettings },
-  'settings.update': { agent: (patch) => ('security' in patch ? 'person' : 'setup'), run: updateSettings },
+  'settings.update': {
+    agent: (patch) => ('security' in patch ? 'person' : 'setup'),
+    lasts: (patch) =>
+      ['security', 'pwa', 'devices'].some((section) => section in patch) || providerAddresses(patch).length > 0,
+    run: updateSettings,
+  },
   'settings.securityLog': { agent: 'open', run: getSecurityLog },
 });
 

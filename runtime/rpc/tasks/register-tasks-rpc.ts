@@ -62,7 +62,7 @@ export const registerTodosRpc = registrar(todoMethods, {
   'todos.list': { agent: 'open', script: true, run: listTodos, forPerson: listPersonTodos },
   'todos.changeWidget': { agent: 'open', run: changeTodoWidget },
   'todos.snooze': { agent: 'open', run: snoozeTodo },
-  'todos.typed': { agent: 'person', run: noteTyped, forPerson: notePersonTyped },
+  'todos.typed': { agent: 'person', lasts: false, run: noteTyped, forPerson: notePersonTyped },
   'todos.stopRepeating': { agent: 'open', run: stopRepeatingTodo },
   'todos.decline': { agent: 'open', words: ['reason'], run: declineTodo, forPerson: declinePersonTodo },
   'todos.remove': { agent: 'open', run: removeTodo },

@@ -9,5 +9,9 @@ export const registerWorkRpc = registrar(workMethods, {
     script: true,
     run: (_, context) => context.services.workStop.stop(callerDeviceName(context)),
   },
-  'work.resume': { agent: 'person', run: (_, context) => context.services.workStop.resume(callerDeviceName(context)) },
+  'work.resume': {
+    agent: 'person',
+    lasts: false,
+    run: (_, context) => context.services.workStop.resume(callerDeviceName(context)),
+  },
 });

@@ -4,7 +4,7 @@ import { blockedLead } from './gate-texts.ts';
 
 export const uncheckedStepText = `${blockedLead} The app could not check this step, so it did not run.`;
 
-const movedText = `${blockedLead} I work on another PC by now.`;
+const movedText = `${blockedLead} What I work on goes on elsewhere, or anew.`;
 
 /** How an engine asks about a step of its own tools, which may touch several paths. It never throws. */
 export async function gateStep(
@@ -17,7 +17,7 @@ export async function gateStep(
     const whole = { ...gate.withAddress(step), ...facts };
     const result = await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...whole, path })) : [whole]);
     if (!result.ok) return result;
-    if (!(await gate.goesOnHere(step.runId))) return { ok: false, text: movedText };
+    if (!(await gate.mayStep(step.runId))) return { ok: false, text: movedText };
     const isWriting = step.capability === 'commands' || step.capability === 'write';
     const masked = isWriting && step.given && gate.maskedStepRefusal({ text: step.given, cwd: step.cwd, paths: named });
     return masked ? { ok: false, text: masked } : result;

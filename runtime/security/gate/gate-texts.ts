@@ -42,6 +42,10 @@ export function stoppedText(names: Names, request: SecurityRequest): string {
   return `${blockedLead} ${names.person} stopped my turn while "${request.summary}" waited for an answer, and the request went with it. ${notDone(names)}`;
 }
 
+export function takenText({ summary }: SecurityRequest): string {
+  return `${blockedLead} While "${summary}" waited for an answer, my work went on in another turn, and the request went with it. If the step is still wanted and not done yet, I take it there.`;
+}
+
 export function notAnsweredText(names: Names, request: SecurityRequest, bySecure: boolean): string {
   const { person, pc } = names;
   const { summary, place } = request;

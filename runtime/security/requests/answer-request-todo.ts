@@ -19,7 +19,7 @@ export function answerRequestTodo(
   // An agent's tool runs outside any remote call, where only `by` says who answers.
   if (!isHumanId(by)) refuseAnswer();
   if (!given) throw new OstrelError('bad_request', "Answer with one of the request's options.");
-  const choice = answerOption(callerScopeNow(), given);
+  const choice = answerOption(services, callerScopeNow(), given);
   try {
     services.security.answer(requestId, choice);
   } catch (error) {

@@ -21,6 +21,7 @@ import { gateNames } from '../gate/gate-names.ts';
 import { answerWakeNote, settingsWakeNote } from '../gate/gate-texts.ts';
 import type { Crowd } from '../grants/grant-kinds.ts';
 import { keepGrant } from '../grants/grants.ts';
+import { refuseOldKey } from '../start-address.ts';
 import { allowedFor, allowFor } from './allowed-for-colleagues.ts';
 import { allowLogin } from './allowed-logins.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
@@ -118,7 +119,12 @@ export function releaseOpened(services: Services, pending: PendingRequests): voi
 }
 
 /** The answer that a caller may give to a security request. A colleague allows one step, never a setting. */
-export function answerOption(scope: CallerScope | undefined, choice: RequestChoice): RequestChoice {
+export function answerOption(
+  services: Pick<Services, 'host'>,
+  scope: CallerScope | undefined,
+  choice: RequestChoice,
+): RequestChoice {
+  if (isForGood(choice)) refuseOldKey(services, scope);
   if (scope?.kind === 'device' && !scope.secure && isForGood(choice)) {
     const text = 'Open the HTTPS address to allow this always; over plain LAN http you allow it once or decline it.';
     throw new OstrelError('forbidden', text, { details: { needsSecure: true } });
@@ -126,6 +132,11 @@ export function answerOption(scope: CallerScope | undefined, choice: RequestChoi
   if (!scope || isOwnWindowOrDevice(scope)) return choice;
   if (scope.kind === 'person') return choice === 'decline' ? choice : 'once';
   return refuseAnswer();
+}
+
+/** Exports, and whoever is to speak as the person: asked each time, in every mode. */
+export function givesSecretsAway({ more = [], ...first }: SecurityRequest): boolean {
+  return [first, ...more].some(({ capability, step }) => capability === 'accounts' && step?.eachTime);
 }
 
 export function refuseAnswer(): never {

@@ -11,6 +11,7 @@ import {
   notAnsweredText,
   spentText,
   stoppedText,
+  takenText,
 } from '../gate/gate-texts.ts';
 import { type AskedNeed, askedNeeds, newRequest, whereFrom } from './new-request.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
@@ -85,6 +86,9 @@ export async function askPerson(
         return { ok: false, text: stoppedText(names, request) };
       }
       return { ok: false, text: notAnsweredText(names, request, bySecure) };
+    case 'taken':
+      if (!pending.isWaitedFor(request.id)) takeBackRequest(services, pending, request);
+      return { ok: false, text: takenText(request) };
     case 'spent':
       return { ok: false, text: spentText(names, request) };
     default:

@@ -23,12 +23,17 @@ export interface SecurityRequest extends SecurityRequestView, JudgedNeed {
   bySecure?: true;
   /** Of a command. */
   runs?: RunPlace;
+  /** The run that asked, on whichever PC. */
+  askedBy?: string;
   /** An agent has changed what the command depends on: no yes to this question covers it any more. */
   isChanged?: true;
 }
 
-/** "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. */
-type WaitOutcome = RequestChoice | 'opened' | 'spent' | 'waiting';
+/**
+ * "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. "taken": another turn
+ * has the work of the one that asked.
+ */
+type WaitOutcome = RequestChoice | 'opened' | 'spent' | 'waiting' | 'taken';
 
 /** An "Allow once" that no step has used yet. */
 interface Grant {
@@ -131,8 +136,8 @@ export class PendingRequests {
   }
 
   /** The requests stay. */
-  endWaits(runId: string): void {
-    for (const [end, waitingRun] of this.#runs) if (waitingRun === runId) end('waiting');
+  endWaits(runId: string, outcome: 'waiting' | 'taken' = 'waiting'): void {
+    for (const [end, waitingRun] of this.#runs) if (waitingRun === runId) end(outcome);
   }
 
   settle(id: string, outcome: WaitOutcome): { request: SecurityRequest; waited: boolean } | undefined {
@@ -193,6 +198,7 @@ export class PendingRequests {
     // Which tabs are open there is another matter.
     return requests.map(({ ownTab: _, runs: __, ...request }) => ({
       ...withoutRun(request),
+      askedBy: request.askedBy ?? request.step?.runId,
       ...(request.more && { more: request.more.map(withoutRun) }),
     }));
   }

@@ -4,6 +4,7 @@ import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { callerScopeNow } from '../caller.ts';
+import { refuseOldKey } from '../start-address.ts';
 import { siteRefusal } from './foreign-site.ts';
 import { looseningRefusal, secretRefusal } from './secret-refusal.ts';
 import { SecretVault } from './secret-vault.ts';
@@ -25,6 +26,7 @@ export async function buildVault(
       siteRefusal(services, vault.find(ref.id), place, yes),
     guardLoosening(change) {
       const scope = callerScopeNow();
+      refuseOldKey(services, scope);
       if (scope && isOwnWindowOrDevice(scope)) return;
       const refusal = looseningRefusal(services.security.current(), change, personName(services));
       if (refusal) throw new OstrelError('forbidden', refusal);

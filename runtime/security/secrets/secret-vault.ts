@@ -20,7 +20,7 @@ import type { SaveGroupRequest } from './vault/plan-group.ts';
 import { type SavedGroup, saveGroup } from './vault/save-group.ts';
 import { type SaveSecretRequest, saveSecret } from './vault/save-secret.ts';
 import { groupInfo, secretInfo } from './vault/secret-info.ts';
-import { type GroupRow, type SecretRow, SecretStore } from './vault/secret-store.ts';
+import { type GroupRow, type ListedSecret, type SecretRow, SecretStore } from './vault/secret-store.ts';
 import { registerValue } from './vault/secret-values.ts';
 import { type SecretUser, useSecret } from './vault/use-secret.ts';
 
@@ -98,7 +98,7 @@ export class SecretVault {
     return row && { row, group: this.store.group(row.groupId) };
   }
 
-  info(row: SecretRow, group?: GroupRow): SecretInfo {
+  info(row: ListedSecret, group?: GroupRow): SecretInfo {
     return secretInfo(row, group, this.#unreadable.has(row.id));
   }
 

@@ -2,6 +2,7 @@ import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { onTestFinished } from 'vitest';
+import { playInterfaces } from '../../net/incoming/interfaces.test-support.ts';
 
 const places = {
   lan: { remoteAddress: '::ffff:192.168.1.20', localAddress: '192.168.1.2' },
@@ -22,6 +23,7 @@ export async function portsFromElsewhere(port: number): Promise<Record<keyof typ
       });
     }
   };
+  playInterfaces({ lo: ['127.0.0.1'], eth0: [places.lan.localAddress], tailscale0: [places.tailnet.localAddress] });
   subscribe('net.server.socket', disguise);
   onTestFinished(() => void unsubscribe('net.server.socket', disguise));
   const relayFrom = async (place: keyof typeof places) => {

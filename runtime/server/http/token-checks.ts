@@ -7,7 +7,7 @@ import { tokensEqual } from '../../net/incoming/bearer-token.ts';
 import type { RequestFacts } from '../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../org/external/external-agent-auth.ts';
 import type { Services } from '../../services.ts';
-import { type AccessProof, hashOfMark } from '../../storage/devices/token-rows.ts';
+import { type AccessProof, hashOfMark, ProvenKey } from '../../storage/devices/token-rows.ts';
 
 interface TokenSources {
   services: Services;
@@ -16,6 +16,9 @@ interface TokenSources {
   launchToken: AppToken;
   personToken: AppToken;
 }
+
+/** Keys that came over plain http. */
+const plainKeys = 'http.plainKeys';
 
 export type TokenOrigin = Pick<RequestFacts, 'loopback' | 'secure'>;
 
@@ -31,7 +34,7 @@ export class TokenChecks {
     if (tokensEqual(shown, launchToken)) return loopback ? { kind: 'owner' } : undefined;
     return this.#attempt('device token check failed', () => {
       const caller = pwa.authenticate(shown, loopback) ?? services.people.authenticate(shown);
-      return caller && (caller.kind === 'owner' ? caller : { ...caller, secure });
+      return caller && (caller.kind === 'owner' ? caller : { ...caller, secure: this.#staysSecure(shown, secure) });
     });
   }
 
@@ -58,6 +61,18 @@ export class TokenChecks {
     const { services, launchToken, personToken } = this.sources;
     const owners = [launchToken, personToken].map(sha256Hex);
     return owners.find((hash) => sha256Hex(hash) === mark) ?? hashOfMark(services.db, mark);
+  }
+
+  /**
+   * A page's key belongs to the address that the page came from. Over plain http somebody else may have got it, also on
+   * this computer, by taking the port while the runtime was off: from then on it counts as secure nowhere.
+   */
+  #staysSecure(shown: AccessProof, secure: boolean): boolean {
+    if (!(shown instanceof ProvenKey)) return secure;
+    const { kv, clock } = this.sources.services;
+    const wasPlain = kv.get(plainKeys, shown.text) !== undefined;
+    if (!secure && !wasPlain) kv.set(plainKeys, shown.text, true, clock.now());
+    return secure && !wasPlain;
   }
 
   #attempt<T>(failure: string, check: () => T): T | undefined {

@@ -30,10 +30,10 @@ export class AttachedClient {
     return this.#abort.signal;
   }
 
-  send(frame: RpcFrame): void {
+  send(frame: RpcFrame, isLongList?: boolean): void {
     if (this.closed) return;
     try {
-      this.connection.send(frame);
+      this.connection.send(frame, isLongList);
     } catch (error) {
       this.log.debug('rpc send failed, closing connection', { error: errorText(error) });
       this.drop();

@@ -2,8 +2,8 @@ import type { RpcFrame } from '../../../common/rpc.ts';
 
 /** What a transport hands to the hub. */
 export interface RpcConnection {
-  /** Never waits. An event frame is shared among connections and must not be changed. */
-  send(frame: RpcFrame): void;
+  /** Never waits. An event frame is shared among connections and must not be changed. Only a long list may be compressed. */
+  send(frame: RpcFrame, isLongList?: boolean): void;
   close(): void;
   /** Each incoming frame, as text, bytes or a parsed value. */
   onMessage(listener: (frame: unknown) => void): void;
@@ -16,7 +16,7 @@ export abstract class BaseConnection implements RpcConnection {
   readonly #onClose: (() => void)[] = [];
   #closed = false;
 
-  abstract send(frame: RpcFrame): void;
+  abstract send(frame: RpcFrame, isLongList?: boolean): void;
   abstract close(): void;
 
   get closed(): boolean {

@@ -101,9 +101,10 @@ export class RpcHub {
 
   async #answer(client: AttachedClient, id: number, { method, params, once }: JsonObject): Promise<void> {
     const heldBefore = method === 'events.subscribe' ? new Set(client.topics) : undefined;
+    const isLongList = this.registry.ruleOf(String(method))?.isLongList;
     let answered = false;
     const reply = (frame: RpcReply) => {
-      if (!answered) client.send(frame);
+      if (!answered) client.send(frame, isLongList);
       answered = true;
     };
     const replyNow = (result?: unknown) => reply({ id, result: result ?? null });

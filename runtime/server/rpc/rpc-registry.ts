@@ -6,6 +6,7 @@ import { checkPersonsPress, mayBeAgentsPress } from '../../computer/persons-pres
 import { agentCallCheck } from '../../security/agent-call-check.ts';
 import { maskAgentWords } from '../../security/mask-agent-words.ts';
 import { checkScriptCall } from '../../security/script-call-check.ts';
+import { checkLastingCall } from '../../security/start-address.ts';
 import { checkParamsSchema } from './check-params-schema.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcRule, ScopeRule } from './rpc-rule.ts';
@@ -92,6 +93,7 @@ function withCallCheck(name: string, rule: RpcRule, handler: RpcHandler): RpcHan
     if (isScript(context.scope)) checkScriptCall(name, rule, params, context);
     const { scope, services } = context;
     if (!callingAgentId(scope)) {
+      checkLastingCall(name, rule, params, context);
       const isDoubtful = mayBeAgentsPress(services, { method: name, params, declared: rule.agent, scope });
       return isDoubtful ? checkPersonsPress(services).then(() => handler(params, context)) : handler(params, context);
     }

@@ -12,6 +12,8 @@ export interface RpcRule extends CallRule {
   /** Colleagues may call it: every member, or only a CEO. */
   person?: PersonRole;
   params: JsonSchema;
+  /** Its answer may go compressed to other devices. */
+  isLongList?: true;
 }
 
 /** The part of a rule that is decided from the scope alone. */

@@ -1,7 +1,7 @@
 import { dropUndefined, jsonList, orUndefined } from '../../../common/columns.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../database.ts';
-import { findToken, insertKey, insertToken, markTokenUsed, type ProvenKey, type TokenRow } from './token-rows.ts';
+import { findToken, insertKey, insertToken, markTokenUsed, ProvenKey, type TokenRow } from './token-rows.ts';
 
 const hereMark = 'here';
 const deviceScope = ['todo', 'chat', 'tasks', 'settings', 'manage', 'permissions'];
@@ -23,14 +23,21 @@ export class DeviceTokens {
     insertKey(this.db, key, this.#details(deviceId, name, here));
   }
 
+  /** Ends all ways in of the browser on this computer that had this key. Gives its device id. */
+  endKeyHere(key: string | undefined): string | undefined {
+    const row = key ? findToken(this.db, 'device', new ProvenKey(key)) : undefined;
+    if (!row?.device_id || row.revoked_at !== null || !isHere(row)) return undefined;
+    this.db.run("DELETE FROM tokens WHERE device_id = ? AND kind = 'device' AND revoked_at IS NULL", [row.device_id]);
+    return row.device_id;
+  }
+
   authenticate(token: unknown): { kind: 'device'; deviceId: string; here?: true } | undefined {
     const row = findToken(this.db, 'device', token);
     const now = this.clock.now();
     if (!row?.device_id || row.revoked_at !== null) return undefined;
     if (row.expires_at !== null && row.expires_at <= now) return undefined;
     markTokenUsed(this.db, row, now);
-    const here = jsonList<string>(row.scope).includes(hereMark) || undefined;
-    return dropUndefined({ kind: 'device', deviceId: row.device_id, here });
+    return dropUndefined({ kind: 'device', deviceId: row.device_id, here: isHere(row) || undefined });
   }
 
   isRevoked(token: unknown): boolean {
@@ -64,4 +71,8 @@ export class DeviceTokens {
     const scope = here ? [...deviceScope, hereMark] : deviceScope;
     return { kind: 'device', deviceId, scope, name, at: this.clock.now() } as const;
   }
+}
+
+function isHere({ scope }: TokenRow): boolean {
+  return jsonList<string>(scope).includes(hereMark);
 }

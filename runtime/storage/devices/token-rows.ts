@@ -8,7 +8,10 @@ import type { Database } from '../database.ts';
 
 type StoredKind = Exclude<TokenKind, 'runtime'>;
 
-/** The public key of a browser that has proved that it holds the private one. Only the handshake of its line makes one. */
+/**
+ * The public key of a browser that has proved that it holds the private one. To let one in, only the handshake of its
+ * line makes it.
+ */
 export class ProvenKey {
   constructor(readonly text: string) {}
 }

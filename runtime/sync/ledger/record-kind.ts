@@ -84,6 +84,7 @@ export class ContextRecordKind implements RecordKind {
       keepMoveLine(services, agentId, line);
       // They began with their briefs alone, and hear nothing of the record.
       noteToParts(services, agentId, `${line} ${partsLine}`);
+      services.turns.partsHeard(agentId);
     }
     if (this.#arrived.size === 0) queueMicrotask(() => this.#allArrived());
     if (!this.#arrived.has(agentId)) dropSessionsWhenIdle(services, agentId);

@@ -23,6 +23,8 @@ export class SyncLink {
   isOpen = false;
   /** The device has all that this one had when the link came up. Whether this one has all of the device's, `heard` tells. */
   isSteady = false;
+  /** This one has all that the device had when the link came up. */
+  hasHeard = false;
   /** What the device said it holds. */
   theirs: VersionVector = {};
   /** Changed since. */
@@ -145,6 +147,7 @@ export class SyncLink {
   }
 
   heardAll(): void {
+    this.hasHeard = true;
     this.#hear(true);
   }
 

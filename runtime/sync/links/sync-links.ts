@@ -159,6 +159,11 @@ export class SyncLinks {
     return this.linked(deviceId) && this.#links.get(deviceId)?.isSteady === true;
   }
 
+  /** This one has all that the device had when the link came up. */
+  hasHeard(deviceId: string): boolean {
+    return this.linked(deviceId) && this.#links.get(deviceId)?.hasHeard === true;
+  }
+
   /** Resolves once the link that is coming up is steady, or has ended. */
   async settled(deviceId: string): Promise<boolean> {
     return (await this.#links.get(deviceId)?.ready) ?? false;

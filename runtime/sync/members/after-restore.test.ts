@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { humanId } from '../../../common/ids.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 
@@ -72,5 +73,47 @@ test.each([
         expect.arrayContaining(['Pack, done', 'Launch: Ready? / Yes / Still there?']),
       );
     expect(shownAt(office)).toEqual(shownAt(back));
+  },
+);
+
+test.each([
+  { heard: 'before', whole: true },
+  { heard: 'before', whole: false },
+  { heard: 'after', whole: true },
+  { heard: 'after', whole: false },
+])(
+  'how a colleague ended their work is told still when the one PC that hears of it is put back, $heard that, whole: $whole',
+  async ({ heard, whole }) => {
+    const { company, home, anns, ann, ...others } = await CompanyOfMembers.start();
+    let { office } = others;
+    const [fix = '', call = ''] = ['Fix', 'Call'].map(
+      (title) => home.services.tasks.create({ title, createdBy: humanId, assigneeKind: 'human' }).id,
+    );
+    await company.meet();
+    const backup = company.backUp(office);
+    company.clock.advance(1000);
+    for (const id of [fix, call]) await home.services.tasks.give(id, ann, humanId);
+    await company.meet();
+    for (const pc of [home, office]) anns.cut(pc);
+    await home.services.tasks.give(fix, 'me', humanId);
+    await company.settle();
+    home.cut(office);
+    company.clock.advance(1000);
+    anns.services.tasks.finish(fix, { status: 'done', summary: 'Fixed' }, humanId);
+    anns.services.tasks.answer({ taskId: call, answer: declineFromReason('Ill'), by: humanId, decline: true });
+
+    if (heard === 'before') await company.meet(office, anns);
+    office = await company.putBack(office, backup, whole);
+    await company.meet(office, anns);
+    await company.meet();
+    const news = expect.arrayContaining([
+      'Ann has done already: Fix · Fixed',
+      "Ann → the person · Ann can't do: Call – Ill",
+    ]);
+    for (const { name, services } of [home, office])
+      expect(
+        [fix, call].flatMap((id) => services.chats.messages(id).map(({ body }) => body)),
+        name,
+      ).toEqual(news);
   },
 );

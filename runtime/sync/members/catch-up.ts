@@ -77,6 +77,7 @@ export class CatchUp {
         all();
       }),
       bus.on('conversation.upserted', ({ id }) => this.#later(this.#concerned(id))),
+      bus.on('task.upserted', ({ id }) => this.gates.company.isNew(id) && all()),
     ];
     return () => {
       this.timers.clear(this.#timer);

@@ -19,14 +19,14 @@ const versions = 'sync.received';
 
 /** On a member's PC: which records are the company's, through which of its PCs they go, and what it said last. */
 export class CompanyRecords {
-  /** Chats that the company has taken up since they were last asked for. */
+  /** Chats and tasks that the company has taken up since they were last asked for. */
   readonly #taken = new Set<string>();
 
   constructor(private readonly services: Pick<Services, 'kv' | 'clock' | 'devices'>) {}
 
-  /** Whether the company has just taken up the chat: it may lack what was said there before. */
-  isNew(chatId: string): boolean {
-    return this.#taken.delete(chatId);
+  /** Whether the company has just taken up the chat or task: it may lack what was said there before. */
+  isNew(id: string): boolean {
+    return this.#taken.delete(id);
   }
 
   has({ k, id }: Key): boolean {
@@ -48,7 +48,7 @@ export class CompanyRecords {
    */
   noteOrigin({ k, id }: Key, pcId: string): void {
     const { kv, clock, devices } = this.services;
-    if (k === 'conversations' && !this.has({ k, id })) this.#taken.add(id);
+    if (['conversations', 'tasks'].includes(k) && !this.has({ k, id })) this.#taken.add(id);
     const known = kv.get<string>(origins, `${k}/${id}`);
     if (known === undefined || (known !== pcId && !devices.isOnline(known)))
       kv.set(origins, `${k}/${id}`, pcId, clock.now());

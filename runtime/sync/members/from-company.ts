@@ -145,7 +145,7 @@ function mergedState(
   // An agent that is gone from the member's sight works elsewhere. Its name stays with what it said.
   if (!s) return k === 'agents' ? { ...here, archived_at: at, device_id: from.id } : null;
   // Of what the member may change too, the later stays.
-  const times = { ...(k === 'tasks' && timesOfChangeable(s)), [others]: at };
+  const times = { ...(k === 'tasks' && timesOfChangeable(s, here)), [others]: at };
   if (k === 'tasks') return keepOwn(k, here, { ...here, ...s, times });
   if (k !== 'conversations') return { times, ...here, ...s };
   const members = asObjects(here.members);

@@ -8,7 +8,7 @@ import { mayBring } from '../../visibility/bring-limit.ts';
 import { personMaySeeFile } from '../../visibility/person-files.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
-import { datedAt } from '../parts/part-times.ts';
+import { datedAt, others } from '../parts/part-times.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 
@@ -17,7 +17,7 @@ import type { GivenRecords } from './given-records.ts';
 import { type BroughtRecord, ComesAgain, comesInNow, isUnwanted, waits } from './piles.ts';
 import { FileUnproven, filesOfResult, takeOnceProven } from './proven-files.ts';
 import { stampAnew } from './stamp-anew.ts';
-import { changeTask, unlessRefused } from './take-change.ts';
+import { awaitHolder, changeTask, unlessRefused } from './take-change.ts';
 import { takenChat } from './taken-chats.ts';
 import { takenLine } from './taken-lines.ts';
 import { changedLater, insistOnRest, takenTask } from './taken-tasks.ts';
@@ -129,13 +129,14 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, perso
   if (!had && !personCanSeeTask(db, person.id, unit)) return;
   const later = changedLater(services, unit);
   if (!later && known && known.at >= unit.at) return;
-  const { state, at } = later ?? { state: unit.s, at: unit.at };
+  const { state, times } = later ?? { state: unit.s, times: { [others]: unit.at } };
+  awaitHolder(services, unit.id, state, person);
   const missing = filesOfResult(state).find(({ id }) => !personMaySeeFile(db, person.id, id));
   if (missing) throw new FileUnproven(missing.id);
   if (Object.keys(state).length > 0) {
     if (isOther(services, unit.id, state) && !mayBring(services, person.id, 'changes'))
       throw new ComesAgain('more than one person changes in a day');
-    const change = () => datedAt(db, at, () => changeTask(services, unit.id, state, person, had?.status));
+    const change = () => datedAt(db, times, () => changeTask(services, unit.id, state, person, had?.status));
     db.afterCommit(() => {
       stepFor(services, person, change);
       insistOnRest(services, unit, state, person);

@@ -15,8 +15,17 @@ export async function handUnconfirmed(services: Services, company: CompanyRecord
        WHERE kind IN ('conversations', 'tasks') AND src GLOB ? AND gone = 0 ORDER BY kind`,
       [own],
     )
-    .concat(company.chats().flatMap((chatId) => unconfirmedLines(services, chatId, own)));
+    .concat(
+      [...company.chats(), ...unopenedRooms(services, company)].flatMap((id) => unconfirmedLines(services, id, own)),
+    );
   if (keys.length > 0) await sync.links.send(to.id, keys);
+}
+
+/** The company opens the room of a task once something is said there. */
+function unopenedRooms({ db }: Services, company: CompanyRecords): string[] {
+  return db
+    .all<{ id: string }>('SELECT id FROM tasks JOIN conversations USING (id)')
+    .flatMap(({ id }) => (company.has({ k: 'tasks', id }) && !company.has({ k: 'conversations', id }) ? id : []));
 }
 
 function unconfirmedLines({ db }: Services, chatId: string, own: string): { k: string; id: string }[] {

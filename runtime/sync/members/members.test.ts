@@ -784,10 +784,13 @@ test('who has done a task before they hear that it changed hands is not told so 
   // Whichever of the owner's PCs hears of it first tells the other.
   const told = new Set<string>();
   for (const { services } of [home, office]) services.bus.on('notify', ({ title }) => void told.add(title));
-  for (const id of [back, closed]) await home.services.tasks.give(id, 'me', humanId);
+  home.services.tasks.undo(back, humanId);
+  await home.services.tasks.give(closed, 'me', humanId);
   await home.services.tasks.give(on, bob, humanId);
   await home.services.tasks.give(late, bob, humanId);
-  company.clock.advance(5000);
+  // Nothing that far back can be undone any more.
+  company.clock.advance(2 * dayMs);
+  home.services.tasks.update(closed, { priority: 1 }, humanId);
   await callMethod(anns.services, 'tasks.finish', { id: late });
   await company.meet();
   const heard = async () => {
@@ -802,6 +805,23 @@ test('who has done a task before they hear that it changed hands is not told so 
   expect([back, closed, late].map((id) => saidIn(id).length)).toEqual([1, 1, 1]);
   expect(statusOf(home.services, closed)).toBe('Water the plants, open');
   expect(statusOf(anns.services, closed)).toBeUndefined();
+});
+
+test('a task that both have finished ends as the company has it, also for a member who was out meanwhile', async () => {
+  const { company, home, office, anns, ann, task } = await start();
+  const id = task('Write', ann);
+  await company.meet();
+  for (const pc of [home, office]) anns.cut(pc);
+  for (const { services, name } of [home, anns]) {
+    company.clock.advance(5000);
+    services.tasks.finish(id, { status: 'done', summary: `As ${name} says` }, humanId);
+  }
+  await company.part(anns, home, ann, true);
+  const back = await company.takeBack(anns, home, ann);
+  home.services.tasks.update(id, { title: 'Write to Bob' }, humanId);
+  await company.meet();
+  await company.meet();
+  expect(back.services.tasks.require(id)).toMatchObject({ title: 'Write to Bob', result: { summary: 'As home says' } });
 });
 
 test('a title that a former holder gives a task keeps out none that the owner gave it on another PC', async () => {
@@ -1211,4 +1231,78 @@ test('what a member is opened of a chat later stands before the rest of it, in i
   await company.settle();
   for (const pc of [home, anns]) expect(said(pc)).toEqual(['one', 'two', 'three', 'four', 'five', 'six']);
   expect([anns.services.chats.summary(id).last?.body, unread()]).toEqual(['six', before + 1]);
+});
+
+test.each(['done', 'declined', 'done before'])(
+  'a PC of the company that has yet to hear to whom a task was given takes no end for a mistake: %s',
+  async (end) => {
+    const { company, home, office, anns, ann, task } = await start();
+    const id = task('Fix');
+    // She may read it all along.
+    home.services.chats.setMembers(ensureTaskRoom(home.services, id).id, { add: [ann] }, humanId);
+    await company.meet();
+    for (const pc of [home, anns]) office.cut(pc);
+    await home.services.tasks.give(id, ann, humanId);
+    await company.settle();
+    anns.cut(home);
+    if (end === 'done before') await home.services.tasks.give(id, 'me', humanId);
+    company.clock.advance(1000);
+    if (end === 'declined') await callMethod(anns.services, 'todos.decline', { id, reason: 'Ill' });
+    else await callMethod(anns.services, 'tasks.finish', { id });
+
+    await company.meet(office, anns);
+    await company.meet(home, office);
+    await company.settle(5000);
+    const news = {
+      done: 'Done: Fix',
+      declined: "Ann → the person · Ann can't do: Fix – Ill",
+      'done before': 'Ann has done already: Fix',
+    }[end];
+    for (const { services } of [home, office]) {
+      expect(statusOf(services, id)).toBe(end === 'done' ? 'Fix, done' : 'Fix, open');
+      expect(services.chats.messages(id).map(({ body }) => body)).toContain(news);
+    }
+    // Nothing of hers comes once more with each link.
+    const told = anns.services.sync.records.vector();
+    expect(office.services.sync.records.holes.lower(told)).toEqual(told);
+  },
+);
+
+test('what a member says of a to-do of theirs is heard once the company has that, or they read that it is gone', async () => {
+  const { company, home, office, anns, ann, chat, say } = await start();
+  const conversationId = chat('Launch', [ann]);
+  await company.meet();
+  const { chats, tasks } = anns.services;
+  const todo = (title: string) => tasks.create({ title, createdBy: humanId, conversationId, assigneeKind: 'human' }).id;
+  const sayOf = (taskId: string, body: string) => say(anns, ensureTaskRoom(anns.services, taskId).id, body);
+  const apart = () => [home, office].forEach((pc) => void anns.cut(pc));
+  apart();
+  const [print, paint] = [todo('Print'), todo('Paint')];
+  sayOf(print, 'By when?');
+  await company.meet();
+  expect(lines(home, print)).toEqual([`${ann}: By when?`]);
+
+  apart();
+  sayOf(paint, 'In red?');
+  home.services.tasks.remove(paint, humanId);
+  await company.meet();
+  await company.settle(10_000);
+  expect(chats.messages(paint).at(-1)?.body).toBe('The company no longer has this to-do, so nobody there reads it.');
+});
+
+test('what a member called a task before the owner did is no later title, though they have done the task since', async () => {
+  const { company, home, office, anns, ann, task } = await start();
+  const id = task('Print', ann);
+  await company.meet();
+  for (const pc of [home, office]) anns.cut(pc);
+  home.cut(office);
+  const { tasks } = anns.services;
+  tasks.update(id, { title: 'Draw' }, humanId);
+  company.clock.advance(5000);
+  office.services.tasks.update(id, { title: 'Print 20' }, humanId);
+  company.clock.advance(5000);
+  tasks.finish(id, { status: 'done', summary: 'Done' }, humanId);
+  await company.meet(home, anns);
+  await company.meet();
+  for (const { services } of [home, office, anns]) expect(statusOf(services, id)).toBe('Print 20, done');
 });

@@ -117,8 +117,10 @@ export class MembersPlay {
   }
 
   #noteTitle(step: string, about: string, pc: PlayedPc): void {
-    const [id = ''] = about.split(' ');
+    const [id = '', , to] = about.split(' ');
     if (step === 'give') this.#passedOn.add(id);
+    // Given to them once more, it is theirs to say so again.
+    if (step === 'give' && this.#done.get(id) === to) this.#done.delete(id);
     if (step === 'decline') this.#declined.add(id);
     const person = this.#personOf(pc);
     if (step === 'finish' && person && !pc.services.tasks.repo.get(id)?.private) this.#done.set(id, person);
@@ -186,13 +188,25 @@ export class MembersPlay {
     if (name === 'back up' || !backup) return pc.name;
     // Nobody is as quick as those who tell each other that somebody has left.
     await company.settle(7000);
+    const owners = [this.parts.home, this.parts.office];
+    // A task that the owner had removed begins once more as the backup has it.
+    for (const id of this.#done.keys())
+      if (!owners.some(({ services }) => services.tasks.repo.get(id))) this.#done.delete(id);
     const back = await company.putBack(pc, backup);
     this.parts[pc.name === 'home' ? 'home' : 'office'] = back;
     this.#hearNotices(back);
     // Older names stand over those from since then, as the owner wanted.
     this.#titles.clear();
-    this.#done.clear();
+    this.#forgetLostNews();
     return `${pc.name} as it was`;
+  }
+
+  /** What no PC of the owner's shows any more has to be told once more. */
+  #forgetLostNews(): void {
+    const { home, office } = this.parts;
+    const sql = "SELECT 1 FROM messages WHERE task_id = ? AND body LIKE '% has done already: %'";
+    for (const id of this.#doneBefore)
+      if (![home, office].some(({ services }) => services.db.get(sql, [id]))) this.#doneBefore.delete(id);
   }
 
   /** Where the owner has heard that they are gone. */
@@ -217,8 +231,6 @@ export class MembersPlay {
     }
     for (const [id, by] of this.#done) {
       const task = tasks.get(id);
-      // Given to them once more, it is theirs to say so again.
-      if (task?.assigneeId === by) continue;
       if (task && !isClosedStatus(task.status) && !this.#doneBefore.has(id))
         return `nobody heard that ${by} has done ${id}`;
     }

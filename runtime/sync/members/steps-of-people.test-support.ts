@@ -1,9 +1,11 @@
 import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { humanId } from '../../../common/ids.ts';
 import { parseStamp } from '../../../common/stamps.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { writeChatNotes } from '../../memory/chat-notes.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
+import { companyPcOf } from './company-chats.ts';
 
 interface Found {
   id: string;
@@ -157,7 +159,8 @@ export const memberSteps: Steps = {
   },
   finish: ({ services, word, find }) => {
     const found = find(ownTask);
-    if (!found) return undefined;
+    // What they have declined, for one, is over.
+    if (!found || isClosedStatus(services.tasks.require(found.id).status)) return undefined;
     const summary = word(found.private === 1);
     return services.tasks.finish(found.id, { status: 'done', summary }, humanId).id;
   },
@@ -185,10 +188,10 @@ function say(services: Services, conversationId: string | undefined, body: strin
   );
 }
 
-/** Their own chats are those that their PC has numbered and nobody else is in, but for the rooms of tasks. */
+/** Their own chats are those that their PC has numbered and nobody else is in, but for the rooms that tasks have or had. */
 function sayOpenly(services: Services, found: Found | undefined, word: Hand['word']): string | undefined {
   if (!found) return undefined;
-  const isOwn = parseStamp(found.id)?.device === services.numbers.self()?.device;
+  const isOwn = parseStamp(found.id)?.device === services.numbers.self()?.device && !companyPcOf(services, found.id);
   const people = services.chats.members(found.id).filter(({ kind }) => kind === 'human');
   const task = services.tasks.repo.get(found.id);
   return say(services, found.id, word(task ? task.private : isOwn && people.length === 1));

@@ -3,14 +3,16 @@ import { jsonObject } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { Person } from '../../../common/records/person.ts';
-import type { Task } from '../../../common/records/task.ts';
+import type { Task, TaskStatus } from '../../../common/records/task.ts';
 import { appAnchor } from '../../../common/tasks/app-anchor.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { saveBlockFiles } from '../../org/chats/files/block-files.ts';
 import type { Services } from '../../services.ts';
 import { tellDoneBefore } from '../../tasks/work/giving/owner-change.ts';
 import { finishAsPerson, updateAsPerson } from '../../visibility/person-tasks.ts';
+import { NotHereYet } from '../kinds/sync-kind.ts';
 import { filesOfResult } from './proven-files.ts';
+import { keepsCompany } from './seat.ts';
 import { changeable, readPatch } from './taken-tasks.ts';
 
 /**
@@ -26,6 +28,23 @@ export function changeTask(services: Services, id: string, state: JsonObject, pe
   if (changed.length > 0)
     unlessRefused(() => updateAsPerson(services, person, id, readPatch(state, Object.fromEntries(changed))));
   moveTask(services, task, state, person, given);
+}
+
+/**
+ * They have ended a task that they never had, as far as this PC knows. Another PC of the company may have given it to them, and
+ * has yet to tell.
+ */
+export function awaitHolder(services: Services, id: string, { status }: JsonObject, person: Person): void {
+  const task = services.tasks.require(id);
+  if (!isClosedStatus(status as TaskStatus) || isClosedStatus(task.status)) return;
+  if (task.assigneeId === person.id || hadIt(task, person.id) || hasHeardAll(services)) return;
+  throw new NotHereYet('who has had it is not known here yet', 'tasks', id);
+}
+
+function hasHeardAll({ db, numbers, sync }: Services): boolean {
+  return numbers
+    .devices()
+    .every(({ n, ref }) => n === numbers.self()?.device || !keepsCompany(db, n) || sync.links.hasHeard(ref));
 }
 
 function moveTask(services: Services, task: Task, state: JsonObject, person: Person, given: unknown): void {
@@ -51,8 +70,10 @@ function moveTask(services: Services, task: Task, state: JsonObject, person: Per
 }
 
 /** Their PC may have heard late that somebody else has it, or after they had done it. */
-function hadIt({ ledger: { changes = [] } }: Task, personId: string): boolean {
-  return changes.some(({ kind, before }) => kind === 'give' && before.assigneeId === personId);
+function hadIt({ ledger: { had = [], changes = [] } }: Task, personId: string): boolean {
+  // A PC of a version before 0.3.52 notes only the last changes of a day.
+  const wasTheirs = changes.some(({ kind, before }) => kind === 'give' && before.assigneeId === personId);
+  return wasTheirs || had.includes(personId);
 }
 
 /** A mini-app's answer takes the files along that were handed back to it, which happened on the member's PC. */

@@ -5,13 +5,14 @@ import { chatOrigin, originChatId } from '../../../common/origin.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
-import { type Task, taskFromRow } from '../../../common/records/task.ts';
+import { type Task, type TaskStatus, taskFromRow } from '../../../common/records/task.ts';
 import { changeToUndo } from '../../../common/tasks/changes.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 import { personTask } from '../../visibility/person-tasks.ts';
-import { PartTimes, readTimes, timeOf } from '../parts/part-times.ts';
+import { others, PartTimes, readTimes, type Times, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
 import { originOf } from './company-chats.ts';
 import { pick } from './record-for-member.ts';
@@ -47,9 +48,14 @@ const partOf = (column: string) => taskParts?.nameOf(column) ?? column;
 /** They finish and reopen tasks, too. */
 const changedByThem = [...Object.keys(changeable), 'status'];
 
-/** When the company has changed what the member may change, too. */
-export function timesOfChangeable({ times }: JsonObject): JsonObject {
-  return pick(asObject(times), changedByThem.map(partOf));
+/**
+ * When the company has changed what the member may change, too. A task that is over for both, as it is `here`, ended as the
+ * company says.
+ */
+export function timesOfChangeable({ times, status }: JsonObject, here: JsonObject): JsonObject {
+  const isOver = [status, here.status].every((each) => isClosedStatus(each as TaskStatus));
+  const columns = changedByThem.filter((column) => column !== 'status' || !isOver);
+  return pick(asObject(times), columns.map(partOf));
 }
 
 /**
@@ -59,14 +65,15 @@ export function timesOfChangeable({ times }: JsonObject): JsonObject {
 export function changedLater(
   services: Services,
   { id, s }: Pick<SyncUnitWire, 'id'> & { s: JsonObject },
-): { state: JsonObject; at: number } | undefined {
+): { state: JsonObject; times: Times } | undefined {
   const theirs = readTimes(s.times);
   if (!theirs) return undefined;
   const ours = new PartTimes(services, 'tasks').of(id, services.sync.records.units.get('tasks', id)?.at ?? 0);
   const columns = changedByThem.filter((column) => s[column] !== undefined);
   const later = columns.filter((column) => timeOf(theirs, partOf(column)) > timeOf(ours, partOf(column)));
-  const at = Math.max(0, ...later.map((column) => timeOf(theirs, partOf(column))));
-  return { state: pick(s, [...later, ...(later.includes('status') ? ['result'] : [])]), at };
+  const times = Object.fromEntries(later.map((column) => [partOf(column), timeOf(theirs, partOf(column))]));
+  const state = pick(s, [...later, ...(later.includes('status') ? ['result'] : [])]);
+  return { state, times: { ...times, [others]: Math.max(0, ...Object.values(times)) } };
 }
 
 /**

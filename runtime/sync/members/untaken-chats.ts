@@ -18,17 +18,17 @@ export class UntakenChats {
   lineFailed(id: string, why?: unknown): void {
     const { chats, kv, clock } = this.services;
     const chatId = chats.message(id)?.conversationId;
-    // After a restore, the company may lack a chat that began there.
-    const began = chatId !== undefined && this.company.has({ k: 'conversations', id: chatId });
-    if (!chatId || (began && why !== chatNotHere) || kv.has(told, chatId)) return;
+    if (!chatId || why !== chatNotHere || kv.has(told, chatId)) return;
     if (!this.#failed.has(id)) return void this.#failed.add(id);
     kv.set(told, chatId, true, clock.now());
-    postNote(
-      this.services,
-      chatId,
-      began
-        ? 'The company no longer has this chat, so nobody there reads it.'
-        : 'The company does not take up this chat, so nobody there reads it. Ask its owner whether you may start chats.',
-    );
+    postNote(this.services, chatId, this.#reason(chatId));
+  }
+
+  #reason(id: string): string {
+    // It has removed the to-do, or had it when it made the backup that it put back.
+    if (this.company.has({ k: 'tasks', id })) return 'The company no longer has this to-do, so nobody there reads it.';
+    if (this.company.has({ k: 'conversations', id }))
+      return 'The company no longer has this chat, so nobody there reads it.';
+    return 'The company does not take up this chat, so nobody there reads it. Ask its owner whether you may start chats.';
   }
 }

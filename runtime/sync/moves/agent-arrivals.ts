@@ -10,9 +10,8 @@ const handOverMs = 60 * secondMs;
 
 /** Asks other PCs to end their work for an agent that works here. Until they have, no turn of it begins. */
 export class AgentArrivals {
-  /** By agent: how many times others are being asked at the moment. */
-  readonly #asked = new Map<string, number>();
-  readonly #asking = new Set<Promise<unknown>>();
+  /** By agent: what others are being asked at the moment. */
+  readonly #asking = new Map<string, Promise<unknown>[]>();
   /** By agent and PC: the lines that it has left there, as that PC says. */
   readonly #left = new Map<string, Map<string, unknown>>();
 
@@ -22,27 +21,26 @@ export class AgentArrivals {
   ) {}
 
   has(agentId: string): boolean {
-    return this.#asked.has(agentId);
+    return this.#asking.has(agentId);
   }
 
-  async answered(): Promise<void> {
-    await Promise.all(this.#asking);
+  /** Of one agent, or of all. */
+  async answered(agentId?: string): Promise<void> {
+    await Promise.all(agentId === undefined ? [...this.#asking.values()].flat() : (this.#asking.get(agentId) ?? []));
   }
 
   /** Whoever cannot be reached is asked at the next link-up. */
   async ask(agentId: string, pcIds: readonly string[], timeoutMs = handOverMs): Promise<void> {
     const { devices } = this.services;
-    this.#asked.set(agentId, (this.#asked.get(agentId) ?? 0) + 1);
     const reachable = pcIds.filter((id) => devices.isOnline(id));
     const answers = Promise.all(reachable.map((id) => this.#askOne(agentId, id, timeoutMs)));
-    this.#asking.add(answers);
+    this.#asking.set(agentId, [...(this.#asking.get(agentId) ?? []), answers]);
     await answers;
-    this.#asking.delete(answers);
-    const left = (this.#asked.get(agentId) ?? 1) - 1;
-    if (left > 0) this.#asked.set(agentId, left);
-    else this.#asked.delete(agentId);
+    const others = this.#asking.get(agentId)?.filter((one) => one !== answers) ?? [];
+    if (others.length > 0) this.#asking.set(agentId, others);
+    else this.#asking.delete(agentId);
     // The runtime may have ended meanwhile; the next start asks anew.
-    if (left === 0 && this.services.db.isOpen) this.onArrived(agentId, this.#takeLeft(agentId));
+    if (others.length === 0 && this.services.db.isOpen) this.onArrived(agentId, this.#takeLeft(agentId));
   }
 
   #takeLeft(agentId: string): string[] {

@@ -123,6 +123,19 @@ export class AgentMoves {
     return pcs.agentElsewhere(agentId) !== undefined;
   }
 
+  /** Waits while a PC that comes into reach may have done something for the agent that is not known here. */
+  async heardOut(agentId: string, signal: AbortSignal): Promise<void> {
+    if (!this.holdsTurns(agentId)) return;
+    const settle = async () => {
+      while (this.holdsTurns(agentId)) {
+        await this.#links.free(agentId);
+        await this.#arrivals.answered(agentId);
+      }
+    };
+    const heard = raceAbort(signal, settle()).catch(() => {});
+    await waitAtMost(mostHeardMs, heard);
+  }
+
   /** While an agent moves, whether its reminders fire here; nothing for one that stays. */
   firesFrom(agentId: string): boolean | undefined {
     if (this.#leaving.has(agentId)) return true;

@@ -11,5 +11,5 @@ export function beginAnew({ turns, db }: Services, agentId: string): void {
   const turn = turns.mainTurn(agentId);
   if (!turn || turn.signal.aborted) return;
   const { runId, thread } = turn;
-  if (db.get(joinedSql, { agentId, thread, runId })) void turn.stopAtNextStep('joined');
+  if (db.get(joinedSql, { agentId, thread, runId })) void turns.takeWork(turn, 'joined');
 }

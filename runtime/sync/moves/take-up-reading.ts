@@ -36,6 +36,15 @@ export function areAnswered({ db }: Pick<Services, 'db'>, agentId: string, lines
   return lines.length > 0 && !db.get(sql, { agentId, lines: toJson(lines.slice(0, mostUnread)) });
 }
 
+/** Whether turns on this PC have answered all that this one was given on another PC, or are about to. */
+export function hasSeenToLinesOf({ db }: Pick<Services, 'db'>, agentId: string, runId: string | undefined): boolean {
+  const sql = `SELECT min(EXISTS (SELECT 1 FROM context_items o JOIN runs r ON r.id = o.run_id
+      WHERE o.agent_id = c.agent_id AND o.conversation_id = c.conversation_id AND o.ref = c.ref
+        AND r.id <> c.run_id AND r.device_id IS NULL AND r.status IN ('running', 'done'))) AS areSeenTo
+    FROM context_items c WHERE c.agent_id = :agentId AND c.run_id = :runId AND c.ref GLOB 'msg:*'`;
+  return runId !== undefined && db.get(sql, { agentId, runId })?.areSeenTo === 1;
+}
+
 /** Another PC says that the agent has not read these. Here they may count as read, as all that a new PC gets does. */
 export function leaveUnread(services: Services, agentId: string, chatId: string, lines: readonly string[]): void {
   const sql = `SELECT id, seq FROM messages m WHERE conversation_id = :chatId AND id IN (SELECT value FROM json_each(:lines))

@@ -18,7 +18,7 @@ const editStep = 10;
 
 const undated = new WeakSet<Database>();
 /** When what is written now was changed on another PC. */
-const changedAt = new WeakMap<Database, number>();
+const changedAt = new WeakMap<Database, Times>();
 
 /**
  * From now on each change of a part is dated within the write itself: when the record is stamped, or a PC links up, may be
@@ -29,9 +29,10 @@ export function datingTriggers(db: Database, now: () => number, tables: readonly
   db.raw.function('sync_dated', { directOnly: false }, (table, times, recordAt, changed) => {
     const had = parseJsonOr<Times>(times, { [others]: Number(recordAt ?? 0) });
     const dated = { ...had };
+    const elsewhere = changedAt.get(db);
     const cells = JSON.parse(String(changed)) as [column: string, before: unknown, after: unknown][];
     for (const name of RowParts.of(table as RecordTable)?.changedBy(cells) ?? []) {
-      const at = changedAt.get(db) ?? now();
+      const at = elsewhere ? timeOf(elsewhere, name) : now();
       dated[name] = Math.max(1, Math.floor(at), (had[name] ?? had[others] ?? 0) + editStep);
     }
     return toJson(dated);
@@ -67,9 +68,9 @@ export function withoutDating<Result>(db: Database, work: () => Result): Result 
   }
 }
 
-/** For a change that is made here once more as it was made on a member's PC: it keeps the time that it has there. */
-export function datedAt<Result>(db: Database, at: number, work: () => Result): Result {
-  changedAt.set(db, at);
+/** For changes that are made here once more as they were made on a member's PC: each part keeps the time that it has there. */
+export function datedAt<Result>(db: Database, times: Times, work: () => Result): Result {
+  changedAt.set(db, times);
   try {
     return work();
   } finally {

@@ -387,6 +387,13 @@ export class SyncRecords {
     return this.holes.add(unit, isOwn ? undefined : from.id);
   }
 
+  /** Nothing of it is stored as it came. Had it to wait for another record, its device need not send it again. */
+  seenTo(unit: SyncUnitWire, from: SyncPeer): void {
+    const isReplaced = ({ v, at }: Pick<SyncUnitWire, 'v' | 'at'>) =>
+      at <= unit.at && stampSource(v) === stampSource(unit.v) && this.#ofItsOwn(from)(unit);
+    this.holes.filled(unit, isReplaced);
+  }
+
   /** A device has a say only in the versions that it may claim, or it would keep others' coming for ever. */
   #ofItsOwn(from: SyncPeer): (unit: SyncUnitWire) => boolean {
     const self = this.self();

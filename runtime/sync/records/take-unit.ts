@@ -29,7 +29,10 @@ interface Met {
 /** Within a transaction. Gives nothing for a unit that is no news. */
 export function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUnitWire, from: SyncPeer): Taken[] {
   const admitted = records.services.sync.gates.incoming(unit, from);
-  if (!admitted) return [];
+  if (!admitted) {
+    records.seenTo(unit, from);
+    return [];
+  }
   // Even when the entry is no news: the one here may be of somebody else.
   if (admitted.wire.s && (kind.name === 'users' || kind.name === 'devices'))
     refuseOtherNumber(records.services.db, kind.name, admitted.wire.s);

@@ -15,11 +15,16 @@ const behindOpenWork = `EXISTS (SELECT 1 FROM json_each(${wait('ids')}) awaited
 const awaitedIsGone = `(${wait('on')} = 'who' AND ${wait('who')} IN (SELECT id FROM agents WHERE archived_at IS NOT NULL
   UNION ALL SELECT id FROM people WHERE status = 'revoked'))`;
 
+/** So begins the reason of a wait for the person that an archived agent has left behind. */
+export const parkedFor = 'Owner archived: ';
+const hasOwnerAgain = `(${wait('why')} GLOB '${parkedFor}*'
+  AND EXISTS (SELECT 1 FROM agents a WHERE a.id = t.assignee_id AND a.archived_at IS NULL))`;
+
 /** Waits whose time has come, that need a time, or that wait for what has ended or for who has left. */
 export function waitsToCheck(db: Database, now: number): string[] {
   const sql = `SELECT t.id FROM tasks t WHERE t.status = 'waiting'
     AND ((${toFollowUp} AND (COALESCE(${wait('until')} <= ?, ${wait('on')} = 'outside') OR ${awaitedIsGone}))
-      OR (${wait('on')} = 'task' AND NOT ${behindOpenWork}))
+      OR (${wait('on')} = 'task' AND NOT ${behindOpenWork}) OR ${hasOwnerAgain})
     ORDER BY t.sort, t.rowid`;
   return db.all(sql, [now]).map(({ id }) => String(id));
 }
@@ -65,6 +70,13 @@ export function archivedOwners(db: Database): string[] {
 export function goneHolders(db: Database): string[] {
   const sql = `SELECT p.id FROM people p WHERE p.status = 'revoked'
     AND EXISTS (SELECT 1 FROM tasks t WHERE t.assignee_id = p.id AND ${isOpen})`;
+  return db.all(sql).map(({ id }) => String(id));
+}
+
+/** Those who are there again while work that they had left may still be with somebody else. */
+export function returnedOwners(db: Database): string[] {
+  const sql = `SELECT a.id FROM agents a WHERE a.archived_at IS NULL AND a.id IN (
+    SELECT value ->> 'by' FROM tasks t, json_each(t.ledger, '$.left') WHERE ${isOpen})`;
   return db.all(sql).map(({ id }) => String(id));
 }
 

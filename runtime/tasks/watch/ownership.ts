@@ -7,8 +7,8 @@ import { isLiveAgentId } from '../../org/member-ids.ts';
 import { returnWorkOf } from '../../org/people/offboard-person.ts';
 import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../sync/arrived.ts';
-import { archivedOwners, goneHolders } from '../store/watched-work.ts';
-import { handOverFromArchived } from '../work/giving/archived-owner.ts';
+import { archivedOwners, goneHolders, returnedOwners } from '../store/watched-work.ts';
+import { giveBackToRestored, handOverFromArchived } from '../work/giving/archived-owner.ts';
 import { placeTeamTask } from '../work/router/place-team-task.ts';
 import { afterTaskTurn, type TaskTurnEnd } from './after-turn.ts';
 import { DueWatch } from './due/due-watch.ts';
@@ -18,7 +18,7 @@ import { giveAsksTheirLine, resumeCutWork } from './recovery.ts';
 import { watchesHere } from './watches-here.ts';
 
 const maxPlacedPerPass = 500;
-/** Whoever removed a person hands their work back, and that takes a moment to arrive. */
+/** Whoever removed a person or archived an agent hands their work on, and that takes a moment to arrive. */
 const lateMs = 10 * secondMs;
 
 /** Sees to it that all open work has an owner who moves it, and that people hear of their to-dos when due. */
@@ -52,6 +52,8 @@ export class Ownership {
     const { bus } = this.services;
     const stops = [
       bus.on('task.upserted', (task) => this.#findOwner(task)),
+      // They may have got work here while the other PC knew nothing of it.
+      bus.on('agent.upserted', (agent) => cameFromElsewhere(agent) && this.#passLater()),
       // It may have been the one to find owners, with work before it that has none.
       bus.on('device.upserted', ({ kind, self, status }) => {
         if (kind === 'pc' && !self && status !== 'online') this.pass();
@@ -101,6 +103,8 @@ export class Ownership {
       const isOnDuty = services.pcs.keepsCompanyDuties();
       const [archived, gone] = isOnDuty ? [archivedOwners(services.db), goneHolders(services.db)] : [[], []];
       for (const agentId of archived) handOverFromArchived(services, agentId);
+      for (const agentId of isOnDuty ? returnedOwners(services.db) : [])
+        giveBackToRestored(services, services.org.require(agentId));
       for (const personId of gone) returnWorkOf(services, personId);
       return ownerless.length + archived.length + gone.length;
     };
@@ -128,13 +132,18 @@ export class Ownership {
   #findOwner(task: Task): void {
     if (isClosedStatus(task.status)) return;
     const agentId = agentOwnerOf(task);
+    const isArchived = agentId !== undefined && !isLiveAgentId(this.services, agentId);
     if (task.assigneeKind === 'team') void this.place(task.id);
-    else if (agentId && !cameFromElsewhere(task) && !isLiveAgentId(this.services, agentId)) this.#handOverSoon(agentId);
-    else if (this.services.people.repo.get(task.assigneeId ?? '')?.status === 'revoked')
-      this.#late ??= this.timers.set(() => {
-        this.#late = undefined;
-        this.pass();
-      }, lateMs);
+    else if (isArchived && !cameFromElsewhere(task)) this.#handOverSoon(agentId);
+    else if (isArchived || this.services.people.repo.get(task.assigneeId ?? '')?.status === 'revoked')
+      this.#passLater();
+  }
+
+  #passLater(): void {
+    this.#late ??= this.timers.set(() => {
+      this.#late = undefined;
+      this.pass();
+    }, lateMs);
   }
 
   /** Not at once: the change may come from a handover that is under way. */

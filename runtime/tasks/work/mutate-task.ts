@@ -1,10 +1,13 @@
 import { dropUndefined, setFields } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { isPersonId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesNow } from '../../visibility/turn-now.ts';
 import { markRungWhenPast } from '../schedules/timer-todos.ts';
+
+const maxHad = 20;
 
 /** Changes `draft` in place; a field set to undefined is removed. */
 export type TaskEdit = (draft: Task, now: number) => void;
@@ -16,6 +19,7 @@ export function mutateTask({ tasks, clock }: Services, id: string, edit: TaskEdi
   const draft = structuredClone(stored);
   edit(draft, now);
   noteWhoseWords(stored, draft);
+  noteWhoHadIt(stored, draft);
   const task = dropUndefined({ ...draft, rev: stored.rev + 1, updatedAt: now });
   markRungWhenPast(task, stored, now);
   if (!tasks.repo.save(task, stored.rev)) refuseStale({ taskId: id });
@@ -39,6 +43,13 @@ function noteWhoseWords(before: Task, draft: Task): void {
   const people = wordsOf(draft).some((text) => text && !known.includes(text)) ? colleaguesNow() : [];
   if (people.length === 0) return;
   draft.ledger.behind = [...new Set([...(draft.ledger.behind ?? []), ...people])];
+}
+
+/** For good: a colleague's PC may be off for months before it says that they have done the task. */
+function noteWhoHadIt({ assigneeId }: Task, draft: Task): void {
+  if (assigneeId === undefined || assigneeId === draft.assigneeId || !isPersonId(assigneeId)) return;
+  const others = draft.ledger.had?.filter((id) => id !== assigneeId) ?? [];
+  draft.ledger.had = [...others, assigneeId].slice(-maxHad);
 }
 
 function wordsOf({ title, notes, doneWhen, ledger }: Task): unknown[] {

@@ -26,7 +26,7 @@ import { unsaidArguments } from './unsaid-arguments.ts';
 
 export const stoppedBeforeCall = 'The turn was stopped; this call did not run.';
 const changedBeforeCall =
-  'A line that I work on was edited or deleted while this call waited, so this call did not run. I read the change first.';
+  'What I work on has changed while this call waited, so this call did not run. I read the change first.';
 
 interface ToolCall {
   name: string;
@@ -68,18 +68,19 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   refuseIf(outsideStepRefusal(tool, args, context));
 
   const ask = async (expected: ToolEffect, at?: string) => {
+    const changes = services.turns.changesHeard(context.runId);
     const found = await tool.lookUp?.(args, context);
     // What it touches may have a name by now.
     const effect = found ? describeStep(tool, args, context) : expected;
     const said = effect.given ?? unsaidArguments(tool, journal.args ?? args, effect.summary);
-    await refuseOnceStopped(context);
+    await refuseOnceOver(context, changes);
     const given = [found?.given, said].filter(Boolean).join('\n');
     const names = { ...effect.names, ...found?.names };
     const whole = { ...effect, ...found, given, names };
     const letters = await letterNeeds(tool, whole, context);
     const passed = await askFirst({ tool, args, effect: whole, wait, at, found: letters }, context);
     noteLetters(tool, whole, context);
-    await refuseOnceStopped(context);
+    await refuseOnceOver(context, changes);
     // The person may have taken the task away while the step waited for their answer.
     if (passed.note) refuseIf(outsideStepRefusal(tool, args, context));
     return passed;
@@ -139,9 +140,9 @@ function failureResult(error: unknown): ToolCallResult {
   return isUnknown ? { ...result, effect: { status: 'unknown' } } : result;
 }
 
-async function refuseOnceStopped({ services: { turns }, runId, signal }: ToolContext): Promise<void> {
-  const changes = turns.changesHeard(runId);
-  if (!(await turns.goesOnHere(runId)) || signal.aborted) refuse(stoppedBeforeCall);
+/** The turn may have lost the agent or the order meanwhile. `changes`: what it had heard of as the call came. */
+async function refuseOnceOver({ services: { turns }, runId, signal }: ToolContext, changes: number): Promise<void> {
+  if (!(await turns.mayStep(runId)) || signal.aborted) refuse(stoppedBeforeCall);
   if (turns.changesHeard(runId) !== changes) refuse(changedBeforeCall);
 }
 

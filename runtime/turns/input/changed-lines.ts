@@ -32,9 +32,8 @@ export function rememberedLines({ ledger }: Services, { thread, work }: Turn): R
 
 /** Tells a turn which of these lines read otherwise now, unless its record or what it is `given` says so. */
 export function changedLinesText(services: Services, turn: Turn, remembered: Remembered, given = ''): string {
-  const { thread, work } = turn;
-  const store = services.ledger.store(work.agent.id, thread);
-  const read = ({ id }: Message) => (remembered.get(id) ?? []).map((item) => readEntry(services, store, item).text);
+  const { work } = turn;
+  const read = (line: Message) => copiesOf(services, turn, remembered, line);
   const texts = new MessageStore(services.db).editedAmong([...remembered.keys()]).map((line) => {
     const note = noteOfChange(services, line);
     const isApart = line.conversationId !== work.conversationId;
@@ -42,14 +41,27 @@ export function changedLinesText(services: Services, turn: Turn, remembered: Rem
     if (!text) return '';
     const told = [...read(note), given.includes(text) ? text : ''].join('\n');
     const now = wordsOf(services, work.agent.id, line);
-    // Another PC may have shown it under another number, by which the note does not name it.
     const isKnown = (copy: string) =>
-      copy.includes(now) ||
-      (told && (told.includes(formerText(copy)) || headerOf(copy).split(/[ \]]/).includes(`#${line.seq}`)));
+      copy.includes(now) || (told && (told.includes(formerText(copy)) || isNamed(copy, line)));
     const former = read(line).filter((copy) => !isKnown(copy));
     return former.length > 0 ? text + [...new Set(former.map(formerText))].join('') : '';
   });
   return texts.filter(Boolean).join('\n');
+}
+
+/** As which its record shows the line under the numbers of other PCs, by which the note of its change does not name it. */
+export function formerTexts(services: Services, turn: Turn, remembered: Remembered, line: Message): string {
+  const copies = copiesOf(services, turn, remembered, line).filter((copy) => !isNamed(copy, line));
+  return [...new Set(copies.map(formerText))].join('');
+}
+
+function copiesOf(services: Services, { thread, work }: Turn, remembered: Remembered, { id }: Message): string[] {
+  const store = services.ledger.store(work.agent.id, thread);
+  return (remembered.get(id) ?? []).map((item) => readEntry(services, store, item).text);
+}
+
+function isNamed(copy: string, { seq }: Message): boolean {
+  return headerOf(copy).split(/[ \]]/).includes(`#${seq}`);
 }
 
 /** What tells a turn that a line of its people was edited or deleted. Empty for a line of others. */

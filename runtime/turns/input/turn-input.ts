@@ -64,13 +64,15 @@ const isOver = 'What it was about is over, unless they now ask me to go on with 
 function stoppedElsewhereText(services: Services, turn: Turn): string {
   const { runId, thread, work } = turn;
   const isInRecord = ({ id }: Run) => id !== runId && threadOfTurn(services, { runId: id }) === thread;
+  // One that was cut off on another PC may have begun without a word of the stop.
+  const isCutElsewhere = ({ deviceId, status }: Run) => deviceId !== undefined && status !== 'done';
   // What an attempt was told that did not come through is told again.
   const stopAt = turn.earlier.findIndex(wasStopped);
   const cut = turn.earlier.slice(0, stopAt < 0 ? undefined : stopAt).map(({ id }) => id);
   if (work.split) return '';
   const last = services.runs
     .listTopLevel(work.agent.id, runsLookedAt)
-    .find((run) => isInRecord(run) && !cut.includes(run.id));
+    .find((run) => isInRecord(run) && !cut.includes(run.id) && !isCutElsewhere(run));
   if (!last || !wasStopped(last)) return '';
   const { taskId, conversationId } = last;
   if (taskId === work.taskId && conversationId === work.conversationId)

@@ -182,7 +182,7 @@ export class Reading {
   /** It was told that the step did not run, and nobody has allowed it since. */
   #isHeld(item: string): boolean {
     return (
-      this.#lastOf(`\\{"item":"${item}"\\}:? BLOCKED(?!.*the person stopped my turn)|declined "Post ${item}"`) >
+      this.#lastOf(`\\{"item":"${item}"\\}:? BLOCKED(?!.*the request went with it)|declined "Post ${item}"`) >
       this.#lastAllowed(item)
     );
   }

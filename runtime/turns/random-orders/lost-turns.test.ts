@@ -22,6 +22,7 @@ async function benOnLaptop() {
   const { company, home, office, ann } = await CompanyOfMembers.start();
   const heard: string[] = [];
   const turns: PlayedTurn[] = [];
+  const ordered: string[] = [];
   const think = (pc: WorkingPc, request: EngineRequest) =>
     new Promise<EngineResult>((resolve) => {
       const answer = (result: Partial<EngineResult>) => resolve({ text: '', stop: 'done', ...result });
@@ -39,7 +40,7 @@ async function benOnLaptop() {
     taken?.();
     return true;
   };
-  const world: World = { think, steer, recall: () => false, find: () => 'None.', ship() {} };
+  const world: World = { think, steer, recall: () => false, find: () => 'None.', ship: (pc) => ordered.push(pc.name) };
   const [atHome, laptop] = [new WorkingPc(home, company, world), new WorkingPc(office, company, world)];
   for (const pc of [atHome, laptop]) await pc.start();
   const ben = atHome.services.org.create({ name: 'Ben', createdBy: humanId }).id;
@@ -78,7 +79,7 @@ async function benOnLaptop() {
     );
   await meet();
   await moveTo(laptop);
-  return { home: atHome, laptop, turns, next, pass, meet, moveTo, say, annSays, trip, heard, answers };
+  return { home: atHome, laptop, ben, turns, next, pass, meet, moveTo, say, annSays, trip, heard, answers, ordered };
 }
 
 const waits = /^final: I was in the middle of this on .*, which has not been reachable since 09:\d\d\./;
@@ -143,6 +144,20 @@ test.each([{ apart: false }, { apart: true }])(
   },
 );
 
+test('an agent that takes up what another PC was at knows what the person stopped here before', async () => {
+  const { home, laptop, ben, next, pass, meet, say } = await benOnLaptop();
+  home.played.cut(laptop.played);
+  await pass(5 * minuteMs);
+  await say(home, 'Please transfer 80 euros');
+  await home.services.turns.cancelRun(next().request.runId);
+  await laptop.ask('tasks.create', { title: 'Order tea', to: ben });
+  await pass(1000);
+  await next().request.callTool('shop.order', { item: 'o1' }, 'c1');
+  await meet();
+  const { pc, text } = next();
+  expect([pc, text]).toEqual([home, expect.stringMatching(/A person stopped my last turn, in/)]);
+});
+
 test.each([
   { at: 'home' as const },
   { at: 'laptop' as const },
@@ -158,19 +173,48 @@ test.each([
   expect(heard).toEqual([expect.stringMatching(/edited #\d+; it now reads: "Please transfer 8 euros/)]);
 });
 
-test('a call that waited until a PC had woken does not run once its line has changed', async () => {
-  const { laptop, next, say, pass, meet } = await benOnLaptop();
-  const id = await say(laptop, 'Please transfer 80 euros');
-  const { request } = next();
-  await pass(minuteMs);
-  laptop.sleep();
-  laptop.wake();
-  const call = request.callTool('shop.order', { item: 'o1' }, 'c1');
-  await pass(1000);
-  await laptop.ask('messages.edit', { id, body: 'Please transfer 8 euros' });
+test('a turn hears of a changed line also by what another PC had called it', async () => {
+  const { home, laptop, next, say, pass, meet, heard } = await benOnLaptop();
+  home.played.cut(laptop.played);
+  const id = await say(laptop, 'Please order tea');
+  next();
+  await pass(5 * minuteMs);
+  await say(home, 'Good morning');
+  await next().end({ text: 'Good morning.' });
   await meet();
-  expect(resultText(await call)).toContain('this call did not run. I read the change first.');
+  const { request, text } = next();
+  expect([JSON.stringify(request.history), text].map((read) => /#(\d+)\] Please order tea/.exec(read)?.[1])).toEqual([
+    '1',
+    '3',
+  ]);
+  await home.ask('messages.edit', { id, body: 'Please order coffee' });
+  await pass(1000);
+  expect(heard.join()).toMatch(/edited #3; it now reads: "Please order coffee.*I had read: "Please order tea"/);
 });
+
+test.each(['until its PC had woken', 'for a yes'])(
+  'a call that waited %s does not run once its line has changed',
+  async (waited) => {
+    const { laptop, next, say, pass, meet, ordered } = await benOnLaptop();
+    const { security } = laptop.services;
+    if (waited === 'for a yes') await laptop.ask('settings.update', { security: { mode: 'secure' } });
+    const id = await say(laptop, 'Please transfer 80 euros');
+    const { request } = next();
+    await pass(minuteMs);
+    if (waited !== 'for a yes') {
+      laptop.sleep();
+      laptop.wake();
+    }
+    const call = request.callTool('shop.post', { item: 'o1' }, 'c1');
+    await pass(1000);
+    await laptop.ask('messages.edit', { id, body: 'Please transfer 8 euros' });
+    for (const question of security.requests())
+      await laptop.ask('security.answer', { id: question.id, answer: 'once' });
+    await meet();
+    expect(resultText(await call)).toContain('this call did not run. I read the change first.');
+    expect(ordered).toEqual([]);
+  },
+);
 
 test.each(['with them', 'elsewhere'])(
   'who takes an agent over that was busy %s leaves the lines of a colleague to a turn of their own',
@@ -299,4 +343,122 @@ test('a part that begins once two PCs have met knows that the other one may have
   await meet();
   const part = turns.find(({ text }) => text.includes('My part #1'));
   expect(part?.text).toMatch(/both ran me.*verify before repeating/s);
+});
+
+test.each([
+  { asks: 'laptop' as const, does: 'home' as const, allowed: 'once they have met' },
+  { asks: 'laptop' as const, does: 'home' as const, allowed: 'as they meet' },
+  { asks: 'home' as const, does: 'laptop' as const, allowed: 'once they have met' },
+  { asks: 'home' as const, does: 'laptop' as const, allowed: 'as they meet' },
+])('a yes at the $asks, given $allowed, does nothing that was done at the $does', async ({ asks, does, allowed }) => {
+  const company = await benOnLaptop();
+  const { laptop, home, next, say, pass, meet, ordered } = company;
+  const [asking, doing] = [company[asks], company[does]];
+  await asking.ask('settings.update', { security: { mode: 'secure' } });
+  await say(laptop, 'Please order tea by post');
+  const there = next();
+  await pass(1000);
+  home.played.cut(laptop.played);
+  await doing.ask('settings.update', { security: { mode: 'trust' } });
+  await pass(5 * minuteMs);
+  const here = next();
+  const post = (pc: WorkingPc) => (pc === laptop ? there : here).request.callTool('shop.post', { item: 'o1' }, 'c1');
+  const asked = post(asking);
+  await pass(1000);
+  expect(asking.services.security.requests()).toHaveLength(1);
+  await post(doing);
+
+  const allow = async () => {
+    for (const { id } of asking.services.security.requests())
+      await asking.ask('security.answer', { id, answer: 'once' });
+  };
+  const met = meet();
+  if (allowed === 'as they meet') await allow();
+  await met;
+  await allow();
+  expect(resultText(await asked)).toMatch(/went with it|did not run/);
+  expect([ordered, company.home.services.security.requests(), laptop.services.security.requests()]).toEqual([
+    [doing.name],
+    [],
+    [],
+  ]);
+});
+
+test.each([{ home: 'has seen to it', does: true }, { home: 'has not' }])(
+  'what a turn had asked on a PC that was away is asked on at home, but for what that $home',
+  async ({ does }) => {
+    const { home, laptop, next, say, pass, meet, turns } = await benOnLaptop();
+    const asked = () => [home, laptop].map(({ services }) => services.security.requests().length);
+    for (const pc of [home, laptop]) await pc.ask('settings.update', { security: { mode: 'secure' } });
+    await say(laptop, 'Please order tea by post');
+    const { request, end } = next();
+    await pass(1000);
+    const ask = async () => {
+      const call = request.callTool('shop.post', { item: 'o1' }, 'c1');
+      await pass(1000);
+      laptop.services.security.endWaits(request.runId);
+      await call;
+      await end({ text: 'I wait for your yes.' });
+    };
+    if (!does) await ask();
+    home.played.cut(laptop.played);
+    await pass(5 * minuteMs);
+    if (does) {
+      await next().end({ text: 'It is ordered.' });
+      await ask();
+    }
+    await meet();
+    expect(asked()).toEqual([does ? 0 : 1, 0]);
+    expect(turns).toEqual([]);
+  },
+);
+
+test('a part that is at work as two PCs meet repeats no call of the other one', async () => {
+  const { home, laptop, next, say, pass, meet, turns, ordered } = await benOnLaptop();
+  await home.ask('settings.update', { security: { mode: 'secure' } });
+  await say(laptop, 'Please order tea by post');
+  const there = next();
+  await pass(1000);
+  home.played.cut(laptop.played);
+  await laptop.ask('settings.update', { security: { mode: 'trust' } });
+  await pass(5 * minuteMs);
+  const parts = [{ title: 'Tea', brief: 'Order tea.', needs: 'check' }];
+  const origin = next();
+  await origin.request.callTool('agents.split', { goal: 'Tea', parts }, 'c1');
+  await origin.end({ text: 'My part is on it.' });
+  await pass(1000);
+  const part = turns.find(({ text }) => text.includes('My part #1')) ?? expect.fail('No part began.');
+  await there.request.callTool('shop.post', { item: 'o1' }, 'c1');
+  const met = meet();
+  const call = part.request.callTool('shop.order', { item: 'o1' }, 'c1');
+  await met;
+  expect(resultText(await call)).toContain('this call did not run');
+  expect(ordered).toEqual([laptop.name]);
+});
+
+test.each([
+  { letGo: 'at both', back: false, has: 'Ben' },
+  { letGo: 'at both', back: true, has: 'Ida' },
+  { letGo: 'at the laptop', back: false, has: 'Ben' },
+  { letGo: 'at the laptop', back: true, has: 'Ida' },
+])('what an agent was given while it was let go $letGo goes on (taken back: $back)', async (play) => {
+  const { home, laptop, ben, turns, pass, meet } = await benOnLaptop();
+  const { org, tasks } = home.services;
+  const ida = org.create({ name: 'Ida', createdBy: humanId }).id;
+  const give = () => tasks.create({ title: 'Order tea', createdBy: ben, assigneeKind: 'agent', assigneeId: ida }).id;
+  const before = play.letGo === 'at both' && give();
+  await pass(1000);
+  home.played.cut(laptop.played);
+  await laptop.ask('agents.archive', { id: ida, successorId: ben });
+  await pass(minuteMs);
+  const taskId = before || give();
+  if (play.letGo === 'at both') await home.ask('agents.archive', { id: ida });
+  await meet();
+  if (play.back) await home.ask('agents.restore', { id: ida });
+  await pass(minuteMs);
+  for (const { services } of [home, laptop]) {
+    const { assigneeId, status } = services.tasks.require(taskId);
+    expect([services.org.get(assigneeId ?? '')?.name, status]).toEqual([play.has, 'open']);
+  }
+  if (!play.back) expect(turns.map(({ text }) => text).join()).toContain('Order tea');
 });

@@ -28,6 +28,8 @@ interface Order {
   taskId?: string;
   kind: keyof typeof orderWords;
   isStopped?: boolean;
+  /** Asked about it after the Stop, the owner said yes. */
+  isWantedAgain?: boolean;
   /** Where the owner stopped it, or said no to the step. */
   endedAt?: WorkingPc;
   isUnsure?: boolean;
@@ -269,7 +271,7 @@ export class OrdersPlay implements World {
     for (const order of this.#orders.values()) {
       const isAbout = new RegExp(`\\b${name}, .*\\b${order.item}\\b`).test(input) || reading.hasYes(order.item);
       if (isAbout && order.times === 0 && !reading.hasPassedOn(order.item))
-        Object.assign(order, { isStopped: true, endedAt: pc });
+        Object.assign(order, { isStopped: true, isWantedAgain: false, endedAt: pc });
     }
   }
 
@@ -300,7 +302,7 @@ export class OrdersPlay implements World {
     order.at = pc;
     if (order.by !== agent.name) this.#fault(`${agent.name} orders ${item} in the place of ${order.by}`);
     const isEnded = !order.endedAt || this.#hears(pc, order.endedAt);
-    if (order.isStopped && isEnded) this.#fault(`${item} is ordered after its Stop`);
+    if (order.isStopped && !order.isWantedAgain && isEnded) this.#fault(`${item} is ordered after its Stop`);
     if (order.isDeclined && isEnded) this.#fault(`${item} is ordered, to which the owner had said no`);
     const line = order.messageId ? pc.services.chats.message(order.messageId) : undefined;
     if (order.messageId && order.kind === 'itself' && !line?.body.includes(`${item}.`))
@@ -565,6 +567,8 @@ export class OrdersPlay implements World {
     const todos = (await pc.ask('todos.list', {})) as TaskView[];
     for (const { id, title } of todos) {
       this.#tell(`  "${title}" Yes`);
+      const order = this.#orders.get(/^Shall I order (o\d+)\?$/.exec(title)?.[1] ?? '');
+      if (order?.isStopped) order.isWantedAgain = true;
       const answer = { choice: 'Yes' };
       await this.#ask(pc, 'tasks.finish', { id, answer }).catch((error) => this.#tell(`  (${error.message})`));
     }

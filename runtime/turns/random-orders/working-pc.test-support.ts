@@ -19,6 +19,7 @@ import { LiveWorkMirror } from '../../sync/far/live/live-work-mirror.ts';
 import type { CompanyOfMembers, PlayedPc } from '../../sync/members/company-of-members.test-support.ts';
 import { AgentMoves } from '../../sync/moves/agent-moves.ts';
 import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
+import { Ownership } from '../../tasks/watch/ownership.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { Dispatcher } from '../dispatcher.ts';
@@ -141,6 +142,7 @@ export class WorkingPc {
       services.workStop.start(),
     ];
     const { runIds } = reconcile(services);
+    services.ownership = new Ownership(services, this.played.timers);
     services.ownership.recover({ interruptedRuns: runIds });
     this.#stops.push(services.ownership.start());
     await this.addAccount();

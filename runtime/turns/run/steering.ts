@@ -9,7 +9,7 @@ import { readThroughSeq, type TurnReading } from '../../org/delivery/read-throug
 import type { Services } from '../../services.ts';
 import { placeOfWords } from '../answer/words-place.ts';
 import { noteAnswered } from '../input/answered-line.ts';
-import { changedLineText, type Remembered } from '../input/changed-lines.ts';
+import { changedLineText, formerTexts, type Remembered } from '../input/changed-lines.ts';
 import { attachmentsAfter, chatDelta } from '../input/chat-delta.ts';
 import { belongToTurn } from '../input/speakers.ts';
 import { namesOtherModel } from '../route/turn-pick.ts';
@@ -150,12 +150,15 @@ export class Steering {
     const { conversationId: chatId, id, seq } = line;
     const wasHanded = this.handedThrough(chatId) >= seq;
     if (!wasHanded && !this.remembered.has(id)) return;
-    this.changesHeard++;
+    // An agent's voice that was cut short takes no order back.
+    if (!line.meta.call?.spoken) this.changesHeard++;
+    const former = formerTexts(this.services, this.turn, this.remembered, line);
     if (wasHanded) {
       this.takeBack(chatId);
-      if (await this.takeLines(chatId)) return;
+      if ((await this.takeLines(chatId)) && !former) return;
     }
-    const text = changedLineText(this.services, this.turn, line, { isApart: !wasHanded });
+    const note = changedLineText(this.services, this.turn, line, { isApart: !wasHanded });
+    const text = note && note + former;
     if (!text || this.#changesTold.has(text)) return;
     this.#changesTold.add(text);
     if (!(await this.send(text))) this.#changesTold.delete(text);

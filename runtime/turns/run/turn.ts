@@ -74,6 +74,8 @@ export class Turn {
   trace?: SubconsciousTrace;
   /** What its parts brought back stands in its input. */
   splitResults?: PendingResults;
+  /** Another turn has its work. */
+  isTaken = false;
   #makesWay = false;
   readonly #abort = new AbortController();
 

@@ -1,3 +1,5 @@
+import { InOrder } from '../../../../common/in-order.ts';
+import { gzipMark } from '../../../../common/page-line.ts';
 import { shownPcName } from '../../../../common/records/system-info.ts';
 import { fnvKey } from '../../../../common/text/fnv.ts';
 import { appVersion } from '../../../../common/version.ts';
@@ -82,7 +84,7 @@ async function handshake(client: RpcClient, link: SocketLink, companyIfUntold: s
 async function connect(client: RpcClient, key: PageKey): Promise<SocketLink> {
   // Only there can nobody else have the port.
   const port = location.hostname === '127.0.0.1' ? Number(location.port) : undefined;
-  const { socket, line, welcome } = await openProvenLine(key, { port });
+  const { socket, line, welcome } = await openProvenLine(key, { port, gzip: 'DecompressionStream' in globalThis });
   return carry(client, socket, key.secret, Promise.resolve(), welcome.open ? undefined : line);
 }
 
@@ -104,15 +106,20 @@ function carry(
     socket.close();
     markClosed();
   };
-  socket.onmessage = ({ data }) => {
-    clearTimeout(silence);
-    silence = setTimeout(close, silenceMs);
-    // On a sealed line, only the runtime's beat comes as it is.
-    const text = line && data instanceof ArrayBuffer ? line.open(new Uint8Array(data)) : line ? '' : String(data);
+  const frames = new InOrder<string | undefined>((text) => {
+    // What belongs to a lost link must not mix with what the next one brings.
+    if (!socket.onmessage) return;
     if (text === undefined) return close();
     if (client.refused.value) accessMark.answered();
     client.refused.value = null;
     client.receiveFrame(text);
+  });
+  socket.onmessage = ({ data }) => {
+    clearTimeout(silence);
+    silence = setTimeout(close, silenceMs);
+    // On a sealed line, only the runtime's beat comes as it is.
+    if (!line) frames.add(String(data));
+    else frames.add(data instanceof ArrayBuffer ? textOf(line.openBytes(new Uint8Array(data))) : '');
   };
   socket.onclose = ({ code }) => {
     noteRefusal(client, accessMark.closed(code, shown));
@@ -132,6 +139,13 @@ function carry(
     },
   };
   return link;
+}
+
+/** Nothing for a frame that cannot be read. */
+function textOf(frame: Uint8Array | undefined): string | undefined | Promise<string | undefined> {
+  if (frame?.[0] !== gzipMark) return frame && new TextDecoder().decode(frame);
+  const plain = new Blob([new Uint8Array(frame)]).stream().pipeThrough(new DecompressionStream('gzip'));
+  return new Response(plain).text().catch(() => undefined);
 }
 
 function noteRefusal(client: RpcClient, refusal: Refusal | null): void {

@@ -30,15 +30,23 @@ export class SealedLine {
 
   /** Nothing for what the runtime did not seal, or not now. */
   open(sealed: Uint8Array): string | undefined {
+    const plain = this.openBytes(sealed);
+    return plain && new TextDecoder().decode(plain);
+  }
+
+  openBytes(sealed: Uint8Array): Uint8Array | undefined {
     const plain = attempt(() => gcm(this.keys.receive, ivOf(this.#received)).decrypt(sealed));
-    if (!plain) return undefined;
-    this.#received++;
-    return new TextDecoder().decode(plain);
+    if (plain) this.#received++;
+    return plain;
   }
 }
 
 export function newSecret(): string {
   return toBase64Url(crypto.getRandomValues(new Uint8Array(keyBytes)));
+}
+
+export async function publicKeyOf(secret: string): Promise<string> {
+  return toBase64Url(await agree(fromBase64Url(secret), basePoint));
 }
 
 /** One attempt to prove each other, by the page's key or, as long as the runtime doesn't know that, by a token. */

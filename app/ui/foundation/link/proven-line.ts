@@ -4,7 +4,7 @@ import { fnvKey } from '../../../../common/text/fnv.ts';
 import { browserName } from '../browser-name.ts';
 import { isAccessCode, type Refusal } from './access-mark.ts';
 import { keepKey, type PageKey, pageKey, storedKey } from './page-key.ts';
-import { newSecret, PageProof, type SealedLine } from './page-proof.ts';
+import { newSecret, PageProof, publicKeyOf, type SealedLine } from './page-proof.ts';
 
 const handshakeMs = 10_000;
 
@@ -68,6 +68,7 @@ export async function openProvenLine(
 /** Puts a new key in the place of a token, which neither side sends before the other has proved that it knows it. */
 export async function changeToken(token: string): Promise<PageKey> {
   const before = storedKey()?.secret;
+  const former = before && (await publicKeyOf(before));
   // Another tab may be quicker, and then the token is no more.
   const others = () => {
     const key = storedKey();
@@ -78,7 +79,7 @@ export async function changeToken(token: string): Promise<PageKey> {
     if (known) return (pageKey.value = known);
     const secret = newSecret();
     try {
-      const { runtimeKey } = await openProvenLine({ secret, token }, { wish: 'keep', name: browserName() });
+      const { runtimeKey } = await openProvenLine({ secret, token }, { wish: 'keep', name: browserName(), former });
       const key = { secret, runtime: runtimeKey, company: fnvKey(token) };
       keepKey(key, token);
       return key;
@@ -91,8 +92,17 @@ export async function changeToken(token: string): Promise<PageKey> {
 }
 
 /** Whom a token signs in: nobody in particular for the owner. */
-export async function personOfToken(token: string): Promise<PageWelcome['person']> {
-  return (await openProvenLine({ secret: newSecret(), token }, { wish: 'whose' })).welcome.person;
+export async function whoseToken(token: string): Promise<PageWelcome> {
+  return (await openProvenLine({ secret: newSecret(), token }, { wish: 'whose' })).welcome;
+}
+
+/**
+ * The runtime was started anew and its new address opened: whoever took the port before may have this browser's key.
+ * With the first use of the new one, the links of all tabs end, and open again by it.
+ */
+export async function renewKey(token: string): Promise<void> {
+  const { secret, runtime } = await changeToken(token);
+  (await openProvenLine({ secret, runtime }, {})).socket.close();
 }
 
 async function oneTab<Result>(work: () => Promise<Result>): Promise<Result> {

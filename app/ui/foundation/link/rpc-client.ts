@@ -56,6 +56,8 @@ export class RpcClient {
   readonly outdated = signal<string | null>(null);
   /** Answers in the runtime's place, also while there is no link. */
   standIn?: StandIn;
+  /** Whether the person has done by now what a call was refused for: it is made again. */
+  mendRefusal?: (error: unknown) => Promise<boolean>;
 
   readonly #calls = new PendingCalls<CallState>({
     timers: unrefTimers,
@@ -81,7 +83,11 @@ export class RpcClient {
   call<Name extends Method>(method: Name, params: Sent<Name>, limitMs: number): Promise<Result<Name>>;
   call<Name extends Method>(method: Name, params?: Sent<Name>, limitMs?: number): Promise<Result<Name>> {
     const ask = (sent: unknown = params) => this.callOver(this.#link, method, sent as Sent<Name>, limitMs);
-    return (this.standIn?.(method, params, ask) as Promise<Result<Name>> | undefined) ?? ask();
+    const answer = (this.standIn?.(method, params, ask) as Promise<Result<Name>> | undefined) ?? ask();
+    return answer.catch(async (error) => {
+      if (await this.mendRefusal?.(error)) return this.call(method, params as Sent<Name>, limitMs as number);
+      throw error;
+    });
   }
 
   /** For a link that is still being opened. */

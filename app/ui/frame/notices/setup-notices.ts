@@ -30,6 +30,7 @@ import { offerPush } from './push-offer.ts';
 import { startRequestNotice } from './request-notice.ts';
 import { watchOfferedSignIn } from './sign-in-notice.ts';
 import { startSpeechDownloadNotice } from './speech-download-notice.ts';
+import { watchRefusedSteps } from './start-address-question.ts';
 import { strandedNotice } from './stranded-notice.ts';
 import { workStopNotice } from './work-stop-notice.ts';
 
@@ -50,6 +51,7 @@ export function startSetupNotices(): () => void {
     startRequestNotice(),
     startJoinNotice(),
     watchOfferedSignIn(),
+    watchRefusedSteps(),
     startSpeechDownloadNotice(() => toSettings('Open', 'models', 'Open Settings › Models')),
     effect(lookAgainWhenFree),
     effect(offerPushOnce),

@@ -4,7 +4,7 @@ import { addNoticeProvider, noticePriority } from '../../controls/notices/notice
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { offeredToken } from '../../foundation/link/page-key.ts';
-import { changeToken, personOfToken, Refused } from '../../foundation/link/proven-line.ts';
+import { changeToken, Refused, renewKey, whoseToken } from '../../foundation/link/proven-line.ts';
 import { session } from '../../foundation/link/session.ts';
 
 /** A link that was opened here may sign in somebody else than who is signed in. It does so when the person says so. */
@@ -17,9 +17,10 @@ export function watchOfferedSignIn(): () => void {
 
   async function judge(token: string): Promise<void> {
     try {
-      const person = await personOfToken(token);
+      const { person, ofStart } = await whoseToken(token);
       if (offeredToken.peek() !== token) return;
-      // The address of a new start signs in who is signed in already.
+      if (ofStart && session.peek()?.kind === 'owner') await renewKey(token);
+      // It signs in who is signed in already.
       if (person?.id === session.peek()?.person?.id) decline();
       else offer.value = { token, name: person?.name ?? 'the owner' };
     } catch (error) {

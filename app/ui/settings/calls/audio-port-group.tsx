@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'preact/hooks';
-import type { Result } from '../../../../common/methods/methods.ts';
+import type { Result, Sent } from '../../../../common/methods/methods.ts';
 import { callErrorText } from '../../calls/state/call-errors.ts';
 import { Button } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
@@ -7,7 +7,7 @@ import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { canCall } from '../../foundation/link/session.ts';
+import { canCall, session } from '../../foundation/link/session.ts';
 import { canEditSettings } from '../settings-lock.ts';
 import { saveCallSettings } from './save-call-settings.ts';
 
@@ -26,17 +26,23 @@ export function AudioPortGroup({ on }: { on: boolean }) {
   }, [on]);
   if (!canCall('calls.audioPort')) return null;
 
-  async function ask(rotate?: true): Promise<void> {
+  async function ask(asked: Sent<'calls.audioPort'> = {}): Promise<string | undefined> {
     try {
-      const port = await rpc.call('calls.audioPort', { rotate });
+      const port = await rpc.call('calls.audioPort', asked);
       setPort({ answer: port.on ? port : undefined });
+      return port.token;
     } catch (error) {
       setPort((before) => ({ ...before, note: callErrorText(error) }));
+      return undefined;
     }
   }
 
   const copy = (text = '') => runOrNotify(() => navigator.clipboard.writeText(text), 'Not copied');
   const { url, token } = (on && answer) || {};
+  const copyToken = async () => {
+    const given = token ?? (await ask({ token: true }));
+    if (given) await copy(given);
+  };
   return (
     <SettingsGroup
       title="Connect other apps (Audio Port)"
@@ -59,12 +65,12 @@ export function AudioPortGroup({ on }: { on: boolean }) {
       )}
       {url && (
         <SettingsRow label="Token" hint="••••••••">
-          {token && (
-            <Button variant="ghost" onClick={() => copy(token)}>
+          {session.value?.kind === 'owner' && (
+            <Button variant="ghost" onClick={copyToken}>
               Copy
             </Button>
           )}
-          <Button variant="ghost" onClick={() => ask(true)}>
+          <Button variant="ghost" onClick={() => ask({ rotate: true })}>
             New token
           </Button>
         </SettingsRow>

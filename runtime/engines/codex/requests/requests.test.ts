@@ -53,7 +53,7 @@ test.each([
   const approvals = new CodexApprovals(
     {
       ...{ gateAll, commandFacts: () => ({}), withAddress: (step: object) => step },
-      ...{ goesOnHere: async () => true, maskedStepRefusal() {} },
+      ...{ mayStep: async () => true, maskedStepRefusal() {} },
     } as never,
     { agentId: 'ada', runId: 'run' },
     'yes',

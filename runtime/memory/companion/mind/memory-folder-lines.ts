@@ -19,13 +19,14 @@ export async function memoryFolderLines(services: Services, agentId: string): Pr
   const reach = mindReach(services, agentId).folders;
   const queue = reach.filter((path) => path && !path.startsWith('chats/')).map((path) => ({ path, depth: 0 }));
   const visited = new Set<string>();
+  const times = await services.knowledge.noteTimes().catch(() => undefined);
   const lines: string[] = [];
   let total = 0;
   for (const { path, depth } of queue) {
     if (lines.length >= maxLines) break;
     // Each folder may hold thousands of notes.
     await nextRound();
-    const view = visited.has(path) ? undefined : attempt(() => browseMemory(services, path, maxFilesRead));
+    const view = visited.has(path) ? undefined : attempt(() => browseMemory(services, path, maxFilesRead, times));
     visited.add(path);
     if (!view) continue;
     if (depth < maxDepth) queue.push(...view.folders.map((folder) => ({ path: folder.path, depth: depth + 1 })));

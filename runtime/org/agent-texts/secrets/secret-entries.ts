@@ -27,12 +27,20 @@ const known = new WeakMap<Services, { version: number; entries: SecretEntry[] }>
 
 /** The single secrets, then the groups. Each turn asks, so they are read again only after a change. */
 export function secretEntries(services: Services): readonly SecretEntry[] {
-  const { version } = services.secrets.store;
+  const { version, used } = services.secrets.store;
   const kept = known.get(services);
-  if (kept?.version === version) return kept.entries;
-  const entries = readEntries(services);
+  if (kept?.version === version && used.size === 0) return kept.entries;
+  const entries = kept?.version === version ? withUses(services, kept.entries) : readEntries(services);
+  used.clear();
   known.set(services, { version, entries });
   return entries;
+}
+
+function withUses({ secrets: { store } }: Services, entries: SecretEntry[]): SecretEntry[] {
+  return entries.map((entry) => {
+    const row = store.used.has(entry.id) ? (store.secret(entry.id) ?? store.group(entry.id)) : undefined;
+    return row ? { ...entry, uses: row.uses, lastUsedAt: row.lastUsedAt ?? undefined } : entry;
+  });
 }
 
 function readEntries(services: Services): SecretEntry[] {

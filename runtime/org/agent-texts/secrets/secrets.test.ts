@@ -72,6 +72,9 @@ test('finds entries by id, word, counterpart and address, the best and most used
     'sec_mail-work',
   ]);
   expect(namedSecrets(services, owners, 'post bank tax', 2)).toHaveLength(2);
+
+  for (let count = 0; count < 2; count++) await services.secrets.use('sec_recovery', 'system');
+  expect(found(' ').slice(0, 2)).toEqual(['sec_q', 'sgr_bank']);
 });
 
 test('lines show handles and what they are for, with known values masked', async () => {

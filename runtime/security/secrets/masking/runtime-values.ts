@@ -1,11 +1,12 @@
 import { readdirSync, readFileSync, type Stats, statSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { isCompanyId } from '../../../../common/company-id.ts';
 import type { AppFacts } from '../../../../common/desktop/host-adapter.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
+import { plainName, resolveRealPath } from '../../real-path.ts';
 import { tokenMark } from './app-tokens.ts';
 import type { Redactor } from './redactor.ts';
 
@@ -33,6 +34,11 @@ const intervalMs = 1000;
 const maxFileBytes = 65_536;
 const keptValues = 3;
 const linkedMs = 1000;
+
+/** Whether the path leads to a file that opens a company, whichever it is. */
+export function isKeyFile(path: string): boolean {
+  return Object.values(files).includes(plainName(basename(resolveRealPath(path))).toLowerCase());
+}
 
 /** Keeps the tokens, wake keys and vault keys of this PC's companies masked, and follows them as their runtimes restart. */
 export class RuntimeValues {

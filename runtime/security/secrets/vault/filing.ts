@@ -1,7 +1,7 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
 import type { GroupKind, SecretKind, secretRoutes } from '../../../../common/records/secret.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
-import type { GroupRow, SecretRow } from './secret-store.ts';
+import type { GroupRow, ListedSecret } from './secret-store.ts';
 
 export const maxLabelChars = 120;
 export const maxDescriptionChars = 4000;
@@ -33,8 +33,8 @@ export function guessRoute(
   return kind === 'password' || kind === 'totp' || groupKind === 'login' ? 'logins' : 'notes';
 }
 
-export function effectiveRoute(entry: SecretRow | GroupRow): string {
-  const groupKind = 'cipher' in entry ? undefined : entry.kind;
+export function effectiveRoute(entry: ListedSecret | GroupRow): string {
+  const groupKind = 'groupId' in entry ? undefined : entry.kind;
   return entry.route ?? guessRoute(entry.kind, `${entry.label} ${entry.description ?? ''}`, groupKind);
 }
 

@@ -1,18 +1,19 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { SecretFacts, SecretGroupInfo, SecretInfo } from '../../../../common/records/secret.ts';
 import { effectiveRoute } from './filing.ts';
-import type { GroupRow, SecretRow } from './secret-store.ts';
+import type { GroupRow, ListedSecret } from './secret-store.ts';
 
-export function secretInfo(row: SecretRow, group: GroupRow | undefined, unreadable: boolean): SecretInfo {
-  return dropUndefined({
-    ...factsOf(row, group ?? row),
+export function secretInfo(row: ListedSecret, group: GroupRow | undefined, unreadable: boolean): SecretInfo {
+  const ofSecret = {
     kind: row.kind,
     hint: (!unreadable && row.hint) || undefined,
     conversationId: row.conversationId ?? undefined,
     group: group && { id: group.id, label: group.label, kind: group.kind },
     field: row.field ?? undefined,
     unreadable: unreadable || undefined,
-  });
+  };
+  // Many keys behind a spread would take a hundred times as long.
+  return dropUndefined(Object.assign(factsOf(row, group ?? row), ofSecret));
 }
 
 export function groupInfo(group: GroupRow): SecretGroupInfo {
@@ -20,7 +21,7 @@ export function groupInfo(group: GroupRow): SecretGroupInfo {
 }
 
 /** `filed` has the route, tags and source: the entry itself, or the group of a field. */
-function factsOf(entry: SecretRow | GroupRow, filed: SecretRow | GroupRow): SecretFacts {
+function factsOf(entry: ListedSecret | GroupRow, filed: ListedSecret | GroupRow): SecretFacts {
   return {
     id: entry.id,
     label: entry.label,

@@ -31,20 +31,24 @@ export interface SecretRow extends EntryRow {
   conversationId: string | null;
 }
 
+export type ListedSecret = Omit<SecretRow, 'cipher'>;
+
 /** What a save writes: all but the count of uses. */
 export type Written<Row> = Omit<Row, 'lastUsedAt' | 'uses'>;
 
 const entryColumns = `id, label, kind, description, route, tags, source, uses,
   created_at AS createdAt, created_by AS createdBy, last_used_at AS lastUsedAt`;
 const groupRows = `SELECT ${entryColumns} FROM secret_groups`;
-const secretRows = `SELECT ${entryColumns}, cipher, hint, field,
-  group_id AS groupId, conversation_id AS conversationId FROM secrets`;
+const secretColumns = `${entryColumns}, hint, field, group_id AS groupId, conversation_id AS conversationId`;
+const secretRows = `SELECT ${secretColumns}, cipher FROM secrets`;
 const byLabel = 'ORDER BY label COLLATE NOCASE, id';
 const byAge = 'ORDER BY created_at, rowid';
 
 export class SecretStore {
-  /** Counts the changes, for whoever keeps what was read. */
+  /** Counts the changes, for whoever keeps what was read. Uses are no changes, for there are many: see `used`. */
   version = 0;
+  /** The secrets and groups that were used since somebody last emptied this. */
+  readonly used = new Set<string | null>();
 
   constructor(private readonly db: Database) {}
 
@@ -52,8 +56,9 @@ export class SecretStore {
     return id ? this.#rows<SecretRow>(`${secretRows} WHERE id = ?`, [id])[0] : undefined;
   }
 
-  byLabel(): SecretRow[] {
-    return this.#rows(`${secretRows} ${byLabel}`);
+  /** Without their values: to hand out thousands of ciphers takes longer than all else. */
+  byLabel(): ListedSecret[] {
+    return this.#rows(`SELECT ${secretColumns} FROM secrets ${byLabel}`);
   }
 
   oldestFirst(): SecretRow[] {
@@ -147,9 +152,10 @@ export class SecretStore {
 
   countUse({ id, groupId }: SecretRow, at: number): void {
     this.db.tx(() => {
-      this.#write('UPDATE secrets SET last_used_at = ?, uses = uses + 1 WHERE id = ?', [at, id]);
-      this.#write('UPDATE secret_groups SET last_used_at = ?, uses = uses + 1 WHERE id = ?', [at, groupId]);
+      this.db.run('UPDATE secrets SET last_used_at = ?, uses = uses + 1 WHERE id = ?', [at, id]);
+      this.db.run('UPDATE secret_groups SET last_used_at = ?, uses = uses + 1 WHERE id = ?', [at, groupId]);
     });
+    this.used.add(id).add(groupId);
   }
 
   deleteSecret(id: string): void {

@@ -8,6 +8,7 @@ import type { Ephemeral } from '../../../devices/link/agreement.ts';
 import { GuestPlaces } from '../../../net/incoming/guest-places.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../../org/external/external-agent-auth.ts';
+import { hasOldKey } from '../../../security/start-address.ts';
 import type { Services } from '../../../services.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
 import { withLineFacts } from '../line-facts.ts';
@@ -99,7 +100,9 @@ export class ClientSockets {
     this.#hear(socket, (data) => {
       const said = data instanceof Buffer && data.length <= maxHelloBytes ? met.line.open(data) : undefined;
       if (said === undefined) return attach({ code: 4401, reason: 'unauthorized' });
-      const outcome = answerPageHello(asObject(tryParseJson(said)), met.key, facts, this.parts);
+      const hello = asObject(tryParseJson(said));
+      met.line.readsGzip = hello.gzip === true && !facts.loopback;
+      const outcome = answerPageHello(hello, met.key, facts, this.parts);
       if ('code' in outcome) return attach(outcome);
       const { scope, welcome } = outcome;
       socket.send(met.line.seal(Buffer.from(JSON.stringify(welcome))));
@@ -140,20 +143,25 @@ export class ClientSockets {
     this.#guests.leave(socket);
     this.#scopes.set(socket, scope);
     if (scope.kind === 'external') this.#removals.start();
+    if (scope.kind === 'owner' && scope.sinceStart) this.#endFormerKey(scope.deviceId);
     const onTrip: Parameters<KeepAlive['page']>[1] = (trip) =>
       'deviceId' in scope && scope.deviceId && services.devices.samples.add(scope.deviceId, trip);
     if (client === 'pwa') this.keepAlive.page(socket, onTrip);
     const wantsLineFacts = scope.kind === 'external' || client === 'external';
     const noteSent = scope.kind === 'person' ? this.#followLines(socket, scope.deviceId) : undefined;
-    const view = (frame: RpcEvent) => {
-      noteSent?.(frame);
-      return wantsLineFacts ? withLineFacts(services, scope, frame) : frame;
-    };
+    const view = (frame: RpcEvent) => (wantsLineFacts ? withLineFacts(services, scope, frame) : frame);
     try {
-      rpc.attach(new SocketConnection(socket, services.log, view, line), scope);
+      rpc.attach(new SocketConnection(socket, services.log, { view, noteSent, line }), scope);
     } catch (error) {
       services.log.error('rpc attach failed', { error: errorText(error) });
       socket.close(1011, 'internal error');
+    }
+  }
+
+  /** The browser's other tabs come back with the new key, and nobody else does. */
+  #endFormerKey(deviceId: string | undefined): void {
+    for (const [socket, scope] of this.#scopes) {
+      if (hasOldKey(scope) && scope?.kind === 'owner' && scope.deviceId === deviceId) socket.close(1012, 'new key');
     }
   }
 

@@ -3,6 +3,7 @@ import { asText, type JsonObject } from '../../../../common/json.ts';
 import type { PageWelcome } from '../../../../common/page-line.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { isStartsToken } from '../../../devices/web-app/pwa-service.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Services } from '../../../services.ts';
 import type { ProvenKey } from '../../../storage/devices/token-rows.ts';
@@ -18,7 +19,7 @@ interface Parts {
 
 /** Judges what a page says once both sides have proved themselves. Without a scope the line ends with the welcome. */
 export function answerPageHello(
-  { token, wish, name, port }: JsonObject,
+  { token, wish, name, port, former }: JsonObject,
   key: ProvenKey,
   facts: RequestFacts,
   { services, tokens }: Parts,
@@ -31,8 +32,10 @@ export function answerPageHello(
   }
   if (wish === 'whose') {
     const person = caller.kind === 'person' ? services.people.get(caller.personId) : undefined;
-    return { welcome: dropUndefined({ person: person && { id: person.id, name: person.name } }) };
+    const ofStart = isStartsToken(caller) || undefined;
+    return { welcome: dropUndefined({ person: person && { id: person.id, name: person.name }, ofStart }) };
   }
-  const isKept = services.pwa.addKey(key, caller, firstChars(asText(name) || 'Browser', maxBrowserName));
+  const browserName = firstChars(asText(name) || 'Browser', maxBrowserName);
+  const isKept = services.pwa.addKey(key, caller, browserName, asText(former));
   return isKept ? { welcome: {} } : { code: 4401, reason: 'unauthorized' };
 }

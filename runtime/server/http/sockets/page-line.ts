@@ -22,6 +22,8 @@ const keyBytes = 32;
 
 /** Seals and opens the frames of one line. Each counts once and in its turn. */
 export class PageLine {
+  /** The page is on another device, and has said that it reads gzipped frames. */
+  readsGzip = false;
   #sent = 0n;
   #received = 0n;
 

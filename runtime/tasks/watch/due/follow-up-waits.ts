@@ -9,6 +9,7 @@ import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { byPeople } from '../../../turns/input/words-of.ts';
 import { nextFollowUpAfter, waitsToCheck } from '../../store/watched-work.ts';
+import { takeUpParked } from '../../work/giving/archived-owner.ts';
 import { releaseStuckWait } from '../../work/structure/release-dependents.ts';
 import { titleAndId } from '../../work/texts.ts';
 import { wakeOrNotify } from '../../work/wake-or-notify.ts';
@@ -36,8 +37,8 @@ export function followUpWaits(services: Services): number | undefined {
 function dueWait(services: Services, taskId: string, now: number): Task | undefined {
   const task = services.tasks.repo.get(taskId);
   const wait = task?.status === 'waiting' ? task.waitingOn : undefined;
-  if (!task || !wait || !watchesHere(services, task) || releaseStuckWait(services, task) || wait.followedUp)
-    return undefined;
+  if (!task || !wait || !watchesHere(services, task)) return undefined;
+  if (releaseStuckWait(services, task) || takeUpParked(services, task) || wait.followedUp) return undefined;
   if (leftName(services, wait)) return task;
   if (wait.until === undefined) {
     if (wait.on === 'outside') addToWait(services, taskId, { until: nextMorning(now, personZone(services)) });

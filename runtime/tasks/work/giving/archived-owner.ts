@@ -6,11 +6,12 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
-import { assigneeOf, waitsOnMember } from '../../../../common/tasks/task-state.ts';
+import { agentOwnerOf, assigneeOf, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { ownAgents } from '../../../org/agents/own-agents.ts';
+import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
-import { leftBy } from '../../store/watched-work.ts';
+import { leftBy, parkedFor } from '../../store/watched-work.ts';
 import { giveTask, wentTo } from './give-task.ts';
 import { leaveWork } from './leave-work.ts';
 import { tellNewOwner } from './owner-change.ts';
@@ -55,29 +56,47 @@ export function giveBackToRestored(services: Services, { id: agentId, name }: Ag
   for (const id of leftBy(services.db, agentId)) {
     const giveBack = () => {
       const held = services.tasks.require(id);
-      const { ledger, assigneeId } = held;
+      const { ledger, assigneeId, assignedBy } = held;
       const { to = assigneeOf(held) } = ledger.left?.at(-1) ?? {};
-      if (to !== assigneeOf(held)) return;
-      const place = ledger.left?.findIndex(({ by }) => by === agentId) ?? -1;
-      const left = ledger.left?.slice(0, place) ?? [];
-      const before = ledger.left?.[place]?.waitingOn;
-      const task = services.tasks.mutate(id, (draft) => {
-        if (draft.waitingOn?.why?.startsWith(parkedFor))
-          setFields(draft, { status: before ? 'waiting' : 'open', waitingOn: before });
-        setFields(draft.ledger, { left: wentTo(draft, left) });
-      });
+      // Two PCs that were apart may each have found somebody for it.
+      if (to !== assigneeOf(held) && assignedBy !== systemId) return;
+      const { task, left } = takeUp(services, held, agentId);
       const fact = `Back with ${name} (restored).`;
       if (assigneeId !== agentId) giveTask(services, id, { kind: 'agent', id: agentId }, systemId, { fact, left });
-      else {
-        services.tasks.emit(task);
-        if (task.status === 'open') tellNewOwner(services, task, systemId);
-      }
+      else tellOwner(services, task);
     };
     guarded(services.log, 'task not given back', giveBack, { taskId: id, agentId });
   }
 }
 
-const parkedFor = 'Owner archived: ';
+/**
+ * Of two PCs that were apart, one may have put the work before the person while it got an owner on the other one, who goes on
+ * with it. Says whether it was so.
+ */
+export function takeUpParked(services: Services, held: Task): boolean {
+  const owner = agentOwnerOf(held);
+  if (!held.waitingOn?.why.startsWith(parkedFor) || !isLiveAgentId(services, owner)) return false;
+  tellOwner(services, takeUp(services, held, owner).task);
+  return true;
+}
+
+function tellOwner(services: Services, task: Task): void {
+  services.tasks.emit(task);
+  if (task.status === 'open') tellNewOwner(services, task, systemId);
+}
+
+/** As the agent had it, if it was among those who left it. `left`: who had it before. */
+function takeUp({ tasks }: Services, { id, ledger: { left: all = [] } }: Task, agentId: string) {
+  const place = all.findIndex(({ by }) => by === agentId);
+  const left = place < 0 ? all : all.slice(0, place);
+  const waitingOn = all[place]?.waitingOn;
+  const task = tasks.mutate(id, (draft) => {
+    if (draft.waitingOn?.why?.startsWith(parkedFor))
+      setFields(draft, { status: waitingOn ? 'waiting' : 'open', waitingOn });
+    setFields(draft.ledger, { left: wentTo(draft, left) });
+  });
+  return { task, left };
+}
 
 function leftWith({ ledger, waitingOn }: Task, agentId: string): NonNullable<TaskLedger['left']> {
   return [...(ledger.left ?? []).filter(({ by }) => by !== agentId), dropUndefined({ by: agentId, waitingOn })];

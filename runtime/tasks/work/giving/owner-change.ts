@@ -89,7 +89,7 @@ export function tellDoneBefore(services: Services, task: Task, by: string, summa
     authorId: systemId,
     kind: 'status',
     body: text,
-    meta: { status: { type: 'note', text, details: { taskId: task.id } } },
+    meta: { status: { type: 'handoff', text, details: { taskId: task.id, from: by, to: holder } } },
     taskId: task.id,
     clientId: `done-before:${by}:${lastMoved(task)}`,
   });
