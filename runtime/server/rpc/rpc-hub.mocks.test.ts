@@ -170,3 +170,17 @@ test('what the devices of one colleague have waiting here is bounded together, a
   for (const port of ports) ask(port);
   await vi.waitFor(() => expect(ends).toHaveLength(2));
 });
+
+test('a colleague whose requests take long leaves others as much time, and gets all of their answers in order', async () => {
+  const { registry, attach } = await hub();
+  const begun: unknown[] = [];
+  const params = method().takes('A probe.').schema;
+  registry.add('probe.slow', { agent: 'open', person: 'member', params }, () => {
+    begun.push(begun.length);
+    for (const end = performance.now() + 30; performance.now() < end; );
+  });
+  const port = attach(callers.colleague('per_ann00000'));
+  for (const id of [1, 2, 3]) port.deliver({ id, method: 'probe.slow' });
+  expect(begun).toHaveLength(1);
+  await vi.waitFor(() => expect(port.frames).toMatchObject([{ id: 1 }, { id: 2 }, { id: 3 }]));
+});
