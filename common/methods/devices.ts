@@ -17,7 +17,7 @@ export const deviceMethods = {
   ),
   'devices.claim': method<Ok>().takesOnly('Says that a device is their own, which the company lists as such.', { id }),
   'devices.believe': method<Ok>().takesOnly(
-    "On a member's PC: says that a CEO still has the PCs in `back`, and not the device that had removed them.",
+    "On a member's PC: says that a CEO still has the PCs in `back`, and not the device that had removed them. On a CEO's, with its own id: says so of PCs whose remover is out already.",
     { id, back: is.list(id, 100) },
   ),
   'devices.commOnly': method<Ok>().takesOnly('Whether a device only communicates, and runs no agents.', {

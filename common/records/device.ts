@@ -64,6 +64,8 @@ export interface DeviceView extends Omit<Device, 'publicKey'> {
   behind?: number;
   /** PCs that it removed, and that their person may still have. `owner`: whose they are, when not this person's. */
   disputed?: { id: string; name: string; owner?: string }[];
+  /** Another device has renamed it of late: what it was called here before. */
+  former?: { name: string; until: number };
   /** The phone or browser that asks for the list. */
   asks?: true;
   /** On a member's PC: somebody else's, and only listed here. */

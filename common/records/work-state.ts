@@ -11,6 +11,8 @@ export interface WorkState {
   unreached?: string[];
   /** The PC was removed from the company: no agent works here until it is let in again. */
   removed?: true;
+  /** The device that removed it, where its person may remove that one here instead: the PC then goes on. */
+  overrules?: string;
   /** A member's PC was: there, only what is the company's has ended. */
   left?: true;
   /** Its person left the company by themselves: nobody removed it. */

@@ -37,11 +37,11 @@ export class CompanyPcs {
   }
 
   /** The linked PCs that are the person's own, as against a colleague's or an employer's: all keep the same records. */
-  own(): Device[] {
+  own(isMeant: (pc: Device) => boolean = () => true): Device[] {
     const { db } = this.services;
     const personAt = (n = 0) => seatOf(db, n)?.person;
     const person = personAt(this.self()?.n);
-    return this.linked().filter((pc) => linkRole(pc) === 'ceo' && personAt(pc.n) === person);
+    return this.linked().filter((pc) => isMeant(pc) && linkRole(pc) === 'ceo' && personAt(pc.n) === person);
   }
 
   /**
@@ -124,7 +124,7 @@ export class CompanyPcs {
   /** Of the person's PCs that see each other, the one with the lowest id leads. Nothing when that is this one. */
   leader(): string | undefined {
     const ownId = this.self()?.id ?? '';
-    const before = this.own().filter(({ id, status }) => status === 'online' && id < ownId);
+    const before = this.own(({ id, status }) => status === 'online' && id < ownId);
     return before.map(({ id }) => id).sort()[0];
   }
 

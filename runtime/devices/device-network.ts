@@ -10,6 +10,7 @@ import type { Services } from '../services.ts';
 import { askWhetherBack } from './company/ask-whether-back.ts';
 import { CompanyIsland } from './company/company-island.ts';
 import { companyName } from './company/company-name.ts';
+import { followNames } from './company/former-names.ts';
 import { joinedCompany } from './company/joined-company.ts';
 import { createNewcomer } from './company/list-newcomer.ts';
 import { followOpenedWays } from './company/opened-ways.ts';
@@ -137,7 +138,7 @@ export class DeviceNetwork {
         if (stopped !== (this.services.pcs.self()?.caps.workStopped === true)) tellStop();
       }),
     );
-    this.#stops.push(followOpenedWays(this.services));
+    this.#stops.push(followOpenedWays(this.services), followNames(this.services));
     tellStop();
     this.phones.start();
     const hands = { computerUse: computer.canControl(), os: computer.platform };

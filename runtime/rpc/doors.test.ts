@@ -158,7 +158,7 @@ yes
     repair.download repair.exportData repair.restore repair.restoreBackup repair.startFresh secrets.export secrets.fillLogin
     secrets.inputApprove security.saveTopic system.cancelRestore system.restore tabs.websites
 varies
-    accounts.add accounts.test apps.add calls.audioPort files.readPath files.uploadPath remote.decide settings.update`;
+    accounts.add accounts.test apps.add calls.audioPort devices.revoke files.readPath files.uploadPath remote.decide settings.update`;
 
 test('what gives secrets away, lets somebody in or loosens what protects needs the address of this start', () => {
   const ofOldKey = (name: string) => {

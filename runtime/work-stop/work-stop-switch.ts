@@ -2,6 +2,7 @@ import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError } from '../../common/errors.ts';
 import type { WorkState } from '../../common/records/work-state.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
+import { overruledRemover } from '../devices/company/own-removal.ts';
 import type { Services } from '../services.ts';
 import { isMembersPc } from '../sync/members/companys-part.ts';
 import { type AgentWork, agentWork } from './agent-work.ts';
@@ -109,11 +110,13 @@ export class WorkStopSwitch {
   current(): WorkState {
     const { dispatcher, turns, kv } = this.services;
     const unreached = this.#stop && !this.isRemoved ? this.#pcs.unreached() : [];
+    const remover = this.isClosed && !this.#isBack ? overruledRemover(this.services) : undefined;
     return {
       stopped: this.stopped,
       ...this.#stop,
       ...(this.isRemoved && (this.isClosed ? { removed: true } : { left: true })),
       ...(this.isRemoved && kv.has(...byPersonPlace) && { byPerson: true }),
+      ...(remover && { overrules: remover.name }),
       ...(this.#isBack && { isBack: true }),
       ...(unreached.length > 0 && { unreached }),
       at: this.#at,

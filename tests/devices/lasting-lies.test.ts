@@ -43,6 +43,42 @@ test('no PC makes the owner’s a colleague’s, or a removed one', async () => 
   await goesOn(home, stolen, pc());
 });
 
+test('a stolen laptop that swaps names with another PC is known by what it was called', async () => {
+  const { home, pc } = await company();
+  const [study, stolen] = [pc(), pc()];
+  for (const [device, name] of [
+    [study, 'Study'],
+    [stolen, 'Laptop'],
+  ] as const) {
+    await join(home, device, 1);
+    await home.call('devices.rename', { id: device.id, name });
+  }
+  const { link, lists } = await linkUp(stolen);
+  const swaps = [
+    [study, 'Laptop'],
+    [stolen, 'Study'],
+    [stolen, 'Office'],
+  ] as const;
+  for (const [at, [device, name]] of swaps.entries()) {
+    const entry = lists.devices.find(({ ref }) => ref === device.id);
+    const unit = {
+      k: 'devices',
+      id: String(entry?.n),
+      v: `1.3.${5000 + at}`,
+      at: Date.now() + at,
+      s: { ...entry, name },
+    };
+    await link.call('sync.units', { units: [unit] }, held);
+  }
+  const seen = (await home.call('devices.list'))
+    .filter(({ self }) => !self)
+    .map(({ name, former }) => [name, former?.name]);
+  expect(seen.sort()).toEqual([
+    ['Laptop', 'Study'],
+    ['Office', 'Laptop'],
+  ]);
+});
+
 test('a stolen laptop fixes nothing for good, and leaves numbers for whoever joins next', async () => {
   const { home, pc } = await company();
   const { id: mara } = await home.call('agents.create', { name: 'Mara' });

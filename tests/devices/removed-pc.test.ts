@@ -226,6 +226,41 @@ test('the owner’s PC stops when a stolen laptop removes it, and goes on once t
   expect(await back.call('work.state')).toMatchObject({ stopped: false });
 });
 
+test('a stolen laptop that removed all of the owner’s PCs ends none once it is removed on the one that let it in', async () => {
+  const [home, study] = await ownPcs();
+  const thief = (await company(home)).pc();
+  await join(home, thief, 1);
+  const peerPort = randomInt(20_000, 30_000);
+  await home.call('settings.update', { devices: { peerPort } });
+  const knownThere = async () => (await study.call('devices.list')).map(({ id, addresses }) => `${id} ${addresses}`);
+  for (const known of [thief.id, `:${peerPort}`])
+    await expect.poll(async () => (await knownThere()).join()).toContain(known);
+  const pcs = [study, home];
+  const removed = pcs.map((pc) => {
+    const pub = pc.withData((db) => String(db.get('SELECT public_key AS pub FROM devices WHERE self')?.pub));
+    return thief.remove({ pub } as ScriptedDevice);
+  });
+  const links = await Promise.all(
+    pcs.map(async (pc) => {
+      const url = (await pc.call('devices.list')).find(({ self }) => self)?.addresses[0] ?? '';
+      return Object.assign(new ScriptedDevice(url, thief.id), { keys: thief.keys, pub: thief.pub }).dial();
+    }),
+  );
+  // The one that asks to come back has heard that the other is out.
+  const first = { id: 1, method: 'company.state', params: { removed: removed.slice(1) } };
+  links[0]?.send(JSON.stringify(first));
+  for (const link of links) link.send(JSON.stringify({ ...first, id: 2, params: { removed } }));
+  for (const pc of pcs) await expect.poll(() => pc.call('work.state')).toMatchObject({ removed: true });
+
+  expect(await home.call('work.state')).toMatchObject({ overrules: 'Scripted' });
+  const { disputed = [] } = (await home.call('devices.list')).find(({ id }) => id === thief.id) ?? {};
+  expect(disputed).toMatchObject([{ name: 'Laptop' }]);
+  await home.call('devices.revoke', { id: thief.id, back: disputed.map(({ id }) => id) });
+  await home.stop();
+  expect(await (await again(home)).call('work.state')).toMatchObject({ stopped: false });
+  await expect.poll(() => study.call('work.state'), { timeout: 60_000 }).toMatchObject({ isBack: true });
+});
+
 test('a device that was removed hears it on a link of its own, in a form that older versions know', async () => {
   const { home, pc } = await company();
   const stolen = pc();

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { KeepAlive } from '../keep-alive.ts';
@@ -9,11 +10,12 @@ import { PeerRpc } from '../link/peer-rpc.ts';
 import { peerAddresses } from '../mesh/device-info.ts';
 import { dialPc } from '../mesh/dial-pc.ts';
 import type { CompanyIsland } from './company-island.ts';
-import { ceoDevice } from './company-rights.ts';
 import { ownRemoval } from './own-removal.ts';
 import type { DeviceRemoval } from './signed-formats.ts';
 
 const answerMs = 10 * secondMs;
+/** The page may ask for a new Company ID right after it has removed a device. */
+const newIdMs = 3 * secondMs;
 
 /**
  * A CEO's PC that was removed asks the others now and then whether that holds: whoever had removed it may be out, and the
@@ -21,24 +23,35 @@ const answerMs = 10 * secondMs;
  * heard of it, and says and answers nothing else.
  */
 export async function askWhetherBack(services: Services, island: CompanyIsland, signal: AbortSignal): Promise<void> {
-  const { workStop, pcs, numbers, log, host } = services;
+  const { workStop, pcs, log } = services;
   for (let attempt = 1; workStop.isClosed; attempt++) {
     await sleep(backoffDelay(attempt, backoffTable.removed), undefined, { ref: false, signal }).catch(() => {});
     const removal = signal.aborted ? undefined : ownRemoval(services);
     if (!removal) return;
-    const others = pcs.store.list({ kinds: ['pc'] }).filter(({ self, publicKey = '' }) => {
-      return !self && publicKey !== removal.by && ceoDevice(numbers, publicKey) !== undefined;
+    const others = pcs.store.list({ kinds: ['pc'], includeRevoked: true }).filter(({ self, publicKey = '' }) => {
+      return !self && publicKey !== removal.by && island.mayTakeBack(publicKey);
     });
     for (const pc of others) {
       const isBack = await staysAt(services, island, pc, removal).catch(() => false);
       if (!isBack || signal.aborted) continue;
       log.info('back in the company: whoever had removed this PC is out', { deviceId: pc.id });
       workStop.forgetRemoval();
-      // All that works for the company begins with the runtime.
-      await guardedAsync(log, 'not restarted', async () => host.restart?.());
+      await restartToGoOn(services);
       return;
     }
   }
+}
+
+/** All that works for the company begins with the runtime. */
+async function restartToGoOn({ host, log }: Services): Promise<void> {
+  await guardedAsync(log, 'not restarted', async () => host.restart?.());
+}
+
+/** The person has removed the device here that had removed this PC, which had the last word over it. */
+export function goOnAfterRemoval(services: Services): void {
+  services.log.info('back in the company: its person has removed whoever had removed this PC');
+  services.workStop.forgetRemoval();
+  unrefTimers.set(() => void restartToGoOn(services), newIdMs);
 }
 
 async function staysAt(
@@ -54,6 +67,8 @@ async function staysAt(
       ...{ device, keepAlive, log, now: clock.now(), isLinked: () => false },
       signer: { deviceId, publicKey, sign: (data) => identity.sign(data) },
       ownAddresses: peerAddresses(pcs.self()?.addresses),
+      // It then has that PC's person asked.
+      removed() {},
     });
     if (!channel) return false;
     const rpc = new PeerRpc(channel, () => undefined);

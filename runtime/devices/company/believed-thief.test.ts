@@ -4,6 +4,7 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { liveDevice } from './company-rights.ts';
 import { Company } from './liars/company.test-support.ts';
 import type { HonestPc } from './liars/honest-pc.test-support.ts';
+import { KeyHolder } from './liars/key-holder.test-support.ts';
 import { removeDevices } from './remove-devices.ts';
 import { keptText, removalText } from './signed-formats.ts';
 
@@ -69,6 +70,26 @@ test('its person is asked which of the two they still have, and lets that one in
   expect(letsIn(office)).not.toContain('Home');
   await remove(office, laptop);
   office.island.takeBack(laptop.self.id, [home.self.id]);
+  expect(await company.meetAll()).toEqual([]);
+  for (const pc of [home, office, studio]) expect(letsIn(pc)).toEqual(['Home', 'Office', 'Studio', 'Anns']);
+});
+
+test('they are asked again when the laptop is out, however many made-up devices it has removed since', async () => {
+  const { company, home, office, studio, laptop, remove, letsIn } = await deceived('office');
+  const removed = Array.from({ length: 256 }, () => {
+    const said = { key: new KeyHolder('Nobody').key, at: company.time, by: laptop.self.key };
+    return { ...said, kept: [], sig: laptop.self.sign(removalText(said)), keptSig: laptop.self.sign(keptText(said)) };
+  });
+  await company.receive(office, laptop.self, 'company.state', { removed });
+  await remove(office, laptop);
+  const notify = noticesOf(office);
+  for (let meetings = 0; meetings < 2; meetings++) {
+    await company.meet(office, home);
+    company.time += 2 * minuteMs;
+  }
+  expect(notify).toHaveBeenCalledWith(expect.objectContaining({ title: 'Do you still have Home?' }));
+  expect(office.services.devices.hooks.company?.disputedBy?.(office.self.key)).toMatchObject([{ name: 'Home' }]);
+  await office.island.believe(office.self.id, [home.self.id]);
   expect(await company.meetAll()).toEqual([]);
   for (const pc of [home, office, studio]) expect(letsIn(pc)).toEqual(['Home', 'Office', 'Studio', 'Anns']);
 });

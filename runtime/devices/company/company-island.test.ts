@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -32,4 +32,15 @@ test('a PC where an agent is at home does not become communication only', async 
   services.org.update(ben, { homes: [] });
   island.setCommOnly('Laptop', true);
   expect(services.pcs.store.get('Laptop')).toMatchObject({ commOnly: true });
+});
+
+test('however many devices are listed together, the rights of all are looked at once', async () => {
+  const { services } = await testCompany();
+  const island = new CompanyIsland(services, async () => {});
+  onTestFinished(() => island.stop());
+  await island.start();
+  const followRights = vi.spyOn(services.devices, 'followRights');
+  for (let n = 100; n < 200; n++) services.bus.emit('numbers.changed', { list: 'devices', n });
+  await Promise.resolve();
+  expect(followRights).toHaveBeenCalledTimes(1);
 });

@@ -56,6 +56,7 @@ export class CompanyIsland {
   /** Until when, by fingerprint. */
   readonly #awaited = new Map<string, number>();
   #stops: (() => void)[] = [];
+  #appliesSoon = false;
 
   constructor(
     private readonly services: Services,
@@ -97,9 +98,9 @@ export class CompanyIsland {
       bus.on('settings.updated', () => void this.ensureKey()),
       bus.on('numbers.changed', ({ list, n }) => {
         if (list === 'devices') this.#vouchForAwaited(n);
-        this.#applyRights();
+        this.#applyRightsSoon();
       }),
-      bus.on('person.upserted', () => this.#applyRights()),
+      bus.on('person.upserted', () => this.#applyRightsSoon()),
     ];
     this.#applyRights();
     await this.keys.ready();
@@ -218,22 +219,31 @@ export class CompanyIsland {
     this.broadcast();
   }
 
-  /** Those that a device had removed, which is out here now. */
+  /** Those that a device had removed, which is out here now. With this PC's own id: whichever device that was. */
   takeBack(deviceId: string, ids: readonly string[]): void {
     const key = this.services.pcs.store.get(deviceId)?.publicKey;
-    if (!key || !this.isGone(key)) return;
+    if (!key || (key !== this.selfKey && !this.isGone(key))) return;
     for (const { id, publicKey = '' } of this.#removals.disputed.by(key))
       if (ids.includes(id)) this.#removals.disputed.letIn(publicKey);
     this.changed();
   }
 
-  /** On a member's PC: a CEO still has these, and not the device that had removed them. */
+  /**
+   * On a member's PC: a CEO still has these, and not the device that had removed them. On a CEO's, with its own id: their
+   * person still has them, and whoever had removed them is out already.
+   */
   async believe(deviceId: string, ids: readonly string[]): Promise<void> {
     const device = this.services.pcs.store.get(deviceId);
-    if (!device || ceoDevice(this.services.numbers, this.selfKey))
-      throw new OstrelError('conflict', 'Remove the device instead.');
+    const leads = ceoDevice(this.services.numbers, this.selfKey) !== undefined;
+    if (leads && device?.self) return this.takeBack(deviceId, ids);
+    if (!device || leads) throw new OstrelError('conflict', 'Remove the device instead.');
     await this.#removals.believe(ids, device);
     this.changed();
+  }
+
+  /** Whose word ends this PC's removal. */
+  mayTakeBack(publicKey: string): boolean {
+    return this.#removals.mayTakeBack(publicKey);
   }
 
   /** What a PC answered that was told of removals. Says whether this PC, which was removed, is in all the same. */
@@ -285,6 +295,16 @@ export class CompanyIsland {
 
   broadcast(): void {
     for (const { id } of this.services.pcs.linked()) void this.linkUp(id);
+  }
+
+  /** Once for all that changes together: a stolen laptop may list hundreds of devices, and each has all others looked at. */
+  #applyRightsSoon(): void {
+    if (this.#appliesSoon) return;
+    this.#appliesSoon = true;
+    queueMicrotask(() => {
+      this.#appliesSoon = false;
+      if (this.#stops.length > 0) this.#applyRights();
+    });
   }
 
   /** Of the PCs whose person was given another place in the company, or lost it. */

@@ -6,7 +6,7 @@ import { toBase64Url } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { knows } from '../known-since.ts';
-import { ceoDevice, isGone, isIn, liveDevice, restsOn } from './company-rights.ts';
+import { ceoDevice, isCeo, isGone, isIn, liveDevice, restsOn } from './company-rights.ts';
 import { DisputedRemovals } from './disputed-removals.ts';
 import { OwnRemoval, ownRemoval } from './own-removal.ts';
 import { type DeviceRemoval, keptText, removalText } from './signed-formats.ts';
@@ -123,11 +123,26 @@ export class DeviceRemovals {
     return { stays: staying.map(({ key }) => key), removed };
   }
 
+  /** Whose word ends this PC's own removal. */
+  mayTakeBack(key: string): boolean {
+    return ceoDevice(this.services.numbers, key)?.kind === 'pc' || this.#sharesRemover(key);
+  }
+
+  /** A stolen laptop may have removed all of the owner's PCs, and told each of the others. What it let in itself has no say. */
+  #sharesRemover(key: string): boolean {
+    const { numbers, workStop } = this.services;
+    const by = workStop.isClosed ? ownRemoval(this.services)?.by : undefined;
+    const [device, remover] = [numbers.deviceByKey(key), numbers.deviceByKey(by ?? '')];
+    if (device?.kind !== 'pc' || !remover || !isCeo(numbers.user(device.user))) return false;
+    return this.signed.removals.some((one) => one.key === key && one.by === by) && !restsOn(numbers, device, remover.n);
+  }
+
   /** A PC that was told of removals answers which devices stay. Says whether this one does. */
   heardStaying(answer: unknown, teller: string): boolean {
     const { numbers } = this.services;
     const given = asObject(answer);
     const stays: unknown[] = Array.isArray(given.stays) ? given.stays : [];
+    if (stays.includes(this.#selfKey) && this.#sharesRemover(teller)) this.disputed.letIn(teller);
     if (stays.length === 0 || ceoDevice(numbers, teller)?.kind !== 'pc') return false;
     this.take(this.signed.removalsIn(given), teller);
     for (const { key, by } of this.signed.removals) {

@@ -9,6 +9,7 @@ import type { SignedRows } from './signed-rows.ts';
 /** One that was told goes at once, though it may have dialled several ways. */
 export const knockMs = minuteMs;
 const backPlace = 'company.back';
+const askedPlace = 'company.asked-back';
 
 /**
  * PCs of CEOs that another one has removed, and that still ask to link: they say the same of that one. Nothing here tells
@@ -24,13 +25,18 @@ export class DisputedRemovals {
     private readonly selfKey: string,
   ) {}
 
-  /** Which PCs the device with this key had removed. Its own ones a person may still have though they ask no more. */
+  /**
+   * Which PCs the device with this key had removed. Its own ones a person may still have though they ask no more. With this
+   * PC's key: those that still ask, and whose remover is out itself, so that it can be removed no more.
+   */
   by(by: string): Device[] {
-    const isDisputed = ({ key }: DeviceRemoval) => {
-      const device = this.#ceosPc(key);
-      return device && (this.#knocks.get(key)?.again || device.user === this.services.numbers.self()?.user);
+    const isDisputed = (one: DeviceRemoval) => {
+      const device = this.#ceosPc(one.key);
+      const asks = this.#knocks.get(one.key)?.again === true;
+      if (by === this.selfKey) return device && asks && this.signed.isRemoved(one.by);
+      return device && one.by === by && (asks || device.user === this.services.numbers.self()?.user);
     };
-    const disputed = this.signed.removals.filter((one) => one.by === by && isDisputed(one));
+    const disputed = this.signed.removals.filter(isDisputed);
     return this.services.pcs.store
       .list({ kinds: ['pc'], includeRevoked: true })
       .filter(({ publicKey }) => disputed.some(({ key }) => key === publicKey));
@@ -57,15 +63,17 @@ export class DisputedRemovals {
   /** A PC that was removed asks to link, and has proved its key. */
   knocked({ key, by }: DeviceRemoval): void {
     const { numbers, pcs, clock } = this.services;
-    const remover = by === this.selfKey ? undefined : ceoDevice(numbers, by);
+    const isOut = this.signed.isRemoved(by) && ceoDevice(numbers, this.selfKey) !== undefined;
+    const remover = by === this.selfKey ? undefined : isOut ? numbers.deviceByKey(by) : ceoDevice(numbers, by);
     const device = this.#ceosPc(key);
     if (!remover || !device) return;
     const known = this.#knocks.get(key) ?? { since: clock.now() };
     this.#knocks.set(key, known);
     if (known.again || clock.now() - known.since < knockMs) return;
     known.again = true;
-    pcs.emit(remover.ref);
-    this.#ask(device, remover.name);
+    pcs.emit(isOut ? (pcs.self()?.id ?? '') : remover.ref);
+    if (isOut) this.#askAfterwards(device, remover.name);
+    else this.#ask(device, remover.name);
   }
 
   #ask({ name, user }: DeviceEntry, remover: string): void {
@@ -82,6 +90,20 @@ export class DisputedRemovals {
           `${remover} removed it from the company, but it still asks to link with this PC. Ask ${owner} in person or by phone. If they have ${name}, and ${remover} is lost or stolen, ${ceoDevice(numbers, this.selfKey) ? `remove ${remover} here` : 'say so'} in Settings › Devices. Otherwise, nothing is to be done.`,
         ];
     notifications.notify({ kind: 'important', title, body, route: '#/settings/devices' });
+  }
+
+  /** Once: a PC that was given away may ask for years. */
+  #askAfterwards({ name, user, key = '' }: DeviceEntry, remover: string): void {
+    const { numbers, notifications, kv, clock } = this.services;
+    if (!kv.insert(askedPlace, key, true, clock.now())) return;
+    const owner = user === numbers.self()?.user ? undefined : numbers.user(user)?.name;
+    const whose = owner ? `Ask ${owner} in person or by phone. If they have ${name}` : `If you have ${name}`;
+    notifications.notify({
+      kind: 'important',
+      title: `${owner ? `Does ${owner}` : 'Do you'} still have ${name}?`,
+      body: `${remover} had removed it from the company, and was then removed too. ${name} still asks to link with this PC. ${whose}, say so here in Settings › Devices. Otherwise, nothing is to be done.`,
+      route: '#/settings/devices',
+    });
   }
 
   #ceosPc(key: string): DeviceEntry | undefined {

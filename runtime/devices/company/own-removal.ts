@@ -1,7 +1,8 @@
+import type { DeviceEntry } from '../../../common/records/numbers.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { ceoDevice } from './company-rights.ts';
+import { ceoDevice, restsOn } from './company-rights.ts';
 import { knockMs } from './disputed-removals.ts';
 import { type DeviceRemoval, readRemoval } from './signed-formats.ts';
 import type { SignedRows } from './signed-rows.ts';
@@ -12,6 +13,17 @@ const route = '#/settings/devices';
 /** The word by which this PC was removed, as it heard it. */
 export function ownRemoval({ kv }: Pick<Services, 'kv'>): DeviceRemoval | undefined {
   return readRemoval(kv.get(...place));
+}
+
+/**
+ * The owner's device that has removed this PC, where this one has the last word: that device came in through it. Otherwise a
+ * stolen laptop could end a company that has no further PC. The laptop itself has no such word against the PC that let it in.
+ */
+export function overruledRemover(services: Pick<Services, 'kv' | 'numbers'>): DeviceEntry | undefined {
+  const { numbers } = services;
+  const self = numbers.self();
+  const remover = numbers.deviceByKey(ownRemoval(services)?.by ?? '');
+  return self && remover?.user === self.user && restsOn(numbers, remover, self.device) ? remover : undefined;
 }
 
 interface Teller {
@@ -62,10 +74,13 @@ export class OwnRemoval {
     const { numbers, notifications } = this.services;
     const [self, remover] = [ceoDevice(numbers, this.selfKey), numbers.deviceByKey(by)];
     if (!self || remover?.user !== self.user) return;
+    const whatToDo = overruledRemover(this.services)
+      ? `remove ${remover.name} here in Settings › Devices. This PC then goes on.`
+      : `remove ${remover.name} on another of your PCs, and tick there that you still have this one. It then goes on by itself.`;
     notifications.notify({
       kind: 'important',
       title: `${remover.name} removed this PC from the company`,
-      body: `If that was not you, remove ${remover.name} on another of your PCs, and tick there that you still have this one. It then goes on by itself.`,
+      body: `If that was not you, ${whatToDo}`,
       route,
     });
   }

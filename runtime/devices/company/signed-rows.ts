@@ -14,7 +14,7 @@ export class SignedRows {
   readonly #read = new Map<string, unknown[]>();
 
   constructor(
-    private readonly services: Pick<Services, 'kv' | 'clock'>,
+    private readonly services: Pick<Services, 'kv' | 'clock' | 'pcs'>,
     private readonly ownKey: string,
   ) {}
 
@@ -47,7 +47,17 @@ export class SignedRows {
     const known = stored.find(({ key }) => key === removal.key);
     // One that came by way of an older PC does not say what stays.
     if (known && (known.kept || !removal.kept)) return false;
-    this.#save('removals', [removal, ...stored.filter((other) => other !== known)].slice(0, maxRemovals));
+    const removals = [removal, ...stored.filter((other) => other !== known)];
+    // A stolen laptop that removes made-up devices must not have it forgotten which real ones it had removed. Of none: the last.
+    if (removals.length > maxRemovals) {
+      const seen = this.services.pcs.store.list({ includeRevoked: true }).filter(({ lastSeenAt }) => lastSeenAt);
+      const isReal = ({ key }: DeviceRemoval) => seen.some(({ publicKey }) => publicKey === key);
+      removals.splice(
+        removals.findLastIndex((one) => !isReal(one)),
+        1,
+      );
+    }
+    this.#save('removals', removals);
     return true;
   }
 
@@ -78,13 +88,11 @@ export class SignedRows {
     return rows;
   }
 
+  /** What is saved was checked: to read it anew for each of many removals would hold up all else for long. */
   #save(key: string, value: unknown[]): void {
-    this.#read.delete(key);
-    this.services.kv.set(
-      ns,
-      key,
-      value.map((entry) => dropUndefined(entry as JsonObject)),
-      this.services.clock.now(),
-    );
+    const { kv, clock } = this.services;
+    const entries = value.map((entry) => dropUndefined(entry as JsonObject));
+    kv.set(ns, key, entries, clock.now());
+    this.#read.set(key, value);
   }
 }

@@ -1,6 +1,6 @@
 import { networkInterfaces } from 'node:os';
 import { attempt } from '../../../common/attempt.ts';
-import { isLoopback, normalizeAddress } from '../../net/incoming/addresses.ts';
+import { isLoopback, isOnTailnet, normalizeAddress } from '../../net/incoming/addresses.ts';
 
 type Interfaces = ReturnType<typeof networkInterfaces>;
 
@@ -13,7 +13,7 @@ export function ipv4Addresses(interfaces: Interfaces = networkInterfaces()): { l
     .flatMap((entries) => entries ?? [])
     .filter(({ family, internal }) => family === 'IPv4' && !internal)
     .map(({ address }) => address);
-  const isTailnet = (address: string) => /^100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7])\./.test(address);
+  const isTailnet = (address: string) => isOnTailnet(address, interfaces);
   return { lan: addresses.filter((address) => !isTailnet(address)), tailnet: addresses.filter(isTailnet) };
 }
 

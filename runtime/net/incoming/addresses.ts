@@ -37,8 +37,8 @@ function isTailnetIpv6(address: string): boolean {
  * Home routers and providers hand out the tailnet's addresses too, so its own interface has to have this one. macOS
  * gives every VPN a name of that kind: there the tailnet's address of the newer form lies beside it.
  */
-function isOnTailnet(local: string): boolean {
-  return Object.entries(networkInterfaces()).some(([name, entries = []]) => {
+export function isOnTailnet(local: string, interfaces = networkInterfaces()): boolean {
+  return Object.entries(interfaces).some(([name, entries = []]) => {
     const own = entries.map(({ address }) => normalizeAddress(address));
     const isTailnets = /^tailscale\d*$/i.test(name) || (/^utun\d+$/.test(name) && own.some(isTailnetIpv6));
     return isTailnets && own.includes(normalizeAddress(local));

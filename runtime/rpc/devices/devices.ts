@@ -2,11 +2,15 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { goOnAfterRemoval } from '../../devices/company/ask-whether-back.ts';
 import { claimDevice } from '../../devices/company/ask-whose.ts';
+import { formerName, nameGivenHere } from '../../devices/company/former-names.ts';
 import { leaveFirm } from '../../devices/company/leave-firm.ts';
+import { overruledRemover } from '../../devices/company/own-removal.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
+import { refuseOldKey } from '../../security/start-address.ts';
 import type { Services } from '../../services.ts';
 import { syncLag } from '../../sync/records/sync-lag.ts';
 import type { Handler } from '../registrar.ts';
@@ -14,7 +18,10 @@ import type { Handler } from '../registrar.ts';
 export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => {
   if (scope.kind === 'owner' && scope.agentId)
     throw new OstrelError('forbidden', 'Use the devices.list tool for the agent-view of linked devices.');
-  const devices = services.devices.list().map((device) => withDisputed(services, device));
+  const devices = services.devices.list().map((device) => {
+    const former = device.self ? undefined : formerName(services, device.id);
+    return { ...withDisputed(services, device), ...(former && { former }) };
+  });
   const isPerson = isOwnWindowOrDevice(scope);
   const askerId = 'deviceId' in scope ? scope.deviceId : undefined;
   return isPerson
@@ -44,14 +51,19 @@ function withLag(services: Services, devices: DeviceView[]): DeviceView[] {
 
 export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services }) => {
   services.devices.rename(id, name);
-  return services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
+  const renamed = services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
+  nameGivenHere(services, id, renamed.name);
+  return renamed;
 };
 
-export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also, back }, { services, extras }) => {
+export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also, back }, { services, scope, extras }) => {
   const device = services.pcs.store.get(id);
   if (!device || device.revokedAt !== undefined) throwNotFound('Device');
+  const endsOwnRemoval = services.workStop.isClosed && overruledRemover(services)?.ref === id;
+  if (endsOwnRemoval) refuseOldKey(services, scope);
   await removeDevices(services, extras.network.island, [id], also);
   if (back) extras.network.island.takeBack(id, back);
+  if (endsOwnRemoval) goOnAfterRemoval(services);
   return { ok: true };
 };
 

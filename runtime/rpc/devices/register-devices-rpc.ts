@@ -1,3 +1,4 @@
+import type { JsonObject } from '../../../common/json.ts';
 import { computerMethods } from '../../../common/methods/computer.ts';
 import { deviceMethods } from '../../../common/methods/devices.ts';
 import { remoteMethods } from '../../../common/methods/remote.ts';
@@ -19,10 +20,13 @@ import {
 import { decide, pairCodes } from './remote.ts';
 import { pushConfig, subscribeToPush, unsubscribeFromPush } from './web-app.ts';
 
+/** Those that the device had removed. */
+const letsOthersIn = ({ back }: JsonObject) => Array.isArray(back) && back.length > 0;
+
 export const registerDevicesRpc = registrar(deviceMethods, {
   'devices.list': { agent: 'open', secure: true, run: listDevices },
   'devices.rename': { agent: 'person', secure: true, lasts: false, run: renameDevice },
-  'devices.revoke': { agent: 'person', secure: true, lasts: false, run: revokeDevice },
+  'devices.revoke': { agent: 'person', secure: true, lasts: letsOthersIn, run: revokeDevice },
   'devices.claim': { agent: 'person', secure: true, run: claim },
   'devices.believe': { agent: 'person', secure: true, run: believe },
   'devices.commOnly': { agent: 'person', secure: true, run: setCommOnly },

@@ -18,16 +18,18 @@ export function workStopNotice(): StatusNotice | undefined {
   };
 }
 
-function removedNotice({ removed, byPerson, isBack }: WorkState): StatusNotice {
+function removedNotice({ removed, byPerson, isBack, overrules }: WorkState): StatusNotice {
   const whatIsLeft = removed
     ? 'Nobody gets what you write here any more; you can still read and export everything.'
     : 'Its chats and tasks can only be read here; your own agents, chats and to-dos go on.';
-  const how = byPerson ? 'This PC has left the company.' : 'This PC was removed from the company.';
+  const by = overrules ? ` by ${overrules}. If that was not you, remove ${overrules}: this PC then goes on.` : '.';
+  const how = byPerson ? 'This PC has left the company.' : `This PC was removed from the company${by}`;
+  const label = overrules && !byPerson ? 'Devices' : 'Join again';
   return {
     id: 'work-stop',
     tone: isBack ? 'info' : 'warn',
     priority: noticePriority.workStop,
     text: isBack ? 'This PC is in the company again. Restart Tamsel on it to go on there.' : `${how} ${whatIsLeft}`,
-    actions: !isBack && canCall('remote.connect') ? [{ label: 'Join again', run: () => goTo.settings('devices') }] : [],
+    actions: !isBack && canCall('remote.connect') ? [{ label, run: () => goTo.settings('devices') }] : [],
   };
 }

@@ -5,6 +5,7 @@ import { confirmWithChecks } from '../../../controls/layers/ask.ts';
 import { relativeTime } from '../../../controls/time-texts.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { makeNewCompanyId } from '../pairing/new-company-id.ts';
+import { stillHasText } from './device-texts.ts';
 
 interface Removal {
   /** Who let the others in. */
@@ -52,9 +53,8 @@ export async function askRemoval(
     const since = pairedAt === undefined ? undefined : `Joined ${relativeTime(pairedAt)}`;
     return { value: id, label: name, hint: presentTexts([kinds[kind], userName, since]).join(' · ') };
   });
-  const comesBack = disputed.map(({ id, name, owner }) => {
-    const label = owner ? `${owner} still has ${name}` : `I still have ${name}`;
-    return { value: id, label, hint: `${through} removed it. Ticked, it may link again` };
+  const comesBack = disputed.map((pc) => {
+    return { value: pc.id, label: stillHasText(pc), hint: `${through} removed it. Ticked, it may link again` };
   });
   const note = left.length > 0 ? `${through} let these in. Tick what goes too:` : undefined;
   const checks = [...goesToo, ...comesBack, ...renews];

@@ -1,6 +1,7 @@
 import '../devices.css';
 import { useState } from 'preact/hooks';
 import type { DeviceView } from '../../../../../common/records/device.ts';
+import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { Button, IconButton } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
@@ -19,7 +20,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { PcActionButton } from '../update/pc-action-button.tsx';
 import { versionText } from '../update/pc-versions.ts';
 import { askRemoval } from './ask-removal.ts';
-import { deviceHint, shownStatus } from './device-texts.ts';
+import { deviceHint, formerText, shownStatus, stillHasText } from './device-texts.ts';
 
 const maxNameChars = 60;
 
@@ -47,9 +48,15 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
 
   async function remove(): Promise<void> {
     const leaves = device.asks ? 'You use it right now: it is signed out' : 'It leaves the company on every device';
-    const body = `${leaves} at once; joining again needs a code and Accept.`;
+    const body = [formerText(device, now), `${leaves} at once; joining again needs a code and Accept.`];
     const { disputed = [] } = device;
-    const removal = { title: `Remove ${name}?`, body, confirmLabel: 'Remove', through: name, disputed };
+    const removal = {
+      title: `Remove ${name}?`,
+      body: presentTexts(body).join('. '),
+      confirmLabel: 'Remove',
+      through: name,
+      disputed,
+    };
     await askRemoval(removal, [device], devices, (chosen) =>
       change(() => rpc.call('devices.revoke', { id, ...chosen }), 'Could not remove'),
     );
@@ -67,7 +74,8 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
       if (device.kind === 'pc') showToast({ title: `Say the same on ${name}, if you have not yet` });
     }, `${name} not changed`);
   const back = (device.ofCompany && device.disputed?.map((other) => other.id)) || [];
-  const believe = () => change(() => rpc.call('devices.believe', { id, back }), `${name} not changed`);
+  const believe = (ids: string[]) =>
+    change(() => rpc.call('devices.believe', { id, back: ids }), `${name} not changed`);
   const limit = () => change(() => rpc.call('devices.commOnly', { id, on: !commOnly }), `${name} not changed`);
   const removes = mayRemove && offer(device, 'devices.revoke', { label: 'Remove', danger: true, onSelect: remove });
   const actions: RecordMenu[number] = sectionOf([
@@ -96,10 +104,17 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
         </Button>
       )}
       {back.length > 0 && canCall('devices.believe') && (
-        <Button busy={busy} onClick={believe}>
+        <Button busy={busy} onClick={() => believe(back)}>
           Lost or stolen
         </Button>
       )}
+      {device.self &&
+        canCall('devices.believe') &&
+        device.disputed?.map((other) => (
+          <Button key={other.id} busy={busy} onClick={() => believe([other.id])}>
+            {stillHasText(other)}
+          </Button>
+        ))}
       <PcActionButton device={device} devices={devices} />
       {compactLayout.value && removes && (
         <Button variant="ghost" danger busy={busy} onClick={remove}>

@@ -1,5 +1,6 @@
 import type { DeviceStatus, DeviceView } from '../../../../../common/records/device.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
+import { listText } from '../../../../../common/text/present-texts.ts';
 import { dayMs, minuteMs, secondMs } from '../../../../../common/time/durations.ts';
 import { relativeTime } from '../../../controls/time-texts.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
@@ -36,12 +37,26 @@ export function deviceHint(device: DeviceView, { person, version, now }: HintFac
     const { name, owner } = disputed;
     return `It removed ${name}, which still asks to link with this PC. Ask ${owner} in person or by phone: if they have ${name}, and this one is lost or stolen, say so here.`;
   }
+  if (device.self && device.disputed) {
+    const names = listText(device.disputed.map(({ name }) => name));
+    return `This PC · ${names} asks to come back: a device had removed it that is out itself. If it was not lost or stolen, say so here.`;
+  }
   const parts = [...statusParts(device, person, now), device.commOnly && 'Communication only', version];
-  return [...parts, linkText(device, now), lagText(device)].filter(Boolean).join(' · ');
+  return [...parts, formerText(device, now), linkText(device, now), lagText(device)].filter(Boolean).join(' · ');
+}
+
+/** A stolen PC may have swapped names with another. */
+export function formerText({ former }: DeviceView, now: number): string | undefined {
+  return former && `Called ${former.name} until ${relativeTime(former.until, now)}`;
 }
 
 export function lastUse({ lastSeenAt, pairedAt }: DeviceView): number | undefined {
   return lastSeenAt ?? pairedAt;
+}
+
+/** A press for this, where somebody had removed the PC. */
+export function stillHasText({ name, owner }: { name: string; owner?: string }): string {
+  return owner ? `${owner} still has ${name}` : `I still have ${name}`;
 }
 
 /** A phone or browser that nobody has used for long. PCs may rest for as long as they like. */
