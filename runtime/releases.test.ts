@@ -17,7 +17,7 @@ const releases: Record<string, { schema: number; sent: string }> = {
   '0.3.49': { schema: 143, sent: '960f98eab4b5' },
   '0.3.50': { schema: 143, sent: 'deb8ef8609a4' },
   '0.3.51': { schema: 143, sent: 'deb8ef8609a4' },
-  '0.3.52': { schema: 143, sent: 'deb8ef8609a4' },
+  '0.3.52': { schema: 143, sent: 'e6300b44dccd' },
 };
 
 test('a version that stores or sends anything else than the last has a number of its own', () => {

@@ -17,6 +17,7 @@ test('a colleague who has brought more than anybody does in a day is told so, an
   const brings: Record<Brought, (time: number) => Promise<unknown>> = {
     conversations: call('chats.create', { agentIds: [mara] }),
     messages: call('messages.send', { conversationId, body: 'Hello' }),
+    changes: call('chats.members', { id: conversationId, remove: [mara] }),
     tasks: call('tasks.create', { title: 'Buy', to: 'me' }),
     files: call('files.uploadChunk', { uploadId: 'upload-1', index: 0, dataBase64: 'AAAA', final: true, name: 'a' }),
     calendars: call('calendar.addIcs', { url: 'http://127.0.0.1:9/a.ics' }),

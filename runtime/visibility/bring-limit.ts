@@ -11,6 +11,7 @@ const mostADay = {
   conversations: 60,
   tasks: 200,
   messages: 3000,
+  changes: 3000,
   appointments: 60,
   calendars: 20,
   files: 1000,

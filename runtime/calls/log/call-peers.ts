@@ -8,6 +8,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
+import { refuseFlood } from '../../visibility/bring-limit.ts';
 import type { CallService } from './call-service.ts';
 import { joinNoteLine, readJoinNote } from './join-note.ts';
 import { withoutCalled } from './record-changes.ts';
@@ -119,6 +120,7 @@ export class CallPeers {
       }
       // It tells once more, until it hears that this one knows.
       if (note.left && !isCallParticipant(found.record, callKey(note.device))) return { ok: true };
+      refuseFlood(services, services.pcs.store.get(caller)?.personId ?? '', 'changes');
       services.chats.send(joinNoteLine(conversationId, { ...note, device: this.#asKnown(note.device, caller) }));
       return { ok: true };
     }

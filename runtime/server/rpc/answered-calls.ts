@@ -40,7 +40,7 @@ export class AnsweredCalls {
   }
 }
 
-function callerOf(scope: CallerScope): string {
+export function callerOf(scope: CallerScope): string {
   if (scope.kind === 'device') return scope.deviceId;
   if (scope.kind === 'person') return scope.personId;
   if (scope.kind === 'external') return scope.memberId;

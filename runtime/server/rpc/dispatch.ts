@@ -4,6 +4,7 @@ import { isDeeperThan } from '../../../common/json.ts';
 import { callingRunId } from '../../../common/rpc.ts';
 import { runAsCaller } from '../../security/caller.ts';
 import { inTurnOf } from '../../turns/input/in-turn-of.ts';
+import { refuseManyChanges } from '../../visibility/counted-calls.ts';
 import { refuseInClosedCompany } from './closed-company.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcRegistry } from './rpc-registry.ts';
@@ -34,6 +35,7 @@ export async function dispatch(
   if (refusal) throw new OstrelError('forbidden', 'This device is not allowed to do that.', { details: { method } });
   refuseInClosedCompany(context.services, method, params);
   if (isDeeperThan(params, maxParamsDepth)) rejectParam('params', `JSON data at most ${maxParamsDepth} levels deep`);
+  refuseManyChanges(context.services, context.scope, method);
   const call = () => runAsCaller(context.scope, () => entry.handler(params, context));
   const runId = callingRunId(context.scope);
   const work = () => (runId ? inTurnOf(context.services, runId, call) : call());

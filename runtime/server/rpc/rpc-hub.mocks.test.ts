@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { method } from '../../../common/methods/method.ts';
 import type { CallerScope, RpcFrame } from '../../../common/rpc.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { callers } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -146,4 +147,40 @@ test("a page that an agent wrote has a script's rights on the window's connectio
   port.close();
   emit('task.removed', { id: 't' });
   expect(port.frames).toEqual([]);
+});
+
+test('what the devices of one colleague have waiting here is bounded together, and leaves others their room', async () => {
+  const { registry, attach } = await hub();
+  const ends: (() => void)[] = [];
+  const params = method().takes('A probe.').schema;
+  registry.add(
+    'probe.wait',
+    { agent: 'open', person: 'member', params },
+    () => new Promise<void>((end) => ends.push(end)),
+  );
+  const ann = callers.colleague('per_ann00000');
+  const ports = [attach(ann), attach({ ...ann, deviceId: 'dev_another' })];
+  const ask = (port: Port) => port.deliver({ id: 1, method: 'probe.wait', more: ['A'.repeat(6 * mebibyte)] });
+  for (const port of [...ports, ...ports, ...ports]) ask(port);
+  await vi.waitFor(() => expect(ends).toHaveLength(5));
+  expect(ports.flatMap(({ frames }) => frames)).toMatchObject([{ error: { code: 'rate_limited' } }]);
+  ask(attach(callers.phone));
+  for (const end of ends.splice(0)) end();
+  await vi.waitFor(() => expect(ports.flatMap(({ frames }) => frames)).toHaveLength(6));
+  for (const port of ports) ask(port);
+  await vi.waitFor(() => expect(ends).toHaveLength(2));
+});
+
+test('a colleague whose requests take long leaves others as much time, and gets all of their answers in order', async () => {
+  const { registry, attach } = await hub();
+  const begun: unknown[] = [];
+  const params = method().takes('A probe.').schema;
+  registry.add('probe.slow', { agent: 'open', person: 'member', params }, () => {
+    begun.push(begun.length);
+    for (const end = performance.now() + 30; performance.now() < end; );
+  });
+  const port = attach(callers.colleague('per_ann00000'));
+  for (const id of [1, 2, 3]) port.deliver({ id, method: 'probe.slow' });
+  expect(begun).toHaveLength(1);
+  await vi.waitFor(() => expect(port.frames).toMatchObject([{ id: 1 }, { id: 2 }, { id: 3 }]));
 });

@@ -6,8 +6,10 @@ import { buildRpcRegistry } from '../../rpc/registrars.ts';
 import type { Services } from '../../services.ts';
 import { AnsweredCalls } from './answered-calls.ts';
 import { AttachedClient } from './attached-client.ts';
+import { ColleaguesTime } from './colleagues-time.ts';
 import { dispatch } from './dispatch.ts';
 import { EventForwarder } from './events/event-forwarder.ts';
+import { HeldRequests } from './held-requests.ts';
 import { readRequest } from './read-request.ts';
 import type { RpcConnection } from './rpc-connection.ts';
 import type { RpcContext } from './rpc-context.ts';
@@ -23,6 +25,8 @@ const noPagesHere: ErrorData = { code: 'forbidden', message: 'Pages reach the ap
 export class RpcHub {
   readonly #events: EventForwarder;
   readonly #answered: AnsweredCalls;
+  readonly #held = new HeldRequests();
+  readonly #time = new ColleaguesTime();
 
   constructor(
     private readonly services: Services,
@@ -90,8 +94,23 @@ export class RpcHub {
     if (!request) return;
     const caller = request.page ? this.#pagesOf(client) : client;
     if (!caller) client.send({ id: request.id, error: noPagesHere });
-    else if (caller.inFlight >= maxInFlight) client.send({ id: request.id, error: tooManyAtOnce });
-    else void this.#answer(caller, request.id, request);
+    else {
+      const release = caller.inFlight < maxInFlight && this.#held.hold(caller.scope, request);
+      if (release) this.#begin(caller, request, release);
+      else client.send({ id: request.id, error: tooManyAtOnce });
+    }
+  }
+
+  #begin(client: AttachedClient, request: JsonObject & { id: number }, release: () => void): void {
+    const { scope } = client;
+    client.inFlight++;
+    const answer = () =>
+      void this.#answer(client, request.id, request).finally(() => {
+        client.inFlight--;
+        release();
+      });
+    if (scope.kind === 'person') this.#time.give(scope.personId, answer);
+    else answer();
   }
 
   async #answer(client: AttachedClient, id: number, { method, params, once }: JsonObject): Promise<void> {
@@ -103,14 +122,12 @@ export class RpcHub {
       answered = true;
     };
     const replyNow = (result?: unknown) => reply({ id, result: result ?? null });
-    client.inFlight++;
     try {
       const onlyOnce = this.#answered.named(client.scope, method, once);
       replyNow(await dispatch(this.registry, method, params, this.#context(client, replyNow, onlyOnce)));
     } catch (error) {
       reply({ id, error: this.#failure(method, error) });
     }
-    client.inFlight--;
     if (heldBefore) this.#events.catchUp(client, (topic) => client.topics.has(topic) && !heldBefore.has(topic));
   }
 

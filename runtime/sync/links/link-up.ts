@@ -3,8 +3,8 @@ import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.
 import { restsOn } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { namesFiles } from '../kinds/sync-kind.ts';
-import { bothKeepCompany } from '../records/claims.ts';
-import { deviceNumberOf, readVector, vectorHolds } from '../records/read-wire.ts';
+import { bothKeepCompany, readHeld } from '../records/claims.ts';
+import { deviceNumberOf, vectorHolds } from '../records/read-wire.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { compareByDigests } from './digests.ts';
 import type { LinkRetry } from './link-retry.ts';
@@ -68,7 +68,7 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
     const own = { seen: records.vector(), all: records.seen.all() };
     records.toDisk();
     const { seen, all, inOrder } = asObject(await link.call('sync.have', own));
-    link.theirs = readVector(seen);
+    link.theirs = readHeld(records, seen, link.peer);
     link.takesInOrder = inOrder === true;
     gossip.heard(link.peer, link.theirs);
     gossip.merge(link.peer, all);

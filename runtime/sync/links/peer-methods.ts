@@ -2,8 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
 import type { PeerMethod } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
-import { bothKeepCompany } from '../records/claims.ts';
-import { readVector } from '../records/read-wire.ts';
+import { bothKeepCompany, readHeld } from '../records/claims.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { answerDigests } from './digests.ts';
 
@@ -39,7 +38,7 @@ export function syncMethods(
       const { seen, all } = asObject(params);
       records.settle();
       records.holes.comeAgain(caller);
-      links.gossip.heard(peer, readVector(seen));
+      links.gossip.heard(peer, readHeld(records, seen, peer));
       links.gossip.merge(peer, all);
       records.toDisk();
       return { seen: records.vector(), all: records.seen.all(), inOrder: true };

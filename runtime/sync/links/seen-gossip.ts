@@ -4,14 +4,15 @@ import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
-import { deviceNumberOf, filterSources, readVector, userNumberOf } from '../records/read-wire.ts';
+import { ofKnownSources } from '../records/claims.ts';
+import { readVector } from '../records/read-wire.ts';
 import { sweepTombstones } from '../records/tombstones.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 
 const tellMs = 500;
 
 interface Parts {
-  services: Pick<Services, 'sync' | 'numbers' | 'bus' | 'log'>;
+  services: Pick<Services, 'sync' | 'numbers' | 'bus' | 'log' | 'db'>;
   timers: Timers;
   /** Tells every device in reach what each one holds. */
   tell(all: Record<string, VersionVector>): void;
@@ -27,12 +28,10 @@ export class SeenGossip {
 
   /** What a device says of itself. */
   heard(from: SyncPeer, vector: VersionVector): void {
-    const { sync, numbers } = this.parts.services;
-    const isKnown = (source: string) =>
-      numbers.user(userNumberOf(source)) !== undefined && numbers.device(deviceNumberOf(source)) !== undefined;
+    const { sync, db } = this.parts.services;
     const isTrusted = this.#isTrusted(from);
     if (isTrusted) sync.records.countOn(vector);
-    const held = isTrusted ? vector : filterSources(vector, isKnown);
+    const held = isTrusted ? vector : ofKnownSources(db, vector);
     if (sync.records.seen.raise(from.device, held)) this.grew();
   }
 

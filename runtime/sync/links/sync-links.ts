@@ -9,8 +9,8 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { PeerMethod } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { namesFiles } from '../kinds/sync-kind.ts';
-import { claimFilter } from '../records/claims.ts';
-import { filterSources, readVector } from '../records/read-wire.ts';
+import { claimFilter, readHeld } from '../records/claims.ts';
+import { filterSources } from '../records/read-wire.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { LinkRetry } from './link-retry.ts';
 import { type LinkingUp, linkUp } from './link-up.ts';
@@ -367,7 +367,7 @@ export class SyncLinks {
 
   #heard(link: SyncLink, answer: unknown): void {
     const { seen, failed } = asObject(answer);
-    const vector = readVector(seen);
+    const vector = readHeld(this.services.sync.records, seen, link.peer);
     for (const [source, counter] of Object.entries(vector))
       link.theirs[source] = Math.max(link.theirs[source] ?? 0, counter);
     this.gossip.heard(link.peer, vector);

@@ -4,6 +4,7 @@ import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { titleFromFirstLine } from '../../org/chats/lines/title-from-line.ts';
 import type { Services } from '../../services.ts';
+import { mayBring } from '../../visibility/bring-limit.ts';
 import { personMaySeeFile } from '../../visibility/person-files.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
@@ -13,7 +14,7 @@ import type { SyncPeer } from '../sync-peer.ts';
 
 import { withRoomOfCompany } from './company-room.ts';
 import type { GivenRecords } from './given-records.ts';
-import { type BroughtRecord, comesInNow, isUnwanted, WaitsForOwner, waits } from './piles.ts';
+import { type BroughtRecord, ComesAgain, comesInNow, isUnwanted, waits } from './piles.ts';
 import { FileUnproven, filesOfResult, takeOnceProven } from './proven-files.ts';
 import { stampAnew } from './stamp-anew.ts';
 import { awaitHolder, changeTask, unlessRefused } from './take-change.ts';
@@ -70,7 +71,8 @@ export function fromMember(
   if (!state) return undefined;
   const isNew = services.sync.records.kind(k)?.has(asText(state.id) || unit.id) === false;
   if (isNew && !comesInNow(services, personId, { kind: k, unit: wire, from })) {
-    if (k === 'messages') throw new WaitsForOwner();
+    // Whoever wrote a line is shown who has it, so it counts as not stored.
+    if (k === 'messages') throw new ComesAgain('its owner has yet to look at it');
     return undefined;
   }
   return asOwnVersion(services, offer, state);
@@ -132,13 +134,22 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, perso
   const missing = filesOfResult(state).find(({ id }) => !personMaySeeFile(db, person.id, id));
   if (missing) throw new FileUnproven(missing.id);
   if (Object.keys(state).length > 0) {
+    if (isOther(services, unit.id, state) && !mayBring(services, person.id, 'changes'))
+      throw new ComesAgain('more than one person changes in a day');
     const change = () => datedAt(db, times, () => changeTask(services, unit.id, state, person, had?.status));
     db.afterCommit(() => {
       stepFor(services, person, change);
       insistOnRest(services, unit, state, person);
     });
+    sync.records.hasMoreToDo = true;
   }
   stampAnew(services, unit, unit.at);
+}
+
+/** Their PC may tell what is so already, again and again. */
+function isOther({ db }: Services, id: string, state: JsonObject): boolean {
+  const here = db.get('SELECT * FROM tasks WHERE id = ?', [id]) ?? {};
+  return Object.entries(state).some(([column, value]) => (here[column] ?? null) !== (value ?? null));
 }
 
 /** What follows from it is for that person too. */

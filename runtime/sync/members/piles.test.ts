@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
-import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { makeRoom } from '../../visibility/bring-limit.ts';
+import { syncMethods } from '../links/peer-methods.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 
 const countOf = ({ services }: PlayedPc, table: string) =>
@@ -98,6 +99,30 @@ test('what a colleague’s PC brings by the thousand waits in one pile, which th
   expect([newChats(), await pilesAt(home)]).toEqual([160, []]);
 });
 
+test('what a colleague’s PC changes by the thousand is done one by one, and then waits on it for another day', async () => {
+  const { company, home, bob, tasks, bring } = await bentPc();
+  const [first, ...later] = tasks(31);
+  await bring(...(first ? [first] : []));
+  company.clock.advance(hourMs);
+  const changes = later.map((unit, n) => {
+    const s = { ...first?.s, title: `Buy ${n}` };
+    return { ...unit, id: first?.id ?? '', at: company.clock.now() + n * secondMs, s };
+  });
+  let round = 0;
+  const count = () => {
+    round++;
+    next = setImmediate(count);
+  };
+  let next = setImmediate(count);
+  const rounds: number[] = [];
+  home.services.bus.on('task.upserted', ({ title }) => title.startsWith('Buy ') && rounds.push(round));
+  makeRoom(home.services, bob, 'changes', -2980);
+  expect((await bring(...changes)).failed).toHaveLength(10);
+  clearImmediate(next);
+  // Others have their turn between two of them.
+  expect(new Set(rounds).size).toBe(20);
+});
+
 test.each([true, false])('a colleague’s PC hears which of its lines wait; taken in: %s', async (take) => {
   const { home, bob, room, lines, bring, settle, claimed } = await bentPc();
   // It has brought many already.
@@ -135,4 +160,16 @@ test('a chat that waited comes in with its lines, and its PC never says that it 
   await company.settle(10_000);
   expect(late.map((id) => home.services.chats.messages(id).map(({ body }) => body))).toEqual(late.map(() => ['Hello']));
   expect(await received()).toBe(70);
+});
+
+test('a colleague’s PC that names thousands of sources has nobody look up each of them', async () => {
+  const { company, home, bobs } = await CompanyOfMembers.start();
+  await company.meet();
+  const { user } = bobs.services.numbers.self() ?? {};
+  const seen = Object.fromEntries(Array.from({ length: 5000 }, (_, n) => [`${user}.${n + 100}`, 5]));
+  const looksUp = vi.spyOn(home.services.db, 'get');
+  const { 'sync.have': have, 'sync.units': take } = syncMethods(home.services);
+  await have({ seen }, bobs.id);
+  await take({ units: [], seen }, bobs.id);
+  expect(looksUp.mock.calls.length).toBeLessThan(500);
 });

@@ -24,12 +24,8 @@ export interface WaitingPile {
   waiting: Map<string, Waiting>;
 }
 
-/** For lines: whoever wrote one is shown who has it, so it counts as not stored. */
-export class WaitsForOwner extends Error {
-  constructor() {
-    super('its owner has yet to look at it');
-  }
-}
+/** It stays where it is, which brings it again. */
+export class ComesAgain extends Error {}
 
 /** The rest comes again once the owner has seen to these. */
 const mostBytes = 16 * mebibyte;

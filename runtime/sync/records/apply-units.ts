@@ -10,8 +10,8 @@ import { NotHereYet, type OutsideKind } from '../kinds/sync-kind.ts';
 import { withoutDating } from '../parts/part-times.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { announce, pauseForMany, sliceMs } from './announce.ts';
-import { claimFilter } from './claims.ts';
-import { filterSources, isDatedWithinReach, isUnitWire, readVector } from './read-wire.ts';
+import { claimFilter, readHeld } from './claims.ts';
+import { filterSources, isDatedWithinReach, isUnitWire } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
 import { countTogether, takeNew } from './take-new.ts';
 import { takeNewOutside } from './take-new-outside.ts';
@@ -78,7 +78,7 @@ export async function applyUnits(
     if (records.epoch === epoch) await announce(records, taken);
   }
   refuseMoved();
-  if (seen !== undefined) takeClaim(records, readVector(seen), from);
+  if (seen !== undefined) takeClaim(records, readHeld(records, seen, from), from);
   return { seen: records.vector(), ...(failed.length > 0 && { failed }) };
 }
 
@@ -117,9 +117,10 @@ function takeSlice(
   let otherNumbers: unknown;
   /** So many of the next ones cannot be taken together. */
   let alone = 0;
+  records.hasMoreToDo = false;
   records.settle();
   const take = () => {
-    while (waiting.length > 0 && otherNumbers === undefined && performance.now() < until) {
+    while (waiting.length > 0 && otherNumbers === undefined && !records.hasMoreToDo && performance.now() < until) {
       const kind = records.kind((waiting[0] as SyncUnitWire).k);
       if (!kind || kind.isOutside) break;
       const together = alone > 0 ? 1 : countTogether(kind, waiting);

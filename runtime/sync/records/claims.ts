@@ -1,7 +1,10 @@
+import type { VersionVector } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
 import { keepsCompany, seatOf } from '../members/seat.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { deviceNumberOf, userNumberOf } from './read-wire.ts';
+import { deviceNumberOf, filterSources, readVector, userNumberOf } from './read-wire.ts';
+import type { SyncRecords } from './sync-records.ts';
 
 type Numbered = Pick<SyncPeer, 'device' | 'user'>;
 
@@ -25,4 +28,22 @@ export function claimFilter(
 /** Both are PCs that keep the company's own records, and share them all. */
 export function bothKeepCompany({ db }: Pick<Services, 'db'>, ...pair: [SyncPeer | undefined, SyncPeer]): boolean {
   return pair.every((device) => device !== undefined && keepsCompany(db, device.device));
+}
+
+/**
+ * What another device says that it holds. A member's may make up tens of thousands of sources, and to look up each would hold
+ * up everybody else for seconds: from there, only those count that the lists know.
+ */
+export function readHeld(records: SyncRecords, value: unknown, from: SyncPeer): VersionVector {
+  const { db } = records.services;
+  const [vector, self] = [readVector(value), records.self()];
+  const member = seatOf(db, from.device)?.person;
+  return member && self && member !== seatOf(db, self.device)?.person ? ofKnownSources(db, vector) : vector;
+}
+
+export function ofKnownSources(db: Database, vector: VersionVector): VersionVector {
+  const numbersIn = (sql: string) => new Set(db.all<{ n: number }>(sql).map(({ n }) => n));
+  const users = numbersIn('SELECT n FROM users');
+  const devices = numbersIn('SELECT n FROM devices WHERE n IS NOT NULL');
+  return filterSources(vector, (source) => users.has(userNumberOf(source)) && devices.has(deviceNumberOf(source)));
 }

@@ -13,7 +13,7 @@ import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
 import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
 import { HasChanged } from '../files/mirror/mirrored-tree.ts';
 import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
-import { WaitsForOwner } from '../members/piles.ts';
+import { ComesAgain } from '../members/piles.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
 import { claimFilter } from './claims.ts';
@@ -58,6 +58,8 @@ export class SyncRecords {
   readonly fullyStamped = new Set<string>();
   /** Grows with each renumbering: what was read before carries old numbers. */
   epoch = 0;
+  /** What was just taken in has something done once it is stored, which takes longer than all the rest: others wait for it. */
+  hasMoreToDo = false;
   /** Whoever carries units to other devices hears of each new version here; `from` has it already. */
   onVersion: (unit: SyncUnit, from?: SyncPeer) => void = () => {};
   /** Numbers have moved here: what waits for other devices carries old ones, and no link holds any more. */
@@ -371,7 +373,7 @@ export class SyncRecords {
   /** What a device could not store, in words for the log of both. */
   notStored(unit: SyncUnitWire, from: SyncPeer, error: unknown): string {
     const why = errorText(error);
-    const level = error instanceof HasChanged || error instanceof WaitsForOwner ? 'debug' : 'warn';
+    const level = error instanceof HasChanged || error instanceof ComesAgain ? 'debug' : 'warn';
     if (this.missed(unit, from))
       this.services.log[level]('synced unit not applied', { kind: unit.k, key: unit.id, from: from.id, error: why });
     return why;

@@ -13,6 +13,7 @@ import { runAsCaller } from '../../../security/caller.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
 import { chatOfCompany } from '../../../sync/members/company-room.ts';
+import { refuseManyChanges } from '../../../visibility/counted-calls.ts';
 import { sendAppEvent } from '../../blocks/app-event.ts';
 import { getNotes, saveNotes } from '../../memory/notes.ts';
 import { finishPersonTask, givePersonTask, undoPersonTask, updatePersonTask } from '../../person-tasks/write-tasks.ts';
@@ -62,6 +63,7 @@ async function answer<Name extends AskedMethod>(
   const params = readFields(fields, { ...given, ...chats, ...origin }) as ParamsOf<Name>;
   // A colleague's variants look at no more of it.
   const context = { services, scope, signal, secure: true } as RpcContext;
+  refuseManyChanges(services, scope, name);
   const result = await runAsCaller(scope, async () => asked[name](params, context));
   const isOfChat = isPlainObject(result) && 'conversationId' in result && given.conversationId !== undefined;
   return isOfChat ? { ...result, conversationId: given.conversationId } : result;
