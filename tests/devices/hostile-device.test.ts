@@ -2,8 +2,10 @@ import { execFileSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { connect, type Socket } from 'node:net';
 import { join as joinPath } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
+import { secondMs } from '../../common/time/durations.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { ask, company, join } from './danas-company.ts';
@@ -128,6 +130,8 @@ test('neither strangers nor a member’s PC keep another PC out, or end the runt
 async function flood({ child: { pid } }: RuntimeProcess, url: string, from: (string | undefined)[]): Promise<void> {
   const open = readdirSync(`/proc/${pid}/fd`).length;
   execFileSync('prlimit', ['--pid', `${pid}`, `--nofile=${open + 400}:`]);
+  // It reads its limit once a second.
+  await sleep(secondMs);
   const { hostname: host, port } = new URL(url);
   const sockets = Array.from({ length: 1000 }, (_, n) =>
     connect({ host, port: Number(port), localAddress: from[n % from.length] }),
