@@ -112,9 +112,13 @@ export class Guest {
     return cert !== undefined && cert.company === other.#known.cert?.company;
   }
 
-  /** Whoever holds a company's key can come as thousands of its devices. Those that this one has named always have room. */
+  /** Whoever holds a company's key can come as thousands of its devices, and this one has named those that it knows. */
+  names(other: Guest): boolean {
+    return this.#told.peers.has(other.fingerprint);
+  }
+
   hasRoomFor(other: Guest): boolean {
-    return this.sees.size < maxSeen || this.#told.peers.has(other.fingerprint);
+    return this.sees.size < maxSeen || this.names(other);
   }
 
   /** What whoever looks for the code is told. */
@@ -146,9 +150,9 @@ export class Guest {
     this.socket.send(data, () => {
       this.#unread -= own;
       this.unsent.bytes -= data.length;
-      if (!this.#isBusy) from?.socket.resume();
+      if (!this.isBusy) from?.socket.resume();
     });
-    if (this.#isBusy) from?.socket.pause();
+    if (this.isBusy) from?.socket.pause();
   }
 
   /** It has long read nothing of what the server itself says. */
@@ -161,7 +165,8 @@ export class Guest {
     return this.socket.bufferedAmount > unreadBytes;
   }
 
-  get #isBusy(): boolean {
+  /** Whoever sends it more has to wait. */
+  get isBusy(): boolean {
     const most = this.unsent.bytes > unsentBytes ? littleBytes : busyBytes;
     return this.socket.readyState === this.socket.OPEN && this.socket.bufferedAmount >= most;
   }

@@ -1,4 +1,4 @@
-import { once } from 'node:events';
+import { on, once } from 'node:events';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -104,6 +104,57 @@ test('what strangers ask of a device on a slow line does not end its connection'
   await come(next);
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(server.present).toContain(slow.fingerprint);
+});
+
+test('strangers with a company’s key who call a device keep it neither from speaking nor from those it has named', async () => {
+  const url = await running();
+  const company = new ScriptedPeer();
+  const [home, laptop, caller, helper] = [
+    new ScriptedPeer(),
+    new ScriptedPeer(),
+    new ScriptedPeer(),
+    new ScriptedPeer(),
+  ];
+  const heard = async (socket: WebSocket, ...kinds: string[]) => {
+    for await (const [data, isBinary] of on(socket, 'message')) {
+      const message = isBinary ? {} : JSON.parse(String(data));
+      if (kinds.includes(message.t)) return message;
+    }
+  };
+  const come = async (peer = new ScriptedPeer()) => {
+    const { socket, enter } = await newcomer(url, { peer, company });
+    enter();
+    await heard(socket, 'ready');
+    return socket;
+  };
+  const open = async (socket: WebSocket, to = home) => {
+    socket.send(JSON.stringify({ t: 'open', to: to.fingerprint, ref: 1 }));
+    return heard(socket, 'opened', 'error');
+  };
+  const frame = (tid: number, size: number) => {
+    const bytes = Buffer.alloc(size);
+    bytes.writeUInt32BE(tid);
+    return bytes;
+  };
+  const [homes, laptops, callers, helpers] = [
+    await come(home),
+    await come(laptop),
+    await come(caller),
+    await come(helper),
+  ];
+  homes.send(JSON.stringify({ t: 'update', peers: [laptop.fingerprint], cert: company.certify(home.publicKey) }));
+
+  const [{ tid: toCaller }, { tid: toHome }] = [await open(helpers, caller), await open(callers)];
+  for (let count = 1; count < 64; count++) await open(helpers);
+  expect(await open(await come())).toMatchObject({ code: 'busy' });
+  expect(await open(laptops)).toMatchObject({ t: 'opened' });
+
+  callers.pause();
+  for (let count = 0; count < 400; count++) helpers.send(frame(toCaller, 60_000));
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  homes.send(frame(toHome, 300));
+  homes.send(JSON.stringify({ t: 'find', id: '123456782', ref: 2 }));
+  expect(await heard(homes, 'found')).toMatchObject({ ref: 2 });
 });
 
 test('while much waits for all guests, each may leave only a little unread', () => {

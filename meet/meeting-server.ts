@@ -233,7 +233,7 @@ export class MeetingServer {
 
   #open(guest: Guest, { to, e, es, ref }: Fields): void {
     const other = this.guests.get(String(to));
-    const isFull = guest.tunnels >= maxTunnels || (other && other.tunnels >= maxTunnels);
+    const isFull = guest.tunnels >= maxTunnels || (other && other.tunnels >= maxTunnels && !other.names(guest));
     const code = !this.hasRoomFor(0) ? 'quota' : !other?.maySee(guest) ? 'offline' : isFull ? 'busy' : undefined;
     if (!other || code) {
       this.say(guest, { t: 'error', ref, code });
@@ -250,8 +250,16 @@ export class MeetingServer {
     const id = frame.readUInt32BE();
     const other = this.#otherEnd(id, guest);
     if (!other) return;
-    if (this.hasRoomFor(frame.length)) this.say(other, frame, guest);
-    else this.#end(id, undefined, 'quota');
+    if (!this.hasRoomFor(frame.length)) {
+      this.#end(id, undefined, 'quota');
+      return;
+    }
+    const isCaller = this.#tunnels.get(id)?.[0] === other;
+    this.say(other, frame, guest);
+    if (!isCaller || !other.isBusy || guest.names(other)) return;
+    // A stranger who reads nothing would keep it waiting, and with it everybody whom it serves.
+    this.#end(id, undefined, 'busy');
+    guest.socket.resume();
   }
 
   /** Whoever ended it needs no word of it. */
