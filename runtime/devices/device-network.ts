@@ -83,6 +83,7 @@ export class DeviceNetwork {
     this.wakeFile = new WakeFile(services);
     const moved = new MovedPcs(services, discoveryTargets(env));
     services.devices.hooks.missed = () => moved.look();
+    services.devices.hooks.near = (device) => moved.addresses(device);
     services.devices.hooks.waker = new PcWaker(services, () => this.meeting.connectedClient());
     services.tools.register(connectTool(this.pairing.joiner));
     // No test asks the router of the network it runs in.

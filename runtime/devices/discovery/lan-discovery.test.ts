@@ -3,15 +3,18 @@ import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
 import { testDevice } from '../link/link.test-support.ts';
 import { DiscoveryResponder, searchLan } from './lan-discovery.ts';
+import { MovedPcs } from './moved-pcs.ts';
 
 const port = 47_813;
 
 function helloOf(deviceId: string) {
   const { publicKey } = testDevice(deviceId);
   const pub = toBase64Url(publicKey);
-  return { deviceId, name: 'PC', fingerprint: sha256Hex(publicKey), pub, addresses: [], cert: {}, users: [] };
+  const addresses = ['http://127.9.9.1:9'];
+  return { deviceId, name: 'PC', fingerprint: sha256Hex(publicKey), pub, addresses, cert: {}, users: [] };
 }
 
 async function socketAt(address: string, at = 0) {
@@ -59,4 +62,19 @@ test('who asks without end gets few answers, and costs little more', async () =>
   expect(await searchLan('dev_self000000', ['127.47.0.3'], 200)).toHaveLength(1);
   expect(answers).toBeLessThanOrEqual(60);
   expect(hello.mock.calls.length).toBeLessThan(5);
+});
+
+test('a stranger who answers as a PC that is away leaves the addresses that it has told', async () => {
+  const { deviceId: id, fingerprint } = helloOf('dev_home000000');
+  await answering('127.47.0.5', [id]);
+  const services = await testServices();
+  const addresses = ['https://home.example:5001'];
+  services.pcs.store.upsert({
+    ...{ id, fingerprint, addresses, name: 'Home', kind: 'pc', role: 'home', caps: {} },
+    ...{ status: 'offline', self: false, pairedAt: 1 },
+  });
+  const moved = new MovedPcs(services, ['127.47.0.5']);
+  moved.look();
+  await expect.poll(() => moved.addresses({ id }), { timeout: 5000 }).toEqual(['http://127.9.9.1:9']);
+  expect(services.pcs.store.get(id)).toMatchObject({ addresses });
 });

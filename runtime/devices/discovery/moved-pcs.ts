@@ -1,20 +1,27 @@
+import type { Device } from '../../../common/records/device.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { peerAddresses } from '../mesh/device-info.ts';
 import { searchLan } from './lan-discovery.ts';
 
 /**
  * PCs tell each other their new addresses over their link. A new router gives all of them new ones at once, so whoever cannot
- * be reached is looked for on the network. What answers there proves nothing yet: the link does.
+ * be reached is looked for on the network. What answers there proves nothing yet: the link does. So its addresses are
+ * dialled, and take the place of none that the PC itself has told.
  */
 export class MovedPcs {
   #lookedAt = -Infinity;
+  #answered = new Map<string, string[]>();
 
   constructor(
     private readonly services: Pick<Services, 'pcs' | 'clock' | 'log'>,
     private readonly targets?: readonly string[],
   ) {}
+
+  /** Where somebody has answered as that PC. */
+  addresses({ id }: Pick<Device, 'id'>): string[] {
+    return this.#answered.get(id) ?? [];
+  }
 
   look(): void {
     const { clock, log } = this.services;
@@ -26,11 +33,8 @@ export class MovedPcs {
 
   async #find(): Promise<void> {
     const { pcs } = this.services;
-    for (const { deviceId, fingerprint, addresses } of await searchLan(pcs.self()?.id ?? '', this.targets)) {
-      const device = pcs.store.get(deviceId);
-      const isKnown = device?.fingerprint === fingerprint && device.status === 'offline';
-      if (isKnown && addresses.some((address) => !device.addresses.includes(address)))
-        pcs.store.patch(deviceId, { addresses: peerAddresses([...addresses, ...device.addresses]) });
-    }
+    const answers = await searchLan(pcs.self()?.id ?? '', this.targets);
+    const known = answers.filter(({ deviceId, fingerprint }) => pcs.store.get(deviceId)?.fingerprint === fingerprint);
+    this.#answered = new Map(known.map(({ deviceId, addresses }) => [deviceId, addresses]));
   }
 }

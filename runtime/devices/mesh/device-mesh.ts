@@ -326,6 +326,7 @@ export class DeviceMesh {
         device,
         signer: this.#signer(),
         ownAddresses: peerAddresses(pcs.self()?.addresses),
+        near: this.hooks.near?.(device),
         meeting: this.hooks.meeting,
         keepAlive: this.#keepAlive,
         log,

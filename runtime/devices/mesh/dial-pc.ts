@@ -26,6 +26,8 @@ interface DialOptions {
   device: Device;
   signer: LinkSigner;
   ownAddresses: readonly string[];
+  /** Where somebody on this network has answered as that PC. */
+  near?: readonly string[];
   meeting?: MeetingWays;
   keepAlive: KeepAlive;
   log: Log;
@@ -78,9 +80,9 @@ export function unreachable(device: Device, now: number, refused = false): Ostre
   return new OstrelError('unavailable', `${device.name} is not reachable (${seenText(device, now)}).`, { details });
 }
 
-function waysTo({ device, ownAddresses, meeting, keepAlive }: DialOptions): Way[] {
+function waysTo({ device, ownAddresses, near, meeting, keepAlive }: DialOptions): Way[] {
   const own = new Set(ownAddresses.map((address) => new URL(address).origin));
-  const known = [...peerAddresses(device.addresses), ...peerAddresses(meeting?.addresses(device))];
+  const known = [device.addresses, near, meeting?.addresses(device)].flatMap(peerAddresses);
   const addresses = [...new Set(known)].filter((address) => !own.has(new URL(address).origin));
   const orFail = (open: () => Promise<LinkWire> | undefined, why: string) => async () => {
     const wire = await open();

@@ -51,6 +51,8 @@ export interface Waker {
 export interface MeshHooks {
   /** A PC that this one keeps a link to could not be reached. */
   missed?(): void;
+  /** Where the PC may be on this network. */
+  near?(device: Device): string[];
   meeting?: MeetingWays;
   company?: CompanyDoor;
   phones?: PhoneCalls;
