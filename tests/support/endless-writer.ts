@@ -1,7 +1,5 @@
 // Writes pairs of rows into the data folder given as its argument until it is killed, and prints each one's number
 // once it is committed. A second argument names the bundle of the thread that puts the log away.
-import { writeSync } from 'node:fs';
-import { nextRound } from '../../machine/next-round.ts';
 import { openDataFile } from '../../runtime/storage/data-file/open-data-file.ts';
 import { databaseFile } from '../../runtime/storage/data-paths.ts';
 import { KvStore } from '../../runtime/storage/kv-store.ts';
@@ -24,7 +22,6 @@ for (let n = kv.list('first').length + 1; ; n++) {
     kv.set('first', String(n), 'x'.repeat(9000), n);
     kv.set('second', String(n), n, n);
   });
-  writeSync(1, `${n}\n`);
-  // For the thread's messages.
-  if (workerFile) await nextRound();
+  // Whoever reads this may be busy.
+  await new Promise((resolve) => process.stdout.write(`${n}\n`, resolve));
 }

@@ -1,6 +1,7 @@
 import type { Notice } from '../../../common/notices.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { callingDeviceId, callingPersonId } from '../../security/caller.ts';
 import type { Services } from '../../services.ts';
 
@@ -18,9 +19,10 @@ interface Told {
 /** What one colleague's devices cause rings a few times within minutes, and then once for all the rest. */
 export class ColleaguesNotices {
   readonly #told = new Map<string, Told>();
+  readonly #waiting = new Set<() => void>();
 
   constructor(
-    private readonly services: Pick<Services, 'clock' | 'pcs' | 'people'>,
+    private readonly services: Pick<Services, 'clock' | 'pcs' | 'people' | 'log'>,
     private readonly timers: Timers,
     private readonly tell: (notice: Notice) => void,
   ) {}
@@ -35,8 +37,21 @@ export class ColleaguesNotices {
     this.#told.set(person, told);
     if (++told.count <= mostAtOnce) return false;
     told.first ??= notice;
-    if (++told.held === 1) this.timers.set(() => this.#tellRest(person, told), windowMs);
+    if (++told.held === 1) this.#wait(() => this.#tellRest(person, told));
     return true;
+  }
+
+  /** With the app, what it has yet to tell would be lost. */
+  stop(): void {
+    for (const tell of this.#waiting) tell();
+  }
+
+  #wait(tellRest: () => void): void {
+    const tell = () => {
+      if (this.#waiting.delete(tell)) guarded(this.services.log, "a colleague's other notices not told", tellRest);
+    };
+    this.#waiting.add(tell);
+    this.timers.set(tell, windowMs);
   }
 
   #sender(): string | undefined {

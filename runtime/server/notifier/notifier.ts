@@ -58,6 +58,7 @@ export class Notifier {
 
   /** With the app, what it has yet to tell would be lost. */
   stop(): void {
+    this.#colleagues.stop();
     for (const tell of this.#waiting) tell();
   }
 
