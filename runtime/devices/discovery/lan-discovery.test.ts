@@ -10,8 +10,12 @@ import { MovedPcs } from './moved-pcs.ts';
 
 const port = 47_813;
 
+const keys = new Map<string, Uint8Array>();
+
+/** The same PC for the same id. */
 function helloOf(deviceId: string) {
-  const { publicKey } = testDevice(deviceId);
+  const publicKey = keys.get(deviceId) ?? testDevice(deviceId).publicKey;
+  keys.set(deviceId, publicKey);
   const pub = toBase64Url(publicKey);
   const addresses = ['http://127.9.9.1:9'];
   return { deviceId, name: 'PC', fingerprint: sha256Hex(publicKey), pub, addresses, cert: {}, users: [] };
@@ -26,9 +30,9 @@ async function socketAt(address: string, at = 0) {
 }
 
 /** Answers each search from there as all of these. */
-async function answering(address: string, ids: string[], afterMs = 0) {
+async function answering(address: string, ids: string[], afterMs = 0, addresses = ['http://127.9.9.1:9']) {
   const socket = await socketAt(address, port);
-  const hellos = ids.map(helloOf);
+  const hellos = ids.map((id) => ({ ...helloOf(id), addresses }));
   socket.on('message', async (query, from) => {
     const { n } = JSON.parse(String(query));
     await sleep(afterMs);
@@ -36,6 +40,13 @@ async function answering(address: string, ids: string[], afterMs = 0) {
       socket.send(JSON.stringify({ a: 'ot-hello', v: 1, n, ...hello }), from.port, from.address);
   });
 }
+
+test('a stranger who repeats a PC’s answer with a dead address does not hide where it is', async () => {
+  await answering('127.47.0.6', ['dev_home000000']);
+  await answering('127.47.0.7', ['dev_home000000'], 100, ['http://127.47.0.7:5001']);
+  const [home] = await searchLan('dev_self000000', ['127.47.0.6', '127.47.0.7']);
+  expect(home?.addresses).toEqual(['http://127.47.0.7:5001', 'http://127.9.9.1:9']);
+});
 
 test('a stranger who answers at once as a hundred PCs hides no other one', async () => {
   await answering(

@@ -5,6 +5,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { systemClock } from '../../../common/time/clock.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { normalizeAddress } from '../../net/incoming/addresses.ts';
 import { FairPlaces } from '../../net/incoming/guest-places.ts';
@@ -60,18 +61,24 @@ export function searchLan(self: string, targets?: readonly string[], timeoutMs =
   const socket = createSocket({ type: 'udp4', reuseAddr: true });
   const nonce = toBase64Url(randomBytes(9));
   const found = new Map<string, DiscoveryHello>();
+  /** By device: where each that answered as it really is. Anybody can repeat the answer of another PC with a dead address. */
+  const near = new Map<string, string[]>();
   const places = new FairPlaces<string>(maxAnswers, (device) => found.delete(device));
   return new Promise((resolve) => {
     const end = () => {
       clearTimeout(timer);
       attempt(() => socket.close());
-      resolve([...found.values()]);
+      const nearFirst = (device: string, { addresses }: DiscoveryHello) => [near.get(device) ?? [], addresses].flat();
+      resolve([...found].map(([device, hello]) => ({ ...hello, addresses: peerAddresses(nearFirst(device, hello)) })));
     };
     const timer = setTimeout(end, timeoutMs);
     socket.on('error', end).on('message', (datagram, { address }) => {
       const answer = readDiscoveryAnswer(datagram, nonce);
       const device = `${answer?.deviceId} ${answer?.fingerprint}`;
-      if (!answer || answer.deviceId === self || found.has(device)) return;
+      if (!answer || answer.deviceId === self) return;
+      const own = answer.addresses.find((each) => tryParseUrl(each)?.hostname === address);
+      near.set(device, [near.get(device) ?? [], own ?? []].flat().slice(0, maxAnswers.each));
+      if (found.has(device)) return;
       found.set(device, answer);
       places.add(device, address);
     });
