@@ -58,6 +58,9 @@ test.each(tabs)('nothing of one company reaches another on the same port, opened
   const page = await openAddress(tab, old, signInAddress(runtime));
   for (const shown of tab === 'a second tab' ? [page, old.page] : [page])
     await shown.getByText('Nothing needs you right now.').waitFor();
+  // That may still be the old company's page. Whichever meets the new one first starts afresh, without its route.
+  const { deviceId } = await runtime.call('system.info');
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('ot.company'))).toBe(deviceId);
 
   // Lines go in order, so one left over would have gone before this one.
   const { chatId } = await firstChat(runtime);
