@@ -61,7 +61,7 @@ export function searchLan(self: string, targets?: readonly string[], timeoutMs =
   const socket = createSocket({ type: 'udp4', reuseAddr: true });
   const nonce = toBase64Url(randomBytes(9));
   const found = new Map<string, DiscoveryHello>();
-  /** By device: where each that answered as it really is. Anybody can repeat the answer of another PC with a dead address. */
+  /** By device: where each that answered as it really is, if they named different addresses. Anybody can repeat an answer. */
   const near = new Map<string, string[]>();
   const places = new FairPlaces<string>(maxAnswers, (device) => found.delete(device));
   return new Promise((resolve) => {
@@ -76,9 +76,12 @@ export function searchLan(self: string, targets?: readonly string[], timeoutMs =
       const answer = readDiscoveryAnswer(datagram, nonce);
       const device = `${answer?.deviceId} ${answer?.fingerprint}`;
       if (!answer || answer.deviceId === self) return;
-      const own = answer.addresses.find((each) => tryParseUrl(each)?.hostname === address);
-      near.set(device, [near.get(device) ?? [], own ?? []].flat().slice(0, maxAnswers.each));
-      if (found.has(device)) return;
+      const before = found.get(device);
+      if (before) {
+        if (before.addresses.join() !== answer.addresses.join())
+          near.set(device, [near.get(device) ?? [], ownIn(answer, address)].flat().slice(0, maxAnswers.each));
+        return;
+      }
       found.set(device, answer);
       places.add(device, address);
     });
@@ -88,6 +91,10 @@ export function searchLan(self: string, targets?: readonly string[], timeoutMs =
       for (const target of targets ?? broadcastAddresses()) socket.send(query, port, target, () => {});
     });
   });
+}
+
+function ownIn({ addresses }: DiscoveryHello, sender: string): string[] {
+  return addresses.filter((each) => tryParseUrl(each)?.hostname === sender).slice(0, 1);
 }
 
 function readDiscoveryAnswer(datagram: Uint8Array, nonce: string): DiscoveryHello | undefined {

@@ -63,10 +63,10 @@ export class Lab {
   tailnet(one: Host, other: Host): void {
     const [first, second] = [one, other].map((host) => `${this.#prefix}${host}`);
     const ip = (...args: (string | undefined)[]) => execFileSync('ip', args.map(String));
-    ip('link', 'add', 'tail0', 'netns', first, 'type', 'veth', 'peer', 'name', 'tail0', 'netns', second);
+    ip('link', 'add', 'tailscale0', 'netns', first, 'type', 'veth', 'peer', 'name', 'tailscale0', 'netns', second);
     for (const [at, host] of [first, second].entries()) {
-      ip('-n', host, 'addr', 'add', `100.64.0.${at + 1}/24`, 'dev', 'tail0');
-      ip('-n', host, 'link', 'set', 'tail0', 'up');
+      ip('-n', host, 'addr', 'add', `100.64.0.${at + 1}/24`, 'dev', 'tailscale0');
+      ip('-n', host, 'link', 'set', 'tailscale0', 'up');
     }
   }
 
