@@ -20,7 +20,7 @@ export function clearStoredHomes(services: Services): () => void {
         clear();
       },
     }),
-    bus.on('device.upserted', clear),
+    bus.onMany('device.upserted', clear),
   ];
   if (pcs.self()) clear();
   return () => {
