@@ -74,7 +74,9 @@ export class HonestPc {
     known.pcs = new CompanyPcs(services);
     known.pwa = { pairPhone: (phone: PairedPhone) => this.#pairPhone(phone) };
     known.devices = {
-      ...{ hooks: {}, linked() {}, followRights() {}, revoke, emit: (device: string) => services.pcs.emit(device) },
+      ...{ hooks: {}, followRights() {}, revoke },
+      linked: (device: string) => db.isOpen && services.pcs.emit(device),
+      emit: (device: string) => services.pcs.emit(device),
       register: (method: string, handler: Method) => Object.assign(this.methods, { [method]: handler }),
       isOnline: (device: string) => this.online.has(device),
       call: (device: string, method: string, params: unknown) => network.call(this, device, method, params),
