@@ -117,8 +117,8 @@ function commOnlyHomes({ pcs, org, numbers }: StatusServices): CommOnlyHome[] {
   const ownId = pcs.self()?.id;
   return devices.flatMap(({ id, n, name }) => {
     const there = org.list().filter((agent) => (agent.deviceId ?? ownId) === id);
-    const agents = there.map((agent) => numbered(users.get(agent.id), agent.name));
-    return agents.length > 0 ? { device: numbered(n, cleanName(name)), agents } : [];
+    const names = there.map((agent) => numbered(users.get(agent.id), agent.name));
+    return names.length > 0 ? { device: numbered(n, cleanName(name)), agents: names } : [];
   });
 }
 

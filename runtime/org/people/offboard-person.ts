@@ -26,8 +26,8 @@ export function offboardPerson(services: Services, person: Person, at: number): 
 
   const above = person.managerId;
   const managerId = above && above !== personId && canHaveReports(services, above) ? above : undefined;
-  const agents = org.list().filter((agent) => agent.managerId === personId);
-  const movedAgents = forEach('moving an agent up', agents, ({ id }) => org.update(id, { managerId }));
+  const reports = org.list().filter((agent) => agent.managerId === personId);
+  const movedAgents = forEach('moving an agent up', reports, ({ id }) => org.update(id, { managerId }));
   const movedPeople = forEach('moving a person up', people.repo.reports(personId), (report) =>
     people.repo.save({ ...report, managerId, updatedAt: at }),
   );

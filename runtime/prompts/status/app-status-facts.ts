@@ -45,18 +45,18 @@ export function appStatusFacts(services: Services) {
 }
 
 function agentFacts({ org }: Services) {
-  const agents = org.list();
+  const team = org.list();
   const spaces = org.spaces.list();
   const group = (space: string, belongs: (agent: Agent) => boolean) => {
-    const members = agents.filter(belongs);
-    const managers = members.filter((agent) => isManager(agent, agents)).map(({ name }) => name);
+    const members = team.filter(belongs);
+    const managers = members.filter((agent) => isManager(agent, team)).map(({ name }) => name);
     return { space, count: members.length, managers };
   };
   const groups = [
     ...spaces.map(({ id, name }) => group(name, ({ spaceId }) => spaceId === id)),
     group(spaces.length > 0 ? 'no space' : '', ({ spaceId }) => !spaces.some(({ id }) => id === spaceId)),
   ];
-  return { active: agents.length, bySpace: groups.filter(({ count }) => count > 0) };
+  return { active: team.length, bySpace: groups.filter(({ count }) => count > 0) };
 }
 
 function accountFacts(services: Services) {

@@ -13,10 +13,10 @@ const voiceSampleCache = new WeakMap<Services, Map<string, VoiceSample>>();
 
 export const listVoices: Handler<'agents.voices'> = (_, context) => {
   const { org, accounts } = context.services;
-  const agents = org.list();
+  const team = org.list();
   return voicesForAccounts(accounts.list()).map((voice) => ({
     ...voice,
-    takenBy: agents
+    takenBy: team
       .filter((agent) => sameToneVoice(voice.provider, agent.voice?.name?.trim() ?? '') === voice.id)
       .map(({ name }) => name),
   }));

@@ -19,9 +19,9 @@ export function agentForCaller({ person }: ChatCallerView, agent: Agent): Agent 
 export const listAgents: Handler<'agents.list'> = (params, context) => {
   const { org, db } = context.services;
   const caller = chatCallerOf(context);
-  const agents = org.list({ ...params });
-  if (!caller.person) return agents;
-  return agents.filter(agentsVisibleTo(db, caller.person)).map((agent) => agentForCaller(caller, agent));
+  const found = org.list({ ...params });
+  if (!caller.person) return found;
+  return found.filter(agentsVisibleTo(db, caller.person)).map((agent) => agentForCaller(caller, agent));
 };
 
 export const getAgent: Handler<'agents.get'> = ({ id }, { services }) => services.org.require(id);

@@ -78,10 +78,10 @@ function begun(used: Set<string>): Taken {
 }
 
 async function usedIn({ db, org, paths }: Needs, from: string): Promise<Set<string>> {
-  const agents = org.list();
-  if (agents.length === 0) return new Set();
+  const agentIds = org.list().map(({ id }) => id);
+  if (agentIds.length === 0) return new Set();
   const hasSkills = existsSync(join(paths.workspace, 'skills'));
-  const skills = [...(hasSkills ? [] : ['skills']), ...agents.map(({ id }) => join('agents', id))];
+  const skills = [...(hasSkills ? [] : ['skills']), ...agentIds.map((id) => join('agents', id))];
   const used = skills.filter((path) => existsSync(join(from, path)));
   const mentions = new Mentions(from);
   for (const text of linesNaming(db, from)) used.push(...mentions.in(text));

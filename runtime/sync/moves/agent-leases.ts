@@ -62,8 +62,7 @@ export class AgentLeases {
       // The clock of the PC that removed it may be ahead, and this one may have been.
       const since = revokedAt === undefined ? (lastSeenAt > now ? 0 : lastSeenAt) : Math.min(revokedAt, now);
       const awayMs = now - Math.max(this.#awakeSince, since);
-      const agents = org.list().filter(({ deviceId }) => deviceId === pc.id);
-      for (const agent of agents)
+      for (const agent of org.list().filter(({ deviceId }) => deviceId === pc.id))
         guarded(log, 'takeover not checked', () => this.#check(agent, pc, awayMs), { agentId: agent.id });
       if (awayMs >= lostMs || pc.revokedAt !== undefined)
         guarded(log, 'wakes not taken back', () => this.relay.takeBack(pc.id), { peer: pc.id });

@@ -15,13 +15,13 @@ export const listSpacesTool = defineTool({
   needs: {},
   describe: () => reversibleEffect('List spaces'),
   run(_, { services: { org }, agent }) {
-    const agents = org.list();
+    const team = org.list();
     const own = org.get(agent.id)?.spaceId;
     return org.spaces.list().map(({ id, name, kind }) => ({
       id,
       name,
       kind,
-      agents: agents.filter(({ spaceId }) => spaceId === id).length,
+      agents: team.filter(({ spaceId }) => spaceId === id).length,
       ...(id === own && { yours: true }),
     }));
   },

@@ -21,12 +21,12 @@ export function retireOwnManager(services: Services, { from, first }: Arrival): 
 const retireSoon = collect<string>('own first-run Manager not retired', (services, [deviceId = '']) => {
   const { org, chats, tasks, pcs, clock, log } = services;
   const joinedAt = pcs.store.get(deviceId)?.pairedAt ?? clock.now();
-  const agents = org.list();
+  const team = org.list();
   const chatsOf = ({ id }: Agent) => chats.list({ forMember: id, includeHidden: true, threads: true });
-  const manager = agents
+  const manager = team
     .filter(({ deviceId: runsOn, template, createdAt }) => !runsOn && template === 'manager' && createdAt < joinedAt)
     .find((agent) => !chatsOf(agent).some(({ id }) => chats.messageStore.lastHumanAuthor(id, Number.MAX_SAFE_INTEGER)));
-  if (!manager || agents.length < 2) return;
+  if (!manager || team.length < 2) return;
 
   const own = chatsOf(manager).filter(({ members }) => agentIdsOf(members).every((id) => id === manager.id));
   org.archive(manager.id);
