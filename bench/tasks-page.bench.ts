@@ -39,10 +39,10 @@ const open = `(async () => {
 
 function measure(browser: Browser, size: number) {
   return withFolder(async (data) => {
-    const tasks = await withServices(data, ({ db, org, tasks }) => {
+    const tasks = await withServices(data, ({ db, agents, tasks }) => {
       const agentIds = Array.from(
         { length: size / 50 },
-        (_, n) => org.create({ name: `Agent ${n}`, createdBy: 'human' }).id,
+        (_, n) => agents.create({ name: `Agent ${n}`, createdBy: 'human' }).id,
       );
       // Every fifth is the person's, and the others are the agents' own work.
       const all = Array.from({ length: size }, (_, n) => {

@@ -12,8 +12,8 @@ const voiceSampleText = "Hi, this is my voice. I'm glad to work with you.";
 const voiceSampleCache = new WeakMap<Services, Map<string, VoiceSample>>();
 
 export const listVoices: Handler<'agents.voices'> = (_, context) => {
-  const { org, accounts } = context.services;
-  const team = org.list();
+  const { agents, accounts } = context.services;
+  const team = agents.list();
   return voicesForAccounts(accounts.list()).map((voice) => ({
     ...voice,
     takenBy: team
