@@ -28,7 +28,7 @@ export const changeable = columnsThat('tasks', { member: 'change' });
 export function holdsChange({ tasks, clock }: Services, method: string, { id, patch, changeId }: JsonObject): boolean {
   const task = tasks.repo.get(asText(id));
   const fields = [...Object.values<string>({ ...changeable, ...columnsThat('tasks', { own: true }) }), 'status'];
-  if (!isForPerson(task)) return false;
+  if (!isPersons(task)) return false;
   if (method === 'tasks.undo')
     return changeToUndo(task, clock.now(), { id: asText(changeId) || undefined }) !== undefined;
   return Object.keys(asObject(patch)).every((field) => fields.includes(field));
@@ -36,10 +36,10 @@ export function holdsChange({ tasks, clock }: Services, method: string, { id, pa
 
 /** On a member's PC: whether what is done with the task is done at the company too, and told from there. */
 export function isToldByCompany(services: Services, taskId: string): boolean {
-  return originOf(services, 'tasks', taskId) !== undefined && isForPerson(services.tasks.repo.get(taskId));
+  return originOf(services, 'tasks', taskId) !== undefined && isPersons(services.tasks.repo.get(taskId));
 }
 
-function isForPerson(task: Task | undefined): task is Task {
+function isPersons(task: Task | undefined): task is Task {
   return task?.assigneeKind === 'human' && task.assigneeId === undefined;
 }
 
