@@ -1,7 +1,8 @@
 import { dropUndefined } from '../columns.ts';
-import type { ReadOf, SentOf } from '../fields/fields.ts';
+import type { Fields, ReadOf, SentOf } from '../fields/fields.ts';
 import { is, readRecord } from '../fields/is.ts';
 import { readParams, rejectOversizedParam } from '../fields/params.ts';
+import { columnsThat } from '../records/shared-columns.ts';
 import { lastInstant } from '../schedules/schedule-spec.ts';
 import { maxSteps } from '../tasks/steps.ts';
 import { taskKinds } from '../tasks/task-state.ts';
@@ -35,6 +36,20 @@ export const taskField = {
   }),
 };
 
+/** What colleagues may change in a task of theirs, and so everybody who has it: column by column, with the field's name. */
+export const changeable = columnsThat('tasks', { member: 'change' });
+export type Changeable = (typeof changeable)[keyof typeof changeable];
+
+/** What a new task may be made with. */
+export const newTaskFields = {
+  title: taskField.title,
+  notes: taskField.notes,
+  at: taskField.time,
+  minutes: taskField.minutes,
+  priority: taskField.priority,
+  doneWhen: taskField.doneWhen,
+} satisfies Fields & Record<Changeable, unknown>;
+
 /** What null means differs from key to key. */
 const patchFields = {
   title: taskField.title.unlisted(),
@@ -50,9 +65,17 @@ const patchFields = {
   private: is.anything<boolean | null>().map((value) => value === true),
   parentId: is.id.maybe().map((id) => id ?? null),
   kind: taskField.kind,
-};
+} satisfies Fields & Record<Changeable, unknown>;
+
+const patchNames = Object.keys(patchFields);
+const shared: readonly string[] = Object.values({ ...changeable, ...columnsThat('tasks', { member: 'ask' }) });
+
+/** Of a patch, what a colleague may send. They may let a finished task go on, too. */
+export const colleaguesPatch = patchNames.filter(
+  (name) => shared.includes(name) || name === 'plan' || name === 'status',
+);
 
 export const taskPatchField = is
   .anything<Partial<SentOf<typeof patchFields>>>()
   .map((sent): Partial<ReadOf<typeof patchFields>> => dropUndefined(readRecord(patchFields, readParams(sent), 'patch')))
-  .about(`An object with any of ${Object.keys(patchFields).join(', ')}.`);
+  .about(`An object with any of ${patchNames.join(', ')}.`);
