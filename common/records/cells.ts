@@ -48,3 +48,5 @@ export const maybeList = <Item>() =>
     },
     (list) => toJson(list ?? []),
   );
+export const flag = cell(intToBool, boolToInt);
+export const list = <Item>() => cell(jsonList<Item>, toJson);

@@ -36,11 +36,14 @@ export class RowForm<Of extends Columns> {
     );
   }
 
-  /** `rest` is what the record has besides, or otherwise. */
-  read<Rest extends object>(row: Row, rest: Rest): Omit<RecordOf<Of>, keyof Rest> & Rest {
-    const record: Record<string, unknown> = {};
-    for (const { column, field, cell } of this.#kept) record[field] = cell(row[column]);
-    return dropUndefined(Object.assign(record, rest)) as Omit<RecordOf<Of>, keyof Rest> & Rest;
+  /** `rest` is what the record has besides, or otherwise. What is absent has no key. */
+  read<Rest extends Record<string, unknown>>(row: Row, rest: Rest): Omit<RecordOf<Of>, keyof Rest> & Rest {
+    const record: Record<string, unknown> = dropUndefined(rest);
+    for (const { column, field, cell } of this.#kept) {
+      const value = field in rest ? undefined : cell(row[column]);
+      if (value !== undefined) record[field] = value;
+    }
+    return record as Omit<RecordOf<Of>, keyof Rest> & Rest;
   }
 
   store(record: RecordOf<Of>): { [Column in Kept<Of> & string]: Stored } {

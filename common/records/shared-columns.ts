@@ -1,34 +1,9 @@
-import type { ChatSettings } from './conversation.ts';
+import { agentColumns } from './agent-columns.ts';
+import { chatColumns } from './chat-columns.ts';
+import { lineColumns } from './line-columns.ts';
 import { type FieldOf, fieldOf } from './record-of.ts';
-import { type Field, own, read, type SharedColumn, single, whole, wholeRead } from './shared-column.ts';
+import { read, type SharedColumn, single, whole, wholeRead } from './shared-column.ts';
 import { taskColumns } from './task-columns.ts';
-
-const chatSettings = {
-  system: read,
-  room: read,
-  calls: single,
-  defaultRoom: read,
-  hiddenFromList: single,
-  direct: read,
-  directPair: { with: 'direct', member: 'read' },
-  wasDirect: { with: 'direct' },
-  peopleChat: read,
-  mailboxes: single,
-  bridged: single,
-  parentId: { own: true, member: 'read' },
-  namedBy: single,
-  image: read,
-  replyModes: single,
-  notifications: own,
-  sound: own,
-  history: read,
-  stays: single,
-  models: single,
-  modelHints: { with: 'models' },
-  efforts: { with: 'models' },
-  temperatures: { with: 'models' },
-  suggestedAt: single,
-} as const satisfies Record<keyof ChatSettings, Field>;
 
 /**
  * Of every column that the company's devices share: with what it is merged, whose it is, and what a member gets of it. A
@@ -61,47 +36,9 @@ export const sharedColumns = {
     joined_at: { with: 'status' },
     revoked_at: { with: 'status' },
   },
-  conversations: {
-    id: wholeRead,
-    title: read,
-    title_named: { with: 'title', member: 'read' },
-    space_id: single,
-    created_by: wholeRead,
-    pinned: own,
-    settings: { member: 'read', fields: chatSettings },
-    created_at: wholeRead,
-    updated_at: wholeRead,
-    archived_at: own,
-  },
+  conversations: chatColumns,
   // All of it goes to the PC on which the agent runs.
-  agents: {
-    id: wholeRead,
-    name: read,
-    role: read,
-    avatar: read,
-    look: { with: 'avatar' },
-    space_id: single,
-    manager_id: read,
-    person_manager_id: { with: 'manager_id', member: 'read' },
-    team: read,
-    mode: read,
-    skills: single,
-    model_policy: single,
-    permissions: single,
-    budget: single,
-    device_id: read,
-    homes: { with: 'device_id' },
-    status: { member: 'read', values: ['paused'] },
-    template: whole,
-    created_by: wholeRead,
-    created_at: wholeRead,
-    updated_at: wholeRead,
-    archived_at: read,
-    former_reports: { with: 'archived_at' },
-    based_on: whole,
-    voice: single,
-    variant: single,
-  },
+  agents: agentColumns,
   tasks: taskColumns,
   schedules: {
     id: whole,
@@ -136,25 +73,7 @@ export const sharedColumns = {
     this_pc_only: whole,
     hold: single,
   },
-  messages: {
-    id: wholeRead,
-    conversation_id: wholeRead,
-    author_id: wholeRead,
-    author_kind: wholeRead,
-    kind: wholeRead,
-    body: wholeRead,
-    attachments: wholeRead,
-    mentions: wholeRead,
-    priority: wholeRead,
-    reply_to: wholeRead,
-    run_id: whole,
-    task_id: wholeRead,
-    state: wholeRead,
-    silent: wholeRead,
-    meta: wholeRead,
-    created_at: wholeRead,
-    edited_at: wholeRead,
-  },
+  messages: lineColumns,
   chat_notes: { conversation_id: whole, text: whole, version: whole, updated_at: whole, updated_by: whole },
   knowledge: {
     id: whole,

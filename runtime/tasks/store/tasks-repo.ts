@@ -4,6 +4,7 @@ import { foldText } from '../../../common/text/fold-text.ts';
 import { ftsQuery } from '../../../common/text/search-text.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
 import { insideQuery } from '../../storage/words-inside.ts';
+import { insertRow } from '../../storage/write-row.ts';
 import { allColumns, savedColumns } from './task-columns.ts';
 import { isOpen, listQuery, type TaskFilter, timelessLast } from './task-filter.ts';
 
@@ -36,10 +37,8 @@ export class TasksRepo {
   }
 
   insert(task: Task, clientId?: string): void {
-    const columns = allColumns(task, clientId);
-    const names = Object.keys(columns);
     this.db.tx(() => {
-      this.db.run(`INSERT INTO tasks ("${names.join('", "')}") VALUES (:${names.join(', :')})`, columns);
+      insertRow(this.db, 'tasks', allColumns(task, clientId));
       this.index(task);
     });
   }
