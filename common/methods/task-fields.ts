@@ -1,4 +1,5 @@
 import { dropUndefined } from '../columns.ts';
+import type { Field } from '../fields/field.ts';
 import type { Fields, ReadOf, SentOf } from '../fields/fields.ts';
 import { is, readRecord } from '../fields/is.ts';
 import { readParams, rejectOversizedParam } from '../fields/params.ts';
@@ -50,14 +51,21 @@ export const newTaskFields = {
   doneWhen: taskField.doneWhen,
 } satisfies Fields & Record<Changeable, unknown>;
 
-/** What null means differs from key to key. */
+type Clearable<F extends Fields> = {
+  [Name in keyof F]: F[Name] extends Field<infer Read, infer Sent> ? Field<NonNullable<Read> | null, Sent> : never;
+};
+
+function clearable<F extends Fields>(fields: F): Clearable<F> {
+  const entries = Object.entries(fields).map(([name, field]) => [name, field.map((value) => value ?? null)]);
+  return Object.fromEntries(entries) as Clearable<F>;
+}
+
+/** What null means differs from key to key: most of it goes. */
 const patchFields = {
+  ...clearable(newTaskFields),
   title: taskField.title.unlisted(),
   notes: taskField.notes.map((notes) => notes ?? ''),
-  at: taskField.time.map((at) => at ?? null),
-  minutes: taskField.minutes.map((minutes) => minutes ?? null),
   priority: taskField.priority.map((priority) => priority ?? 0),
-  doneWhen: taskField.doneWhen.map((doneWhen) => doneWhen ?? null),
   dependsOn: taskField.dependsOn.map((ids) => ids ?? []),
   sort: is.number(-maxSort, maxSort).maybe(),
   plan: taskField.plan.map((plan) => plan ?? []),
@@ -65,7 +73,7 @@ const patchFields = {
   private: is.anything<boolean | null>().map((value) => value === true),
   parentId: is.id.maybe().map((id) => id ?? null),
   kind: taskField.kind,
-} satisfies Fields & Record<Changeable, unknown>;
+};
 
 const patchNames = Object.keys(patchFields);
 const shared: readonly string[] = Object.values({ ...changeable, ...columnsThat('tasks', { member: 'ask' }) });
