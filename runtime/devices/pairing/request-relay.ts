@@ -163,7 +163,13 @@ function readRelayed(
   const { n, name } = asObject(row.user);
   const [shownId = '', shownDevice = '', print = '', digits = ''] = texts;
   return dropUndefined({
-    ...{ id: shownId, kind, deviceKind, deviceId: shownDevice, fingerprint: print, code: digits, via },
+    id: shownId,
+    kind,
+    deviceKind,
+    deviceId: shownDevice,
+    fingerprint: print,
+    code: digits,
+    via,
     name: cleanDeviceName(row.name) || 'Device',
     address: /^[\da-f.:]{2,45}$/i.test(asText(address)) ? asText(address) : undefined,
     expiresAt: now + left,

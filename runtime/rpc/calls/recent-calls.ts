@@ -29,7 +29,13 @@ function recentCall(services: Services, row: Message): RecentCall | undefined {
   const verdicts = Object.entries(summary?.verdicts ?? {}).map(([name, verdict]) => `${name}: ${verdict}`);
   const shown = ring && dropUndefined({ until: ring.until, answeredAt: ring.answeredAt, declined: ring.declined });
   return dropUndefined({
-    ...{ callId, conversationId: chat.id, title: chat.title, startedAt, endedAt, state, itemId: row.id },
+    callId,
+    conversationId: chat.id,
+    title: chat.title,
+    startedAt,
+    endedAt,
+    state,
+    itemId: row.id,
     agents: summary?.in.length ? summary.in : [...new Set([...agents, ...present])].map(nameOf),
     outcome: verdicts.length > 0 ? cutText(verdicts.join(' · '), 200) : undefined,
     ring: shown,

@@ -48,7 +48,13 @@ async function split({ goal, parts, wait }: SplitArgs, context: ToolContext) {
   // A part has no turn that its own parts could come back into: they join its group.
   const waits = wait === true && !own;
   const caller = dropUndefined({
-    ...{ agentId: agent.id, runId, modeKey: mode, conversationId, taskId, origin, split: own },
+    agentId: agent.id,
+    runId,
+    modeKey: mode,
+    conversationId,
+    taskId,
+    origin,
+    split: own,
     thread: mainThread,
     cwd: workFolder(services, agent.id),
   });

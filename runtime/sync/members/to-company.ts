@@ -37,8 +37,20 @@ type Handed = (
 ) => JsonObject | undefined;
 
 const lineColumns = [
-  ...['id', 'conversation_id', 'author_id', 'author_kind', 'kind', 'body', 'attachments', 'mentions', 'priority'],
-  ...['reply_to', 'state', 'silent', 'created_at', 'edited_at'],
+  'id',
+  'conversation_id',
+  'author_id',
+  'author_kind',
+  'kind',
+  'body',
+  'attachments',
+  'mentions',
+  'priority',
+  'reply_to',
+  'state',
+  'silent',
+  'created_at',
+  'edited_at',
 ];
 
 const lineOf: Handed = (services, company, { id, s }, to) => {
@@ -81,8 +93,23 @@ const chatOf: Handed = (services, company, { k, id, s }) =>
     : pick(s, ['id', 'title', 'title_named', 'settings', 'created_at', 'members']);
 
 const taskColumns = [
-  ...['id', 'conversation_id', 'parent_id', 'kind', 'title', 'notes', 'status', 'assignee_kind', 'assignee_id'],
-  ...['priority', 'at', 'minutes', 'done_when', 'result', 'sort', 'created_at', 'source'],
+  'id',
+  'conversation_id',
+  'parent_id',
+  'kind',
+  'title',
+  'notes',
+  'status',
+  'assignee_kind',
+  'assignee_id',
+  'priority',
+  'at',
+  'minutes',
+  'done_when',
+  'result',
+  'sort',
+  'created_at',
+  'source',
 ];
 
 /** Of a task that the company knows only what was changed here, or it would open again what it has finished. */
