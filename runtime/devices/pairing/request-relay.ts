@@ -46,7 +46,10 @@ export class RequestRelay {
     });
     this.#stop = bus.on('device.upserted', ({ id, self, kind, status }) => {
       if (self || kind !== 'pc') return;
-      if (status === 'online') return void this.#sendTo(id);
+      if (status === 'online') {
+        this.#sendTo(id);
+        return;
+      }
       this.#sent.delete(id);
       if (this.#held.delete(id)) this.#update();
     });

@@ -117,7 +117,10 @@ export class EngineEvents {
     if (!call.own) return;
     const data = { ...call, ...this.#masked({ args, title: call.title }) };
     // An engine announces a call again once it knows more of its arguments.
-    if (begun) return void services.runs.updateItem(begun.itemId, { data });
+    if (begun) {
+      services.runs.updateItem(begun.itemId, { data });
+      return;
+    }
     const item = services.runs.item(turn.runId, { kind: 'tool_call', name, data, effectStatus: 'pending' });
     this.#ownCalls.set(call.callId, { itemId: item.id, name });
   }
