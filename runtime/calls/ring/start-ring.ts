@@ -37,7 +37,7 @@ export function postRing(
     urgent: urgent || undefined,
   });
   const name = ringerName(services, agentId);
-  const record = dropUndefined({
+  const record: CallRecord & { ring: CallRing } = dropUndefined({
     id: newId('call', now),
     participant: `agent:${agentId}`,
     name,

@@ -100,7 +100,7 @@ export function readSignedRow(value: unknown): SignedDeviceRow | undefined {
   const user = value.user === undefined || value.user === null ? undefined : readUserRow(value.user);
   const hasBadUser = Boolean(value.user) && user?.n !== device?.user;
   if (!isPublicKey(by) || !device || hasBadUser) return undefined;
-  const row = dropUndefined({ device, user, by });
+  const row: Omit<SignedDeviceRow, 'sig'> = dropUndefined({ device, user, by });
   return isSigned(by, rowText(row), sig) ? { ...row, sig } : undefined;
 }
 

@@ -3,7 +3,7 @@ import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { humanId, newId } from '../../../common/ids.ts';
 import type { Device } from '../../../common/records/device.ts';
 import type { OlderPhone } from '../../../common/records/pairing.ts';
-import type { PushConfig, WebAppState } from '../../../common/records/web-app.ts';
+import type { PushConfig, WebAppDevice, WebAppState } from '../../../common/records/web-app.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import type { BindMode } from '../../../common/settings/choices.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -75,7 +75,13 @@ export class PwaService {
       .list({ kinds: ['phone', 'browser'] })
       .filter(({ id }) => readerAt(this.services, id) === humanId)
       .map(({ id, name, pairedAt = 0, lastSeenAt }) =>
-        dropUndefined({ id, name: name || 'Phone', createdAt: pairedAt, lastSeenAt, notifications: notified.has(id) }),
+        dropUndefined<WebAppDevice>({
+          id,
+          name: name || 'Phone',
+          createdAt: pairedAt,
+          lastSeenAt,
+          notifications: notified.has(id),
+        }),
       )
       .sort((one, other) => one.createdAt - other.createdAt);
     return dropUndefined({

@@ -27,7 +27,8 @@ function recentCall(services: Services, row: Message): RecentCall | undefined {
   const nameOf = (id: string) => services.org.get(id)?.name ?? id;
   const state = callStateAt(record, services.clock.now());
   const verdicts = Object.entries(summary?.verdicts ?? {}).map(([name, verdict]) => `${name}: ${verdict}`);
-  const shown = ring && dropUndefined({ until: ring.until, answeredAt: ring.answeredAt, declined: ring.declined });
+  const shown: RecentCall['ring'] =
+    ring && dropUndefined({ until: ring.until, answeredAt: ring.answeredAt, declined: ring.declined });
   return dropUndefined({
     callId,
     conversationId: chat.id,

@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { OstrelError } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
 import type { UsageLimits } from '../../../common/records/account.ts';
 import { accountServes } from '../../../common/records/catalog-model.ts';
@@ -134,7 +135,7 @@ export class EngineEvents {
     this.#ownCalls.delete(callId);
     services.db.tx(() => {
       services.runs.updateItem(call.itemId, { effectStatus: ok ? 'confirmed' : 'failed' });
-      const data = dropUndefined({ callId, ok, own: true, ...this.#masked({ summary, output }) });
+      const data: JsonObject = dropUndefined({ callId, ok, own: true, ...this.#masked({ summary, output }) });
       services.runs.item(turn.runId, { kind: 'tool_result', name: call.name, data });
     });
   }
