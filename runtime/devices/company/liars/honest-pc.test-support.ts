@@ -61,7 +61,7 @@ export class HonestPc {
       bus: new EventBus(),
       kv: new KvStore(db),
       sync: new CompanySync(),
-      org: { list: () => [], get: () => undefined },
+      agents: { list: () => [], get: () => undefined },
       accounts: { list: () => [] },
       tasks: { list: () => [] },
       security: { current: () => ({ mode: 'trust' }) },
