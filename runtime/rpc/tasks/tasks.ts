@@ -91,7 +91,13 @@ export const finishTask: Handler<'tasks.finish'> = async (params, { services, se
 export function readEnding({ status = 'done', answer, note: typed, clientId, doneCount }: ParamsOf<'tasks.finish'>) {
   const note = typed?.trim() || undefined;
   const summary = note ?? (status === 'done' ? 'Done' : 'Dropped');
-  return { status, answer, plainDone: dropUndefined({ done: true, note }), summary, sent: { clientId, doneCount } };
+  return {
+    status,
+    answer,
+    plainDone: dropUndefined<JsonObject>({ done: true, note }),
+    summary,
+    sent: { clientId, doneCount },
+  };
 }
 
 export const answerTaskCard: Handler<'tasks.answerCard'> = (params, { services }) =>

@@ -52,7 +52,10 @@ function moveTask(services: Services, task: Task, state: JsonObject, person: Per
   const { id, status: now, widget, assigneeId } = task;
   const { status } = state;
   if (status === undefined || status === now || status === (given ?? now)) return;
-  if (status === 'open') return void updateAsPerson(services, person, id, { status });
+  if (status === 'open') {
+    updateAsPerson(services, person, id, { status });
+    return;
+  }
   if (status !== 'done' && status !== 'dropped') return;
   const { summary, answer } = asObject(jsonObject(state.result));
   const said = asText(summary).trim() || (status === 'done' ? 'Done' : 'Dropped');

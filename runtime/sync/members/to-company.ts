@@ -39,8 +39,20 @@ type Handed = (
 ) => JsonObject | undefined;
 
 const lineColumns = [
-  ...['id', 'conversation_id', 'author_id', 'author_kind', 'kind', 'body', 'attachments', 'mentions', 'priority'],
-  ...['reply_to', 'state', 'silent', 'created_at', 'edited_at'],
+  'id',
+  'conversation_id',
+  'author_id',
+  'author_kind',
+  'kind',
+  'body',
+  'attachments',
+  'mentions',
+  'priority',
+  'reply_to',
+  'state',
+  'silent',
+  'created_at',
+  'edited_at',
 ];
 
 const lineOf: Handed = (services, company, { id, s }, to) => {
@@ -84,7 +96,14 @@ const chatOf: Handed = (services, company, { k, id, s }) =>
 
 const taskColumns = [
   ...Object.keys({ ...changeable, ...columnsThat('tasks', { member: 'ask' }) }),
-  ...['id', 'conversation_id', 'kind', 'status', 'result', 'sort', 'created_at', 'source'],
+  'id',
+  'conversation_id',
+  'kind',
+  'status',
+  'result',
+  'sort',
+  'created_at',
+  'source',
 ];
 
 /** Of a task that the company knows only what was changed here, or it would open again what it has finished. */
