@@ -2,6 +2,7 @@ import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { readParams, rejectUnknownParams } from '../../../common/fields/params.ts';
+import { changeable, colleaguesPatch } from '../../../common/methods/task-fields.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import {
   colleagueTask,
@@ -13,20 +14,7 @@ import {
 import { readEnding, readNewTask } from '../tasks/tasks.ts';
 import { colleagueTarget, forColleague } from './colleague-tasks.ts';
 
-const keys = [
-  'conversationId',
-  'kind',
-  'title',
-  'notes',
-  'plan',
-  'to',
-  'at',
-  'minutes',
-  'priority',
-  'doneWhen',
-  'parentId',
-  'clientId',
-] as const;
+const keys = ['conversationId', 'kind', 'plan', 'to', 'parentId', 'clientId', ...Object.values(changeable)] as const;
 
 export const createColleagueTask = forColleague<'tasks.create'>(keys, (params, colleague, services) => {
   const { conversationId } = params;
@@ -36,14 +24,12 @@ export const createColleagueTask = forColleague<'tasks.create'>(keys, (params, c
   return services.tasks.createTo(readNewTask(params, colleague.id), colleagueTarget(colleague, params));
 });
 
-const patchKeys = ['title', 'notes', 'at', 'minutes', 'priority', 'doneWhen', 'plan', 'status', 'parentId'];
-
 export const updateColleagueTask = forColleague<'tasks.update'>(
   ['id', 'rev', 'patch'],
   (params, colleague, services) => {
     const task = colleagueTask(services, colleague, params.id);
     requireOwnTask(task, colleague);
-    rejectUnknownParams(readParams(sentOf(params).patch), patchKeys, 'patch');
+    rejectUnknownParams(readParams(sentOf(params).patch), colleaguesPatch, 'patch');
     return updateAsColleague(services, colleague, task.id, params.patch, params.rev);
   },
 );

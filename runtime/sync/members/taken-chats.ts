@@ -49,8 +49,11 @@ export function takenChat(
     created_at: createdAt,
     updated_at: now,
     members: [colleague.id, ...others].map((memberId) => ({
-      ...{ member_id: memberId, kind: memberKindOf(memberId), role: roleOf(memberId) },
-      ...{ joined_at: createdAt, left_at: null },
+      member_id: memberId,
+      kind: memberKindOf(memberId),
+      role: roleOf(memberId),
+      joined_at: createdAt,
+      left_at: null,
     })),
   };
 }
