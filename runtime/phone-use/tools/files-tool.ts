@@ -66,6 +66,7 @@ export const phoneFilesTool = defineTool({
     return copyPhoneFile({
       ...{ action, path, signal, send },
       local: resolveInside(baseFolder(context), local),
+      paths: services.paths,
       msLeft: () => msToAnswer(context),
       progress(bytes, size) {
         if (performance.now() - shownAt < statusEveryMs) return;
