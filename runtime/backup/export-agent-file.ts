@@ -15,8 +15,8 @@ const textFile = /\.(?:md|json|txt|ya?ml)$/i;
 
 /** One agent as a stored file that can go to another company. No saved secret leaves in it. */
 export async function exportAgentFile(services: Services, agentId: string, withKnowledge = true): Promise<StoredFile> {
-  const { org, secrets, clock, files, log } = services;
-  const { name, role, mode, skills, modelPolicy, avatar } = org.require(agentId);
+  const { agents, secrets, clock, files, log } = services;
+  const { name, role, mode, skills, modelPolicy, avatar } = agents.require(agentId);
   const mask = (text: string) => maskKeyPatterns(secrets.redact(text));
   const masked = <Value>(value: Value): Value =>
     JSON.parse(JSON.stringify(value), (_, inner) => (typeof inner === 'string' ? mask(inner) : inner));
@@ -27,7 +27,7 @@ export async function exportAgentFile(services: Services, agentId: string, withK
     version: 4,
     exportedAt: clock.now(),
     agent: {
-      ...masked({ name, role, mode, instructions: org.instructions(agentId, 'owner'), skills, modelPolicy }),
+      ...masked({ name, role, mode, instructions: agents.instructions(agentId, 'owner'), skills, modelPolicy }),
       avatar,
     },
     files: Object.fromEntries(texts.map((pathAndText) => masked(pathAndText))),

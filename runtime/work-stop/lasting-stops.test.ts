@@ -33,7 +33,7 @@ const ofChats = Object.entries(stops).filter(([what]) => !what.includes('task'))
 async function begin(about: 'chat' | 'task', deaf: boolean) {
   const company = await testTurns({ deaf });
   const { services, chat, say, next, ben, ida } = company;
-  services.org.update(ida, { status: 'paused' });
+  services.agents.update(ida, { status: 'paused' });
   const room = chat([ben]);
   let taskId = '';
   if (about === 'chat') say(room, 'Book the train');
@@ -73,7 +73,7 @@ test.each([...ofChats.map((one) => ['chat', ...one] as const), ...ofTasks.map((o
     await services.workStop.resume();
     await pass(5 * minuteMs);
     expect(attempts.map(({ text }) => text)).toEqual([]);
-    if (about === 'task' || services.org.get(ben)?.archivedAt) return;
+    if (about === 'task' || services.agents.get(ben)?.archivedAt) return;
     expect(answers(room)).toMatchObject([{ state: 'stopped', runId: turn.runId }]);
     say(room, 'Water the plants');
     expect((await next()).text).toContain('A person stopped my last turn here.');

@@ -128,7 +128,7 @@ test('whoever is no member of a chat joins its calls only where the chat is open
 test("a call goes on at the person's other PC when the device that held it leaves", async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   for (const { devices } of [home, laptop]) vi.spyOn(devices, 'isOnline').mockReturnValue(true);
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const chatId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   const [here, there] = [callsOn(home), callsOn(laptop)];
   const id = here.calls.start(chatId, here.seat('pc'), signal);
@@ -159,7 +159,7 @@ test("a call goes on at the person's other PC when the device that held it leave
 
 test('calls for the whole team have one chat, whichever PC they start from', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const chatId = ensureCallsChat(home, mara);
   await meet();
   expect([ensureCallsChat(laptop, mara), isCallsChat(laptop, chatId)]).toEqual([chatId, true]);
@@ -168,7 +168,7 @@ test('calls for the whole team have one chat, whichever PC they start from', asy
 test('of two calls that one person opened on PCs without a link, the later one goes on', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   for (const { devices } of [home, laptop]) vi.spyOn(devices, 'isOnline').mockReturnValue(true);
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const chatId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   await meet();
   const [here, there] = [callsOn(home), callsOn(laptop)];

@@ -13,7 +13,7 @@ async function twoPeople() {
     new Calls(services, company.timers).reconcile();
     onTestFinished(() => services.calls.stop());
   }
-  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   await company.meet();
   return {
     ...{ company, home, anns, ann, mara },

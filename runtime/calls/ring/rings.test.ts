@@ -109,7 +109,7 @@ test('a ring that a kill cut short is over, its agent learns of it, and who wait
 test('what rang in vain while this PC was off is told once, when its records arrive, and no older history', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const { timers } = callsOn(home);
-  const mara = home.org.create({ name: 'Mara', createdBy: 'human' }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: 'human' }).id;
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: 'human' }).id;
   const ring = async (why: string) => {
     home.clock.advance(secondMs);

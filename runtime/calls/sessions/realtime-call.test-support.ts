@@ -24,9 +24,9 @@ export async function useVoice(
 }
 
 /** Who said what in the chat, in words. */
-export function linesOf({ chats, org }: Services, chatId: string): string[] {
+export function linesOf({ chats, agents }: Services, chatId: string): string[] {
   const lines = chats.messages(chatId, { limit: 50 }).filter(({ kind }) => kind === 'text');
-  return lines.map(({ authorId, body }) => `${org.get(authorId)?.name ?? authorId}: ${body}`);
+  return lines.map(({ authorId, body }) => `${agents.get(authorId)?.name ?? authorId}: ${body}`);
 }
 
 /** A company whose calls have a voice over this runtime. */

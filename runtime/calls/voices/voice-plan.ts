@@ -31,7 +31,7 @@ export function voicePlan(
 ): VoicePlan {
   const agentId = key || call.speaker() || voiceAgentOf(services, chatId);
   const { name: voice = key ? otherVoice(agentId, besides) : undefined, speed } =
-    services.org.get(agentId)?.voice ?? {};
+    services.agents.get(agentId)?.voice ?? {};
   const plan = { chatId, callId, key, agentId, leg, candidate };
   if (!isPersonSource(leg.source))
     return { ...plan, config: { voice, speed, instructions: outsideInstructions(services, agentId) } };

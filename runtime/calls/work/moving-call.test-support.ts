@@ -27,7 +27,7 @@ export async function movingCall(answer: (text: string) => string | Promise<stri
     callsOn(pc);
     pc.calls.reconcile();
   }
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const chatId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   await meet();
   const link = new AbortController();

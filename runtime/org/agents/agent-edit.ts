@@ -41,7 +41,7 @@ export function applyAgentEdit(services: Services, agent: Agent, changes: AgentC
   if ('look' in changes) next.look = checkBoundedText(changes.look ?? '', 'look', 240).trim() || undefined;
   if ('voice' in changes) next.voice = checkVoice(changes.voice ?? {});
   if ('status' in changes) next.status = checkStatus(changes.status);
-  if ('spaceId' in changes) next.spaceId = ifSet(changes.spaceId, (id) => services.org.spaces.require(id).id);
+  if ('spaceId' in changes) next.spaceId = ifSet(changes.spaceId, (id) => services.agents.spaces.require(id).id);
   if ('managerId' in changes) next.managerId = ifSet(changes.managerId, (id) => checkManager(services, agent.id, id));
   return dropUndefined(next);
 }
@@ -54,9 +54,9 @@ export function editedInstructions(changes: AgentChanges): string | undefined {
   return given.trim() && !text.trim() ? undefined : text;
 }
 
-function checkNewName({ org }: Services, agent: Agent, value: unknown): string {
+function checkNewName({ agents }: Services, agent: Agent, value: unknown): string {
   const name = checkName(value);
-  if (name.toLowerCase() !== agent.name.toLowerCase() && org.nameTaken(name, agent.id)) {
+  if (name.toLowerCase() !== agent.name.toLowerCase() && agents.nameTaken(name, agent.id)) {
     throw new OstrelError('conflict', 'Choose a different agent name.');
   }
   return name;

@@ -21,7 +21,7 @@ const tierScores: Partial<Record<ModelTier, number>> = { frontier: 2000, strong:
 
 /** A fact whose source cannot be read is absent. */
 export function appStatusFacts(services: Services) {
-  const { settings, org, log } = services;
+  const { settings, agents, log } = services;
   const fact = <Fact>(source: string, read: (services: Services) => Fact) => {
     try {
       return read(services);
@@ -32,7 +32,7 @@ export function appStatusFacts(services: Services) {
   };
   return dropUndefined({
     onboarding: fact('onboarding', () => ({ completed: settings.get().onboarding.completed })),
-    spaces: fact('spaces', () => org.spaces.list().map(({ name, kind }) => ({ name, kind }))),
+    spaces: fact('spaces', () => agents.spaces.list().map(({ name, kind }) => ({ name, kind }))),
     agents: fact('agents', agentFacts),
     accounts: fact('accounts', accountFacts),
     models: fact('models', modelFacts),
@@ -44,19 +44,19 @@ export function appStatusFacts(services: Services) {
   });
 }
 
-function agentFacts({ org }: Services) {
-  const agents = org.list();
-  const spaces = org.spaces.list();
+function agentFacts({ agents }: Services) {
+  const team = agents.list();
+  const spaces = agents.spaces.list();
   const group = (space: string, belongs: (agent: Agent) => boolean) => {
-    const members = agents.filter(belongs);
-    const managers = members.filter((agent) => isManager(agent, agents)).map(({ name }) => name);
+    const members = team.filter(belongs);
+    const managers = members.filter((agent) => isManager(agent, team)).map(({ name }) => name);
     return { space, count: members.length, managers };
   };
   const groups = [
     ...spaces.map(({ id, name }) => group(name, ({ spaceId }) => spaceId === id)),
     group(spaces.length > 0 ? 'no space' : '', ({ spaceId }) => !spaces.some(({ id }) => id === spaceId)),
   ];
-  return { active: agents.length, bySpace: groups.filter(({ count }) => count > 0) };
+  return { active: team.length, bySpace: groups.filter(({ count }) => count > 0) };
 }
 
 function accountFacts(services: Services) {

@@ -24,7 +24,7 @@ function recentCall(services: Services, row: Message): RecentCall | undefined {
   const chat = services.chats.get(row.conversationId);
   if (!record || !chat || isOthersRing(services, record)) return undefined;
   const { id: callId, startedAt, endedAt, summary, agents = [], present = [], ring } = record;
-  const nameOf = (id: string) => services.org.get(id)?.name ?? id;
+  const nameOf = (id: string) => services.agents.get(id)?.name ?? id;
   const state = callStateAt(record, services.clock.now());
   const verdicts = Object.entries(summary?.verdicts ?? {}).map(([name, verdict]) => `${name}: ${verdict}`);
   const shown = ring && dropUndefined({ until: ring.until, answeredAt: ring.answeredAt, declined: ring.declined });

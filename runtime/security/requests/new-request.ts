@@ -92,7 +92,7 @@ export function whereFrom(services: Services, request: GateRequest): Pick<GateRe
   const run = attempt(() => services.runs.get(runId));
   if (run?.agentId !== agentId) return {};
   // An agent of another PC has its chats there.
-  const isPlaced = run.conversationId || run.taskId || !services.org.get(agentId);
+  const isPlaced = run.conversationId || run.taskId || !services.agents.get(agentId);
   const view = isPlaced ? undefined : colleagueView(services, runId);
   return { chatId: view?.isMail ? openMailboxChat(services, view) : run.conversationId, taskId: run.taskId };
 }

@@ -6,7 +6,7 @@ import { twoPcs } from '../kinds/two-pcs.test-support.ts';
 
 test('after a restore an agent has read what it answered since the backup, when that comes back from another PC', async () => {
   const { home, laptop, meet } = await twoPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const conversationId = home.chats.create({ title: 'Orders', agentIds: [mara], createdBy: humanId }).id;
   await meet();
   vi.spyOn(home.sync.records.stamps, 'areIncomplete', 'get').mockReturnValue(true);

@@ -101,6 +101,6 @@ function judge(
     : undefined;
 }
 
-function isAgentThere({ org }: Services, id: unknown, deviceId: string): boolean {
-  return org.get(String(id))?.deviceId === deviceId;
+function isAgentThere({ agents }: Services, id: unknown, deviceId: string): boolean {
+  return agents.get(String(id))?.deviceId === deviceId;
 }

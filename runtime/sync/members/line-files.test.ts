@@ -68,7 +68,7 @@ test('a colleague’s line comes with a file that the company has too, but not w
 test('a to-do that a member does with a file is done once the company has the file, in one answer', async () => {
   const { company, home, anns, bobs, ann, bob } = await CompanyOfMembers.start();
   for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
-  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const members = { agentIds: [mara], people: [ann, bob], createdBy: humanId };
   const shared = home.services.chats.create({ title: 'Fair', ...members }).id;
   const ask = (assigneeId: string) =>
@@ -185,7 +185,7 @@ test('whoever sends file after file brings a day’s share, and the rest later o
 test('a to-do that a member did with a long file is done, and the file comes once it is opened', async () => {
   const { company, home, anns, ann } = await CompanyOfMembers.start();
   for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
-  const createdBy = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const createdBy = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const members = { agentIds: [createdBy], people: [ann], createdBy: humanId };
   const { id: conversationId } = home.services.chats.create({ title: 'Fair', ...members });
   const task = { title: 'The film', createdBy, conversationId, widget: { type: 'upload', title: 'The film' } };

@@ -35,11 +35,11 @@ test('of a member’s calendar the owner reads what the company gave them, and o
 
 test('on a member’s PC, the company’s agents and the member’s own meet in no chat, and one’s own is never handed over', async () => {
   const { company, home, anns, ann } = await CompanyOfMembers.start();
-  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   home.services.chats.create({ title: 'Launch', agentIds: [mara], people: [ann], createdBy: humanId });
   await company.meet();
-  const { chats, org, tasks } = anns.services;
-  const diarist = org.create({ name: 'Diarist', createdBy: humanId }).id;
+  const { chats, agents, tasks } = anns.services;
+  const diarist = agents.create({ name: 'Diarist', createdBy: humanId }).id;
   const begin = (agentIds: string[]) => chats.create({ agentIds, createdBy: humanId }).id;
   const join = (id: string, who: string) => chats.setMembers(id, { add: [who] }, humanId);
   const say = (conversationId: string, body: string) => chats.send({ conversationId, authorId: humanId, body });
@@ -145,7 +145,7 @@ test('a member’s own to-do goes into no task of the company, and their own age
   const { id } = anns.services.tasks.create({ ...todo, title: 'Look for another job' });
   const move = callMethod(anns.services, 'tasks.update', { id, patch: { parentId: fair } });
   await expect(move).rejects.toThrow('They stay apart');
-  const diarist = anns.services.org.create({ name: 'Diarist', createdBy: humanId }).id;
+  const diarist = anns.services.agents.create({ name: 'Diarist', createdBy: humanId }).id;
   const go = callMethod(anns.services, 'agents.update', { id: diarist, patch: { deviceId: home.id } });
   await expect(go).rejects.toThrow("is not the person's own");
 });

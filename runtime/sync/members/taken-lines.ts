@@ -97,8 +97,8 @@ function isLineId(id: string, authorId: string): boolean {
   return isId(first, 'msg') && (id === first || id === idApart(first, authorId));
 }
 
-function runsThere({ org }: Services, agentId: string, { deviceId }: Reader): boolean {
-  const agent = org.get(agentId);
+function runsThere({ agents }: Services, agentId: string, { deviceId }: Reader): boolean {
+  const agent = agents.get(agentId);
   return agent?.deviceId === deviceId && agent.archivedAt === undefined;
 }
 

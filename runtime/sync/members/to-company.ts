@@ -68,9 +68,9 @@ function newestRead({ db }: Services, chatId: string, agentId: string): string |
   return db.get<{ id: string }>(sql, [chatId, agentId])?.id;
 }
 
-function speaksHere({ org }: Services, company: CompanyRecords, authorId: string): boolean {
+function speaksHere({ agents }: Services, company: CompanyRecords, authorId: string): boolean {
   if (authorId === humanId) return true;
-  const agent = org.get(authorId);
+  const agent = agents.get(authorId);
   return agent?.archivedAt === undefined && !agent?.deviceId && company.has({ k: 'agents', id: authorId });
 }
 
@@ -164,7 +164,7 @@ export function isForCompany(services: Services, company: CompanyRecords, chatId
 
 /** What a member says where an agent of their own listens is said to that agent, also in the room of a company's task. */
 export function isSaidAmongOwn(
-  services: Pick<Services, 'chats' | 'org'>,
+  services: Pick<Services, 'chats' | 'agents'>,
   company: CompanyRecords,
   { conversationId, createdAt }: Pick<Message, 'conversationId' | 'createdAt'>,
 ): boolean {
@@ -175,8 +175,8 @@ export function isSaidAmongOwn(
 }
 
 /** Not every agent in a chat of the company is known here. */
-function isOwnAgent({ org }: Pick<Services, 'org'>, company: CompanyRecords, id: string): boolean {
-  return org.get(id) !== undefined && !company.has({ k: 'agents', id });
+function isOwnAgent({ agents }: Pick<Services, 'agents'>, company: CompanyRecords, id: string): boolean {
+  return agents.get(id) !== undefined && !company.has({ k: 'agents', id });
 }
 
 const handedForms: Record<string, Handed> = { messages: lineOf, conversations: chatOf, tasks: taskOf };

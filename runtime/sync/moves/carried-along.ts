@@ -65,9 +65,9 @@ export class CarriedAlong {
   }
 
   #keep({ agentId: given, questions, marks, runs }: JsonObject): void {
-    const { org, security, pcs, db, kv, clock } = this.services;
+    const { agents, security, pcs, db, kv, clock } = this.services;
     const agentId = asText(given);
-    if (!org.get(agentId)) return;
+    if (!agents.get(agentId)) return;
     for (const { name, place, join } of marksOf(agentId)) {
       const [value, here] = [asObject(marks)[name], kv.get(...place)];
       // Those made here are newer: the agent may have been taken over before its PC came back.

@@ -50,7 +50,7 @@ export function postAnswer(services: Services, request: AnswerRequest): void {
   const line = guarded(services.log, 'answer line not posted', () => postLine(services, request));
   const agentId = askerOf(request);
   // It waits for one that is archived, which may be restored.
-  if (!agentId || !request.wake || !services.org.get(agentId)) return;
+  if (!agentId || !request.wake || !services.agents.get(agentId)) return;
 
   const workId = workOfAsk(services, request, agentId);
   if (line) {

@@ -130,7 +130,7 @@ function noteTaskId(context: ToolContext, about: string | undefined): string | u
 /** A turn for colleagues learns of no note that was not made for them, and ends none. */
 function mayTouch({ services, agent, runId }: ToolContext, { ownerId, payload }: Schedule): boolean {
   const isTheirs = colleaguesBehind(services, runId).every((id) => payload.behind?.includes(id));
-  return isTheirs && (ownerId === agent.id || services.org.canManage(agent.id, ownerId));
+  return isTheirs && (ownerId === agent.id || services.agents.canManage(agent.id, ownerId));
 }
 
 function reminderLine({ services, agent }: ToolContext, note: Schedule): string {

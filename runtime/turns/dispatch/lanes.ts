@@ -31,7 +31,7 @@ export class Lanes {
 
   freeAgent(agentId: string): Agent | undefined {
     if (!this.mayStart(agentId) || this.turns.mainTurn(agentId)) return undefined;
-    const agent = this.services.org.get(agentId);
+    const agent = this.services.agents.get(agentId);
     return isSwitchedOn(this.services, agent) && !awaitingNumbering(this.services.db) ? agent : undefined;
   }
 

@@ -55,8 +55,8 @@ export function writeLastTurnFiles(services: Services, { runId, work, route, sen
 }
 
 /** Removes those whose text passes the test; the agent's next turn writes them anew. */
-export function removeLastTurnFiles({ org, paths }: Services, test: (text: string) => boolean): void {
-  for (const { id } of org.list({ includeArchived: true })) removeFiles(agentFolderPath(paths.data, id), test);
+export function removeLastTurnFiles({ agents, paths }: Services, test: (text: string) => boolean): void {
+  for (const { id } of agents.list({ includeArchived: true })) removeFiles(agentFolderPath(paths.data, id), test);
 }
 
 function removeFiles(folder: string, test: (text: string) => boolean): void {

@@ -40,11 +40,11 @@ export class WorkPresence {
   }
 
   #see({ kind: itemKind, name = '', data, runId }: RunItem): void {
-    const { runs, org, paths, clock } = this.services;
+    const { runs, agents, paths, clock } = this.services;
     const kind = itemKind === 'tool_result' && data.ok === true && touchKinds[name];
     if (!kind) return;
     const call = runs.itemByKey(callKey({ runId, callId: asText(data.callId) }))?.data;
-    const agent = org.get(runs.get(runId)?.agentId ?? '');
+    const agent = agents.get(runs.get(runId)?.agentId ?? '');
     if (typeof call?.resource !== 'string' || call.deviceId || !agent) return;
     const file = resolveRealPath(call.resource, paths.workspace);
     this.ledger.add({

@@ -56,7 +56,7 @@ export class HonestPc {
     const log = memoryLog();
     const known: Record<string, unknown> = {
       ...{ db, clock, log, bus: new EventBus(), kv: new KvStore(db), sync: new CompanySync() },
-      org: { list: () => [], get: () => undefined },
+      agents: { list: () => [], get: () => undefined },
       accounts: { list: () => [] },
       tasks: { list: () => [] },
       security: { current: () => ({ mode: 'trust' }) },

@@ -54,7 +54,7 @@ const speakTool = generationTool({
     format,
     language,
     // The record is read again: the agent may have picked its voice in this very turn.
-    voice: voice?.trim() || services.org.get(agent.id)?.voice?.name || agent.voice?.name,
+    voice: voice?.trim() || services.agents.get(agent.id)?.voice?.name || agent.voice?.name,
   }),
   stored: ({ text, name }, { model, voice }) =>
     storedAs('speech', 'speech', voice ? `${model}, voice ${voice}` : model, text, name),

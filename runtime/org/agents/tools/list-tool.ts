@@ -22,7 +22,7 @@ export const listAgentsTool = defineTool({
   describe: () => reversibleEffect('List agents'),
   run({ archived }, context) {
     const working = workingAgents(context.services);
-    return context.services.org
+    return context.services.agents
       .list({ includeArchived: archived })
       .map((agent) => listedAgent(context, agent, working.has(agent.id)));
   },

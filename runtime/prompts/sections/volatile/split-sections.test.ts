@@ -28,7 +28,7 @@ async function splitCompany() {
     runs.item(runId, { kind: 'tool_call', name, data: { callId: summary, summary } });
   const say = (runId: string, text: string) => runs.item(runId, { kind: 'note', name: 'Update', data: { text } });
   const sections = (thread: string, conversationId = chatId) => {
-    const prompt = services.context.prompt(promptRequest(services, mara, { thread, conversationId }));
+    const prompt = services.prompts.prompt(promptRequest(services, mara, { thread, conversationId }));
     return Object.fromEntries(prompt.sections.map(({ name, text }) => [name, text]));
   };
   return { services, mara, chatId, group, part, call, say, sections };

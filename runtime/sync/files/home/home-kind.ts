@@ -204,7 +204,7 @@ export class HomeProjectsKind implements OutsideKind {
   }
 
   async #lookAtAll(): Promise<void> {
-    for (const { id } of this.services.org.list({ includeArchived: true })) await this.#lookAt(id);
+    for (const { id } of this.services.agents.list({ includeArchived: true })) await this.#lookAt(id);
   }
 
   async #lookAtChanges(keys: readonly string[]): Promise<void> {

@@ -72,7 +72,7 @@ export function spaceOfNewTask(services: Services, input: NewTask, quest: Task |
     input.spaceId ??
     chat?.spaceId ??
     (quest && taskSpaceOf(services, quest)) ??
-    services.org.get(input.createdBy)?.spaceId
+    services.agents.get(input.createdBy)?.spaceId
   );
 }
 
