@@ -23,7 +23,6 @@ export async function openSource(paths: Pick<DataPaths, 'data'>, path: string): 
   const handle = await new GivenFile(paths, path).open();
   try {
     const before = await handle.stat({ bigint: true });
-    if (!before.isFile()) throwBadRequest('The PC source must be a regular file.');
     const held = checkFileSize(Number(before.size));
     const print = ({ ino, size, mtimeNs }: BigIntStats) => [ino, size, mtimeNs].join();
     return {
