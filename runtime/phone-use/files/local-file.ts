@@ -1,6 +1,6 @@
 import type { BigIntStats } from 'node:fs';
 import { type FileHandle, stat } from 'node:fs/promises';
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { GivenFile } from '../../storage/given-file.ts';
 import { checkFileSize, pieceBytes } from './file-answers.ts';
