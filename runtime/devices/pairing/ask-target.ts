@@ -1,4 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
+import type { TypedCode } from '../../../common/devices/pair-code.ts';
 import { type ErrorCode, errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
@@ -76,12 +77,12 @@ export function answerOf(value: unknown): JsonObject {
 
 export async function askTarget(
   found: FoundDevice,
-  code: string,
+  { code, place }: TypedCode,
   self: object,
   { post, log }: { post: Post; log: Log },
 ): Promise<Exchange> {
   const own = newEphemeral();
-  const ask = { kind: 'remote1', v: 2, device: self, eph: toBase64Url(own.publicKey), code };
+  const ask = { kind: 'remote1', v: 2, device: self, eph: toBase64Url(own.publicKey), code, place };
   for (const address of found.addresses) {
     const given = await post(address, ask, { timeoutMs: askMs }).catch((error) =>
       log.debug('pairing address did not answer', { address, error: errorText(error) }),

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { dropUndefined } from '../../../common/columns.ts';
-import { readPairCode } from '../../../common/devices/pair-code.ts';
+import { readPairCode, type TypedCode } from '../../../common/devices/pair-code.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import type { OutgoingRequest, OutgoingStatus } from '../../../common/records/pairing.ts';
@@ -74,7 +74,8 @@ export class PairingJoiner {
   ): Promise<OutgoingRequest> {
     return this.#starting(async () => {
       const { refusal, find, holdListener } = this.parts;
-      const code = codeIn(typed);
+      const given = codeIn(typed);
+      const { code } = given;
       const reason = refusal();
       if (reason) throw new OstrelError('conflict', reason);
       // Who only says it is the company would be the first to answer again. A member's PC can prove it is of the company.
@@ -86,7 +87,7 @@ export class PairingJoiner {
       const release = await holdListener();
       try {
         const asker = await this.parts.asker();
-        const exchange = await this.#askInOrder(found, code, asker);
+        const exchange = await this.#askInOrder(found, given, asker);
         this.parts.check(exchange);
         const view = this.#viewOf(exchange, code, cleanDeviceName(name, maxNameChars));
         const current: Current = { view, asked: new AskedDevice(exchange, this.parts), asker, release };
@@ -162,12 +163,12 @@ export class PairingJoiner {
     }
   }
 
-  async #askInOrder(found: readonly FoundDevice[], code: string, { self }: Asker): Promise<Exchange> {
+  async #askInOrder(found: readonly FoundDevice[], code: TypedCode, asker: Asker): Promise<Exchange> {
     const { log } = this.parts;
     let refusal: unknown;
     for (const device of found) {
       try {
-        return await askTarget(device, code, self, this.parts);
+        return await askTarget(device, code, asker.self, this.parts);
       } catch (error) {
         const goesOn = ['unavailable', 'not_found', 'forbidden', 'bad_request'];
         if (!(error instanceof OstrelError) || !goesOn.includes(error.code)) throw error;
@@ -175,6 +176,8 @@ export class PairingJoiner {
         log.info('pairing request: next device found', { deviceId: device.deviceId, error: errorText(error) });
       }
     }
+    // It is kept by one PC alone, and not for long.
+    if (code.place) return this.#askInOrder(found, { code: code.code }, asker);
     throw refusal;
   }
 
@@ -281,7 +284,7 @@ export class PairingJoiner {
   }
 }
 
-function codeIn(typed: string): string {
+function codeIn(typed: string): TypedCode {
   try {
     return readPairCode(typed);
   } catch (error) {
