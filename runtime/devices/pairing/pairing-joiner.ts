@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { dropUndefined } from '../../../common/columns.ts';
 import { readPairCode, type TypedCode } from '../../../common/devices/pair-code.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
@@ -16,6 +17,7 @@ import type { JoinOffer } from './company-joining.ts';
 const requestMs = 5 * minuteMs;
 const graceMs = minuteMs;
 const confirmMs = 50 * secondMs;
+const longestWaitMs = minuteMs;
 const maxNameChars = 80;
 const maxReasonChars = 200;
 const notTaken = "This device could not take the company's answer.";
@@ -163,22 +165,31 @@ export class PairingJoiner {
     }
   }
 
-  async #askInOrder(found: readonly FoundDevice[], code: TypedCode, asker: Asker): Promise<Exchange> {
+  async #askInOrder(
+    found: readonly FoundDevice[],
+    code: TypedCode,
+    asker: Asker,
+    hasWaited = false,
+  ): Promise<Exchange> {
     const { log } = this.parts;
     let refusal: unknown;
+    let waitMs = Number.POSITIVE_INFINITY;
     for (const device of found) {
       try {
         return await askTarget(device, code, asker.self, this.parts);
       } catch (error) {
-        const goesOn = ['unavailable', 'not_found', 'forbidden', 'bad_request'];
+        const goesOn = ['unavailable', 'not_found', 'forbidden', 'bad_request', 'rate_limited'];
         if (!(error instanceof OstrelError) || !goesOn.includes(error.code)) throw error;
         refusal ??= error;
+        waitMs = Math.min(waitMs, error.retryAfterMs ?? waitMs);
         log.info('pairing request: next device found', { deviceId: device.deviceId, error: errorText(error) });
       }
     }
     // It is kept by one PC alone, and not for long.
     if (code.place) return this.#askInOrder(found, { code: code.code }, asker);
-    throw refusal;
+    if (hasWaited || waitMs > longestWaitMs) throw refusal;
+    await sleep(waitMs, undefined, { ref: false });
+    return this.#askInOrder(found, code, asker, true);
   }
 
   #viewOf({ meaning, info, company, person, owner }: Exchange, typed: string, myName: string): OutgoingRequest {

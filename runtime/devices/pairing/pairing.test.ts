@@ -195,6 +195,23 @@ test('a crowd that takes all room again after each press keeps out neither other
   await expect(joiner.connect(typed)).rejects.toThrow('Press “Add a device”');
 });
 
+test('a device asks at the PC that keeps its place, or else at the next that does not turn it away', async () => {
+  let isBusy = false;
+  const busy = { ok: false, error: { code: 'rate_limited', message: 'Try again.', retryAfterMs: 20 } };
+  const home = meeting((heard) => (isBusy && heard.ok ? busy : heard), ['dev_laptop1111']);
+  home.target.makeRoom();
+  await home.joiner.connect(`${home.code}${home.target.place}`);
+  expect(home.target.incoming()).toMatchObject([{ hasPlace: true }]);
+  home.joiner.cancel();
+  await vi.waitFor(() => expect(home.target.incoming()).toEqual([]));
+
+  for (let n = 0; n < 20; n++) await (await ask({ ...home, ...home.first }, `10.0.0.${n}`))?.show();
+  isBusy = true;
+  setTimeout(() => (isBusy = false), 10);
+  const { code } = await home.joiner.connect(`${home.code}000000`);
+  expect(home.target.incoming()).toMatchObject([{ code }]);
+});
+
 test('requests that strangers never reveal, or leave waiting, take no place of an honest device’s', async () => {
   const home = meeting();
   const laptop = { id: home.laptop.deviceId, pub: toBase64Url(home.laptop.publicKey) };
