@@ -10,6 +10,7 @@ import { workState } from '../../../data/work-state.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { CompanyIdRows } from './company-id-rows.tsx';
+import { DeclineAllRow } from './decline-all-row.tsx';
 import { JoinRequestRow } from './join-request-row.tsx';
 import { JoinRow } from './join-row.tsx';
 import { type ShownRequest, sortRequests, viaOf } from './shown-request.ts';
@@ -32,6 +33,7 @@ export function AddDeviceSection() {
   return (
     <SettingsGroup id="settings-add-device" title="Add a device">
       {expected.map(row)}
+      {others.length > 1 && <DeclineAllRow requests={others} besides={expected.length > 0} />}
       {others.length > 0 && (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset is for the fields of a form.
         <div

@@ -1,5 +1,6 @@
 import { Card } from '../../../controls/layout/card.tsx';
 import { joinRequests } from '../../../data/devices.ts';
+import { DeclineAllRow } from '../../../settings/devices/pairing/decline-all-row.tsx';
 import { JoinRequestRow } from '../../../settings/devices/pairing/join-request-row.tsx';
 import { type ShownRequest, sortRequests, viaOf } from '../../../settings/devices/pairing/shown-request.ts';
 
@@ -14,6 +15,11 @@ export function JoinRequests() {
   return (
     <>
       {expected.map(card)}
+      {others.length > 1 && (
+        <Card class="ask-card">
+          <DeclineAllRow requests={others} besides={expected.length > 0} />
+        </Card>
+      )}
       {others.map(card)}
     </>
   );
