@@ -39,17 +39,8 @@ export const createTask: Handler<'tasks.create'> = (params, { services }) => {
 };
 
 export function readNewTask(params: ParamsOf<'tasks.create'>, createdBy: string): NewTask {
-  const { conversationId, title, notes, kind, plan, at, minutes, priority, doneWhen, parentId, clientId } = params;
-  const content = { title, notes, kind, plan, at, minutes, priority, doneWhen, private: params.private };
-  return {
-    createdBy,
-    conversationId,
-    parentId,
-    clientId,
-    ...content,
-    dependsOn: params.dependsOn,
-    widget: readWidget(params.widget),
-  };
+  const { to: _, ...given } = params;
+  return { ...given, createdBy, widget: readWidget(given.widget) };
 }
 
 function readWidget(widget: JsonObject | undefined): JsonObject | undefined {

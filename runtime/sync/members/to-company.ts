@@ -2,9 +2,11 @@ import { hasMember } from '../../../common/chats/members.ts';
 import { jsonObject, toJson } from '../../../common/columns.ts';
 import { humanId, isCompanyRoom, ownerEntryId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { changeable } from '../../../common/methods/task-fields.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { Member } from '../../../common/records/conversation.ts';
 import { type Message, type MessageMeta, messageFromRow } from '../../../common/records/message.ts';
+import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
@@ -93,19 +95,11 @@ const chatOf: Handed = (services, company, { k, id, s }) =>
     : pick(s, ['id', 'title', 'title_named', 'settings', 'created_at', 'members']);
 
 const taskColumns = [
+  ...Object.keys({ ...changeable, ...columnsThat('tasks', { member: 'ask' }) }),
   'id',
   'conversation_id',
-  'parent_id',
   'kind',
-  'title',
-  'notes',
   'status',
-  'assignee_kind',
-  'assignee_id',
-  'priority',
-  'at',
-  'minutes',
-  'done_when',
   'result',
   'sort',
   'created_at',
