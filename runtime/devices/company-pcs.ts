@@ -9,7 +9,7 @@ export class CompanyPcs {
   /** The rows of all devices, phones and browsers among them. */
   readonly store: DeviceStore;
 
-  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'org' | 'workStop' | 'kv'>) {
+  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'agents' | 'workStop' | 'kv'>) {
     this.store = new DeviceStore(services.db, services.clock);
   }
 
@@ -39,7 +39,7 @@ export class CompanyPcs {
   /** The linked PCs that are the person's own, as against a colleague's or an employer's: all keep the same records. */
   own(isMeant: (pc: Device) => boolean = () => true): Device[] {
     const { db } = this.services;
-    const personAt = (n = 0) => seatOf(db, n)?.person;
+    const personAt = (n = 0) => seatOf(db, n)?.personId;
     const person = personAt(this.self()?.n);
     return this.linked().filter((pc) => isMeant(pc) && linkRole(pc) === 'ceo' && personAt(pc.n) === person);
   }
@@ -49,7 +49,7 @@ export class CompanyPcs {
    * one of leaders from then on.
    */
   memberAt({ n, personId, joinedAs }: Device): string | undefined {
-    return personId || (joinedAs ? undefined : seatOf(this.services.db, n ?? 0)?.person);
+    return personId || (joinedAs ? undefined : seatOf(this.services.db, n ?? 0)?.personId);
   }
 
   /**
@@ -93,13 +93,13 @@ export class CompanyPcs {
 
   /** The other PC on which an agent runs; nothing when it runs on this one. */
   agentElsewhere(agentId: string): string | undefined {
-    const deviceId = this.services.org.get(agentId)?.deviceId;
+    const deviceId = this.services.agents.get(agentId)?.deviceId;
     return this.isThisPc(deviceId) ? undefined : deviceId;
   }
 
   /** Whether the schedules of an agent, or of a person, fire on this PC rather than on a linked one. */
   ownerRunsHere(ownerId: string): boolean {
-    return this.services.org.get(ownerId) ? !this.agentElsewhere(ownerId) : this.#leadsOwn();
+    return this.services.agents.get(ownerId) ? !this.agentElsewhere(ownerId) : this.#leadsOwn();
   }
 
   /** Whether this PC does what a company needs done once, as drawing its picture. */

@@ -6,17 +6,17 @@ import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
 import { companyPcOf, originOf } from '../sync/members/company-chats.ts';
 import { outsiderReadsFrom } from './outsider-access.ts';
-import { personCanSeeTask } from './readable-tasks.ts';
+import { colleagueCanSeeTask } from './readable-tasks.ts';
 
-type Needs = Pick<Services, 'db' | 'kv' | 'org'>;
+type Needs = Pick<Services, 'db' | 'kv' | 'agents'>;
 
 /** Who stands behind each turn of the agent, whoever spoke. Nobody but on a member's PC. */
-export function leaderBehind({ org }: Pick<Services, 'org'>, agentId: string): string[] {
-  return org.get(agentId)?.ofCompany ? [ownerEntryId] : [];
+export function leaderBehind({ agents }: Pick<Services, 'agents'>, agentId: string): string[] {
+  return agents.get(agentId)?.ofCompany ? [ownerEntryId] : [];
 }
 
 /** The context in which the agent goes on when nobody but this PC's person and their company speaks to it. */
-export function ownThread(services: Pick<Services, 'org'>, agentId: string): string {
+export function ownThread(services: Pick<Services, 'agents'>, agentId: string): string {
   return threadOf({ colleagues: leaderBehind(services, agentId) });
 }
 
@@ -41,7 +41,7 @@ export function leaderSeesTask(
   agentId: string,
   { id, parentId }: Pick<Task, 'id' | 'parentId'>,
 ): boolean {
-  if (originOf(services, 'tasks', id) || personCanSeeTask(services.db, ownerEntryId, { id })) return true;
+  if (originOf(services, 'tasks', id) || colleagueCanSeeTask(services.db, ownerEntryId, { id })) return true;
   if (leaderBehind(services, agentId).length === 0) return false;
   return [id, parentId].some((one) => {
     const task = one ? services.tasks.repo.get(one) : undefined;

@@ -8,73 +8,73 @@ import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
 import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
 import { agentForColleague, agentsVisibleTo } from '../../visibility/visible-agents.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
+import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';
 
-export function agentForCaller({ person }: ChatCallerView, agent: Agent): Agent {
-  return person ? agentForColleague(person.id, agent, person.role === 'ceo') : agent;
+export function agentForCaller({ colleague }: ChatCallerView, agent: Agent): Agent {
+  return colleague ? agentForColleague(colleague.id, agent, colleague.role === 'ceo') : agent;
 }
 
 export const listAgents: Handler<'agents.list'> = (params, context) => {
-  const { org, db } = context.services;
+  const { agents, db } = context.services;
   const caller = chatCallerOf(context);
-  const agents = org.list({ ...params });
-  if (!caller.person) return agents;
-  return agents.filter(agentsVisibleTo(db, caller.person)).map((agent) => agentForCaller(caller, agent));
+  const found = agents.list({ ...params });
+  if (!caller.colleague) return found;
+  return found.filter(agentsVisibleTo(db, caller.colleague)).map((agent) => agentForCaller(caller, agent));
 };
 
-export const getAgent: Handler<'agents.get'> = ({ id }, { services }) => services.org.require(id);
+export const getAgent: Handler<'agents.get'> = ({ id }, { services }) => services.agents.require(id);
 
 export const getInstructions: Handler<'agents.instructions'> = (params, context) => {
   const { services } = context;
-  const person = personCallerOf(context);
-  const agent = services.org.require(params.id);
-  const closed = person && worksForOwnerPersonally(services, person.id, agent);
-  return { text: closed ? '' : services.org.instructions(agent.id, person ? 'others' : 'owner') };
+  const colleague = colleagueCallerOf(context);
+  const agent = services.agents.require(params.id);
+  const closed = colleague && worksForOwnerPersonally(services, colleague.id, agent);
+  return { text: closed ? '' : services.agents.instructions(agent.id, colleague ? 'others' : 'owner') };
 };
 
-export const getOrgTree: Handler<'agents.org'> = (_, { services }) => services.org.tree();
+export const getOrgTree: Handler<'agents.org'> = (_, { services }) => services.agents.tree();
 
 export const listTemplates: Handler<'agents.templates'> = (_, context) => {
-  personCallerOf(context);
-  return context.services.org.templates();
+  colleagueCallerOf(context);
+  return context.services.agents.templates();
 };
 
 export const createAgent: Handler<'agents.create'> = (params, context) => {
-  const { org, db } = context.services;
+  const { agents, db } = context.services;
   const caller = chatCallerOf(context);
   const input = { ...params, createdBy: caller.id };
   if (input.home !== undefined && context.scope.kind !== 'owner') {
     throw new OstrelError('forbidden', 'Choose the home folder in the app on this PC.');
   }
-  if (!caller.person) return org.create(input);
+  if (!caller.colleague) return agents.create(input);
 
   // Only an agent can be named as manager of a hire; a person takes over in a second step, or the hire is undone.
   const managerId = input.managerId && caller.real(input.managerId);
   const agent = db.tx(() => {
-    const hired = org.create({ ...input, managerId: isHumanId(managerId) ? undefined : managerId });
-    return isPersonId(managerId) ? org.update(hired.id, { managerId }) : hired;
+    const hired = agents.create({ ...input, managerId: isHumanId(managerId) ? undefined : managerId });
+    return isPersonId(managerId) ? agents.update(hired.id, { managerId }) : hired;
   });
   return agentForCaller(caller, agent);
 };
 
 export const restoreAgent: Handler<'agents.restore'> = (params, context) => {
   const caller = chatCallerOf(context);
-  return agentForCaller(caller, context.services.org.restore(params.id));
+  return agentForCaller(caller, context.services.agents.restore(params.id));
 };
 
 export const archiveAgent: Handler<'agents.archive'> = async (params, context) => {
   const { services, scope } = context;
-  const person = personCallerOf(context);
+  const colleague = colleagueCallerOf(context);
   const { id, successorId } = params;
   refuseOnCompanyAgent(services, id);
 
   // A successor from elsewhere in the organisation changes the place of both.
-  if (person && successorId && !lineReaches(services, id, successorId)) {
-    for (const agentId of [id, successorId]) guardPersonalAgent(services, person.id, agentId);
+  if (colleague && successorId && !lineReaches(services, id, successorId)) {
+    for (const agentId of [id, successorId]) guardPersonalAgent(services, colleague.id, agentId);
   }
-  services.org.archive(id, { successorId });
+  services.agents.archive(id, { successorId });
   // It is gone from every list, so nobody could stop it later. Only an agent that archives itself finishes its turn.
   if (callingAgentId(scope) !== id) await services.turns.interrupt(id);
   return { ok: true };
@@ -83,8 +83,8 @@ export const archiveAgent: Handler<'agents.archive'> = async (params, context) =
 export const newPortrait: Handler<'agents.newPortrait'> = (params, context) => {
   const { services } = context;
   const caller = chatCallerOf(context);
-  const agent = services.org.require(caller.real(params.id));
-  if (caller.person && worksForOwnerPersonally(services, caller.id, agent)) {
+  const agent = services.agents.require(caller.real(params.id));
+  if (caller.colleague && worksForOwnerPersonally(services, caller.id, agent)) {
     throw new OstrelError('forbidden', 'This agent works for the owner personally – its look stays as he set it.', {
       details: { agentId: agent.id },
     });

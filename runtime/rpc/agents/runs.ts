@@ -5,23 +5,23 @@ import { agentActivityOf, workEverywhere } from '../../turns/agent-activity.ts';
 import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
 import { stopRun } from '../../turns/stop-run.ts';
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
-import { activityForPerson } from '../callers/activity-for-person.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
+import { activityForColleague } from '../callers/activity-for-colleague.ts';
+import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listActivity: Handler<'agents.activity'> = (_, context) => {
   const { services } = context;
-  const person = personCallerOf(context);
+  const colleague = colleagueCallerOf(context);
   const entries = workEverywhere(services);
-  return person ? activityForPerson(services, person.id, entries) : entries;
+  return colleague ? activityForColleague(services, colleague.id, entries) : entries;
 };
 
 export const listRuns: Handler<'agents.runs'> = (params, { services }) =>
-  services.runs.listTopLevel(services.org.require(params.id).id, params.limit ?? 50);
+  services.runs.listTopLevel(services.agents.require(params.id).id, params.limit ?? 50);
 
 /** An agent's own turns come one after another, so here a time is enough to page by. */
 export const getAgentLog: Handler<'agents.log'> = (params, { services }) => {
-  const { id } = services.org.require(params.id);
+  const { id } = services.agents.require(params.id);
   const { runs, items, earlier } = agentActivityLog(services.db, id, { before: params.before });
   return { runs, items, ...(earlier && { before: runs[0]?.startedAt }) };
 };

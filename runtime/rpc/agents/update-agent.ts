@@ -25,10 +25,11 @@ export const updateAgent: Handler<'agents.update'> = (params, context) => {
   const { id } = params;
   refuseOnCompanyAgent(services, id);
   const patch = { ...params.patch };
-  if (caller.person && personGuardedFields.some((field) => field in patch)) guardPersonalAgent(services, caller.id, id);
+  if (caller.colleague && personGuardedFields.some((field) => field in patch))
+    guardPersonalAgent(services, caller.id, id);
   if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
   rejectUnknownParams(patch, agentPatchKeys, 'patch');
-  const by = callingAgentId(context.scope) ? 'agent' : caller.person ? 'others' : 'owner';
+  const by = callingAgentId(context.scope) ? 'agent' : caller.colleague ? 'others' : 'owner';
   return agentForCaller(caller, applyAgentUpdate(services, id, { patch, by, base: params.base?.instructions }));
 };
 
@@ -37,10 +38,10 @@ function applyAgentUpdate(
   id: string,
   { patch, by, base }: { patch: AgentChanges; by: Writer; base?: string },
 ): Agent {
-  const { org } = services;
-  const before = org.require(id);
+  const { agents } = services;
+  const before = agents.require(id);
   const { instructions } = patch;
-  const current = () => org.instructions(id, by === 'others' ? by : 'owner');
+  const current = () => agents.instructions(id, by === 'others' ? by : 'owner');
   if (base !== undefined && typeof instructions === 'string' && isConflict(current(), base, instructions)) {
     throw new OstrelError(
       'conflict',
@@ -53,7 +54,7 @@ function applyAgentUpdate(
     throw patchError('status', "Only 'paused' (Pause) or 'idle' (Resume) can be set here.");
   }
 
-  return org.update(id, { ...patch, ...place }, by);
+  return agents.update(id, { ...patch, ...place }, by);
 }
 
 function checkAvatarImage({ files }: Services, avatar: unknown): void {

@@ -13,7 +13,7 @@ import type { Services } from '../../services.ts';
 import { changeModels, changeModelsIfInReach } from '../../sync/far/agent-models.ts';
 import { agentStanding } from '../../turns/route/agent-standing.ts';
 import { ownThread } from '../../visibility/companys-leader.ts';
-import { requirePerson } from '../callers/person-caller.ts';
+import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listModels: Handler<'models.list'> = async ({ refresh }, { services: { catalog } }) => {
@@ -22,8 +22,8 @@ export const listModels: Handler<'models.list'> = async ({ refresh }, { services
 };
 
 /** A colleague picks a model for dictation only, and learns nothing of the accounts. */
-export const listModelsForPerson: Handler<'models.list'> = (_, context) => {
-  requirePerson(context);
+export const listModelsForColleague: Handler<'models.list'> = (_, context) => {
+  requireColleague(context);
   const { settings, catalog } = context.services;
   if (routingOf(settings.get().routing, 'stt') === 'off') return [];
   return catalog
@@ -36,7 +36,7 @@ export const previewRoute: Handler<'routing.preview'> = (
   { agentId, conversationId, text, mode, ignorePin },
   { services },
 ) => {
-  const agent = services.org.require(agentId);
+  const agent = services.agents.require(agentId);
   const modelPolicy = ignorePin && !conversationId ? { ...agent.modelPolicy, pin: undefined } : agent.modelPolicy;
   return services.router.route({
     agent: { ...agent, modelPolicy },
@@ -81,14 +81,14 @@ export const setPolicy: Handler<'models.setPolicy'> = async (
     isStartModel && policy.pin && policy.pin !== 'auto' ? pinnedBy(services, agentId, policy.pin) : undefined;
   setModelPolicy(services, { agentId, conversationId }, { ...policy, pinBy });
   // Else the agent goes over to its pinned model with its next context.
-  const { pin: modelId } = now && agentId ? ownPolicy(services.org.require(agentId)) : {};
+  const { pin: modelId } = now && agentId ? ownPolicy(services.agents.require(agentId)) : {};
   if (agentId && modelId) await changeModelsIfInReach(services, agentId, { step: 'go-over', modelId });
   return { ok: true };
 };
 
 /** A pin that stays as it is keeps its author. */
 function pinnedBy(services: Services, agentId: string, pin: string): unknown {
-  const stored = services.org.get(agentId)?.modelPolicy;
+  const stored = services.agents.get(agentId)?.modelPolicy;
   return stored?.pin === pin ? stored.pinBy : { name: personName(services), at: services.clock.now() };
 }
 

@@ -13,7 +13,7 @@ export const listPeople: Handler<'people.list'> = (_, context) => {
   const caller = chatCallerOf(context);
   return context.services.people
     .list()
-    .filter(({ status }) => status !== 'revoked' || caller.person?.role !== 'member')
+    .filter(({ status }) => status !== 'revoked' || caller.colleague?.role !== 'member')
     .map((person) => personAnswer(caller, person));
 };
 
@@ -28,14 +28,14 @@ export const listChatsOfPerson: Handler<'people.chats'> = (params, context) => {
     .filter((chatId) => !chats.isMember(chatId, humanId))
     .map((chatId): PersonChatRow => ({ ...chatRow(services, id, chatId), left: true }));
   const isOpenToCaller = (row: PersonChatRow) =>
-    !caller.person || !row.withOwner || chats.isMember(row.id, caller.id) || ceoSeesChat(db, row.id);
+    !caller.colleague || !row.withOwner || chats.isMember(row.id, caller.id) || ceoSeesChat(db, row.id);
   return [...current, ...left].filter(isOpenToCaller);
 };
 
-function chatRow({ chats, people, org }: Services, personId: string, chatId: string): PersonChatRow {
+function chatRow({ chats, people, agents }: Services, personId: string, chatId: string): PersonChatRow {
   const chat = chats.require(chatId);
   const memberIds = chats.conversationStore.members(chatId, true).map(({ memberId }) => memberId);
-  const nameOf = (memberId: string) => people.nameOf(memberId) ?? org.get(memberId)?.name;
+  const nameOf = (memberId: string) => people.nameOf(memberId) ?? agents.get(memberId)?.name;
   return {
     id: chatId,
     title: chat.title.trim() || chatTitleFor(chat, chats.members(chatId), personId, nameOf),

@@ -27,15 +27,25 @@ export function heldLine(
   const text = `${name} cannot answer yet. This chat says why on ${pcs.store.get(deviceId)?.name}, where ${name} works.`;
   const status: StatusLine = { type: heldStatus, text, details: { agentId: authorId } };
   return {
-    ...{ id, conversation_id: conversationId, author_id: systemId, author_kind: 'system', kind: 'status', body: text },
-    ...{ attachments: '[]', mentions: '[]', priority: 'normal', state: 'final', silent: 1 },
-    ...{ meta: toJson({ status, pc: deviceId }), created_at: Math.min(createdAt, clock.now()) },
+    id,
+    conversation_id: conversationId,
+    author_id: systemId,
+    author_kind: 'system',
+    kind: 'status',
+    body: text,
+    attachments: '[]',
+    mentions: '[]',
+    priority: 'normal',
+    state: 'final',
+    silent: 1,
+    meta: toJson({ status, pc: deviceId }),
+    created_at: Math.min(createdAt, clock.now()),
   };
 }
 
 /** The PCs of that member have a line of their own about it, with the reason. */
-export function isToldThere({ pcs }: Pick<Services, 'pcs'>, { meta }: JsonObject, person: string): boolean {
+export function isToldThere({ pcs }: Pick<Services, 'pcs'>, { meta }: JsonObject, personId: string): boolean {
   const { status, pc } = jsonObject<MessageMeta>(meta) ?? {};
   const at = status?.type === heldStatus && pc ? pcs.store.get(pc) : undefined;
-  return at !== undefined && pcs.memberAt(at) === person;
+  return at !== undefined && pcs.memberAt(at) === personId;
 }

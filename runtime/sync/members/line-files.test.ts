@@ -6,7 +6,7 @@ import { attachmentOf } from '../../../common/records/message.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
-import { personMaySeeFile } from '../../visibility/person-files.ts';
+import { colleagueMaySeeFile } from '../../visibility/colleague-files.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { shareLineFiles } from './line-files.ts';
 import { lineHolder } from './line-holder.ts';
@@ -62,19 +62,23 @@ test('a colleague’s line comes with a file that the company has too, but not w
       .flatMap(({ authorId, attachments }) => attachments.map(({ name }) => [authorId, name]));
   await expect.poll(attached).toEqual([[ann, 'prices.txt']]);
   await company.settle();
-  expect([ann, bob].map((person) => personMaySeeFile(home.services.db, person, prices))).toEqual([true, false]);
+  expect([ann, bob].map((personId) => colleagueMaySeeFile(home.services.db, personId, prices))).toEqual([true, false]);
 });
 
 test('a to-do that a member does with a file is done once the company has the file, in one answer', async () => {
   const { company, home, anns, bobs, ann, bob } = await CompanyOfMembers.start();
   for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
-  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const members = { agentIds: [mara], people: [ann, bob], createdBy: humanId };
   const shared = home.services.chats.create({ title: 'Fair', ...members }).id;
   const ask = (assigneeId: string) =>
     home.services.tasks.create({
-      ...{ title: 'The signed form', createdBy: mara, conversationId: shared },
-      ...{ assigneeKind: 'human', assigneeId, widget: { type: 'upload', title: 'The signed form' } },
+      title: 'The signed form',
+      createdBy: mara,
+      conversationId: shared,
+      assigneeKind: 'human',
+      assigneeId,
+      widget: { type: 'upload', title: 'The signed form' },
     }).id;
   const [hers, his] = [ask(ann), ask(bob)];
   const prices = await say(home, chat(home, 'Board'), 'prices');
@@ -109,7 +113,7 @@ test('a to-do that a member does with a file is done once the company has the fi
     return bobs.services.tasks.require(his).status;
   };
   await expect.poll(atBobs).toBe('open');
-  expect(personMaySeeFile(home.services.db, bob, prices)).toBe(false);
+  expect(colleagueMaySeeFile(home.services.db, bob, prices)).toBe(false);
 });
 
 test('a colleague’s PC that names one file in many lines is asked for a piece at a time', async () => {
@@ -168,7 +172,7 @@ test('whoever sends file after file brings a day’s share, and the rest later o
   const { devices } = home.services;
   const { call } = devices;
   devices.call = async () => ({ data: 'x'.repeat(2 ** 28) });
-  const holder = lineHolder(home.services, { id: anns.id, person: ann }, '');
+  const holder = lineHolder(home.services, { id: anns.id, personId: ann }, '');
   for (let pieces = 0; pieces < 20; pieces++) await holder.get(0);
   devices.call = call;
   const [plan, sketch] = [await say(anns, shared, 'plan'), await say(anns, shared, 'sketch')];
@@ -185,7 +189,7 @@ test('whoever sends file after file brings a day’s share, and the rest later o
 test('a to-do that a member did with a long file is done, and the file comes once it is opened', async () => {
   const { company, home, anns, ann } = await CompanyOfMembers.start();
   for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
-  const createdBy = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const createdBy = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const members = { agentIds: [createdBy], people: [ann], createdBy: humanId };
   const { id: conversationId } = home.services.chats.create({ title: 'Fair', ...members });
   const task = { title: 'The film', createdBy, conversationId, widget: { type: 'upload', title: 'The film' } };
@@ -217,7 +221,9 @@ test('a long file of one colleague comes for another who opens it', async () => 
   const film = await put(anns, 'film');
   const size = 200 * mebibyte;
   anns.services.chats.send({
-    ...{ conversationId: shared, authorId: humanId, body: 'Look' },
+    conversationId: shared,
+    authorId: humanId,
+    body: 'Look',
     attachments: [{ ...attachmentOf(film), size }],
   });
   const { devices } = home.services;

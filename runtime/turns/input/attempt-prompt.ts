@@ -11,7 +11,7 @@ export function attemptPrompt(services: Services, turn: Turn, direct?: readonly 
   const { runId, thread, work, route } = turn;
   const { agent, split } = work;
   const colleagues = colleagueView(services, runId);
-  return services.context.prompt({
+  return services.prompts.prompt({
     agent,
     mode: services.modes.get(agent.mode),
     route,
