@@ -1,13 +1,15 @@
 import type { Database } from './database.ts';
 
-/** Somebody beside the runtime may write to the file, too. */
-const heldMs = 20;
+// Fake timers of a test must not keep it.
+const later = setImmediate;
 
-/** What was read holds until something is written. For what is asked by the hundred in one step; nobody may change it. */
+/**
+ * What was read holds until something is written, and no longer than the step: others may write to the file, too. For what is
+ * asked by the hundred. Nobody may change what it gives.
+ */
 export class ReadOnce {
   readonly #values = new Map<string, unknown>();
   #writes = -1;
-  #until = 0;
 
   constructor(private readonly db: Pick<Database, 'writes'>) {}
 
@@ -23,15 +25,14 @@ export class ReadOnce {
     const { writes } = this.db;
     const value = read();
     // Reading may write, as where somebody had no number yet.
-    if (writes === this.db.writes) this.#values.set(key, value);
+    if (writes !== this.db.writes) return value;
+    if (this.#values.size === 0) later(() => this.#values.clear()).unref();
+    this.#values.set(key, value);
     return value;
   }
 
   #dropOld(): void {
-    const now = performance.now();
-    if (this.#writes === this.db.writes && now < this.#until) return;
-    this.#values.clear();
+    if (this.#writes !== this.db.writes) this.#values.clear();
     this.#writes = this.db.writes;
-    this.#until = now + heldMs;
   }
 }
