@@ -19,6 +19,11 @@ export function networkOf(address: string): string {
   return groups.map((group) => group.replace(/^0+(?=.)/, '')).join(':');
 }
 
+/** What neighbouring networks have in common: a device of a home or an office may take any address there. */
+export function areaOf(network: string): string {
+  return network.replace(/[.:][^.:]*$/, '');
+}
+
 export function isLoopback(address: string): boolean {
   return /^(::1|127(\.\d{1,3}){3})$/.test(normalizeAddress(address));
 }
