@@ -11,6 +11,7 @@ import { GuestPlaces } from '../runtime/net/incoming/guest-places.ts';
 import { AskLimit } from './ask-limit.ts';
 import { Guest, type Said } from './guest.ts';
 import type { Fields } from './proofs.ts';
+import { roomBytes, TunnelWay } from './tunnel.ts';
 
 const maxMessageBytes = 70 * 1024;
 /** Its own files are few. */
@@ -25,6 +26,8 @@ const maxFound = 16;
 const maxSealedChars = 22_000;
 const maxKeyChars = 128;
 const maxRefChars = 64;
+/** What may wait for all guests together. */
+const maxUnsent = 256 * 1024 * 1024;
 const beatMs = 20_000;
 const loginMs = 10_000;
 /** After three beats without an answer. */
@@ -32,6 +35,8 @@ const silentMs = 70_000;
 const requestMs = 120_000;
 const refused = 4000;
 const replaced = 4009;
+/** What strangers have a guest told must not make it deaf. */
+const forOther = () => {};
 
 interface Request {
   from: Guest;
@@ -50,7 +55,8 @@ export class MeetingServer {
     maxPayload: maxMessageBytes,
     perMessageDeflate: false,
   });
-  readonly #tunnels = new Map<number, [Guest, Guest]>();
+  /** The way from the opener, and the way back. */
+  readonly #tunnels = new Map<number, [TunnelWay, TunnelWay]>();
   readonly #requests = new Map<number, Request>();
   readonly #asks = new AskLimit();
   readonly #places = new GuestPlaces<WebSocket>(guests, (socket) => socket.terminate());
@@ -61,7 +67,7 @@ export class MeetingServer {
   readonly #unsent = { bytes: 0 };
   #lastNumber = 0;
 
-  constructor() {
+  constructor(private readonly maxWaiting = maxUnsent) {
     this.#http.on('connection', (socket) => this.#arrivals.add(socket, socket.remoteAddress));
     // It repeats what `listen` says of a port that is taken, and would end the process before.
     this.sockets.on('error', () => {});
@@ -94,8 +100,8 @@ export class MeetingServer {
     return 2;
   }
 
-  protected say(to: Guest, message: Said, from?: Guest): void {
-    to.send(message, from);
+  protected say(to: Guest, message: Said, left?: () => void): void {
+    to.send(message, left);
   }
 
   protected mayAsk(guest: Guest): boolean {
@@ -138,7 +144,7 @@ export class MeetingServer {
       }
     });
     setTimeout(() => !guest.fingerprint && socket.terminate(), loginMs).unref();
-    this.say(guest, { t: 'challenge', n: guest.challenge, max: this.version });
+    this.say(guest, { t: 'challenge', n: guest.challenge, max: this.version, room: roomBytes });
   }
 
   /** A crowd may say hello at once, and each proof takes its time. */
@@ -213,7 +219,7 @@ export class MeetingServer {
   #leave(guest: Guest): void {
     if (this.guests.get(guest.fingerprint) !== guest) return;
     this.guests.delete(guest.fingerprint);
-    for (const [id, ends] of this.#tunnels) if (ends.includes(guest)) this.#end(id, guest, 'gone');
+    for (const [id, ways] of this.#tunnels) if (ways.some(({ from }) => from === guest)) this.#end(id, guest, 'gone');
     this.#showAround(guest);
     for (const [id, { from, to, ref }] of this.#requests) {
       if (to === guest) this.say(from, { t: 'pairReply', ref, error: 'offline' });
@@ -240,42 +246,51 @@ export class MeetingServer {
       return;
     }
     const tid = ++this.#lastNumber;
-    this.#tunnels.set(tid, [guest, other]);
+    this.#tunnels.set(tid, [this.#way(tid, guest, other), this.#way(tid, other, guest)]);
     for (const end of [guest, other]) end.tunnels++;
     this.say(guest, { t: 'opened', ref, tid });
-    this.say(other, { t: 'incoming', tid, from: guest.fingerprint, ...short({ e, es }, maxKeyChars) });
+    this.say(other, { t: 'incoming', tid, from: guest.fingerprint, ...short({ e, es }, maxKeyChars) }, forOther);
+  }
+
+  #way(tid: number, from: Guest, to: Guest): TunnelWay {
+    return new TunnelWay({
+      from,
+      to,
+      left: (bytes) => this.#tunnels.has(tid) && this.say(from, { t: 'left', tid, bytes }),
+      stuck: () => this.#end(tid, undefined, 'busy'),
+    });
   }
 
   #carry(guest: Guest, frame: Buffer): void {
     const id = frame.readUInt32BE();
-    const other = this.#otherEnd(id, guest);
-    if (!other) return;
+    const ways = this.#tunnels.get(id);
+    const way = ways?.find(({ from }) => from === guest);
+    if (!way) return;
     if (!this.hasRoomFor(frame.length)) {
       this.#end(id, undefined, 'quota');
       return;
     }
-    const isCaller = this.#tunnels.get(id)?.[0] === other;
-    this.say(other, frame, guest);
-    if (!isCaller || !other.isBusy || guest.names(other)) return;
-    // A stranger who reads nothing would keep it waiting, and with it everybody whom it serves.
-    this.#end(id, undefined, 'busy');
-    guest.socket.resume();
+    this.say(way.to, frame, () => way.left(frame.length));
+    way.sent(frame.length, way !== ways?.[0] && !guest.names(way.to));
+    if (this.#unsent.bytes > this.maxWaiting) this.#slowest(way.to).socket.terminate();
+  }
+
+  /** Whoever leaves most unread. */
+  #slowest(first: Guest): Guest {
+    const unread = ({ socket }: Guest) => socket.bufferedAmount;
+    return [...this.guests.values()].reduce((most, guest) => (unread(guest) > unread(most) ? guest : most), first);
   }
 
   /** Whoever ended it needs no word of it. */
   #end(id: number, by: Guest | undefined, code: string): void {
-    const ends: Guest[] = this.#tunnels.get(id) ?? [];
-    if (by && !ends.includes(by)) return;
+    const ways: TunnelWay[] = this.#tunnels.get(id) ?? [];
+    if (by && !ways.some(({ from }) => from === by)) return;
     this.#tunnels.delete(id);
-    for (const end of ends) {
-      end.tunnels--;
-      if (end !== by) this.say(end, { t: 'closed', tid: id, code });
+    for (const way of ways) {
+      way.release();
+      way.from.tunnels--;
+      if (way.from !== by) this.say(way.from, { t: 'closed', tid: id, code });
     }
-  }
-
-  #otherEnd(id: number, guest: Guest): Guest | undefined {
-    const [opener, owner] = this.#tunnels.get(id) ?? [];
-    return guest === opener ? owner : guest === owner ? opener : undefined;
   }
 
   #request(from: Guest, { to, e, c, ref }: Fields): void {
@@ -290,8 +305,7 @@ export class MeetingServer {
     this.#requests.set(number, { from, to: other, ref, at: Date.now() });
     const src = sha256Hex(from.address).slice(0, 16);
     const sealed = { ...short({ e }, maxKeyChars), ...short({ c }, maxSealedChars) };
-    // As if it had sent this to itself: strangers must not make it deaf.
-    this.say(other, { t: 'pair', ref: number, from: from.fingerprint, ...sealed, src }, other);
+    this.say(other, { t: 'pair', ref: number, from: from.fingerprint, ...sealed, src }, forOther);
   }
 
   #reply(guest: Guest, { ref, c, error }: Fields): void {
@@ -299,7 +313,7 @@ export class MeetingServer {
     if (request?.to !== guest) return;
     this.#requests.delete(Number(ref));
     const answer = { ...short({ c }, maxSealedChars), ...short({ error }, maxKeyChars) };
-    this.say(request.from, { t: 'pairReply', ref: request.ref, ...answer }, request.from);
+    this.say(request.from, { t: 'pairReply', ref: request.ref, ...answer }, forOther);
   }
 
   #beatAll(): void {

@@ -211,22 +211,26 @@ export class RelayClient {
     else if (t === 'closed') {
       if (message.code === 'quota') this.#hold(message.code);
       this.#tunnels.closed(message);
-    } else if (t === 'pair') void this.#answer(message);
+    } else if (t === 'left') this.#tunnels.passed(message);
+    else if (t === 'pair') void this.#answer(message);
     else if (t === 'beat') this.#say({ t });
     else this.#answered(message);
   }
 
-  #login({ n, max }: JsonObject): void {
+  #login({ n, max, room }: JsonObject): void {
     if (typeof n !== 'string' || n.length > maxChallengeChars) {
       this.#connection.cut();
       return;
     }
     this.#speaksV2 = Number(max) >= 2;
+    const counts = Number(room) > 0;
+    this.#tunnels.room = counts ? Number(room) : Number.POSITIVE_INFINITY;
     this.#announced = this.#peersText();
     const box = this.#box.pub;
     const vouched = { box, boxSig: this.#sign(boxText(box)) };
     const sig = this.#sign(helloText(n));
-    this.#say({ t: 'hello', v: this.#speaksV2 ? 2 : 1, pub: this.#pub, sig, ...vouched, ...this.#peerFields() });
+    const hello = { t: 'hello', v: this.#speaksV2 ? 2 : 1, pub: this.#pub, sig, ...vouched, ...this.#peerFields() };
+    this.#say(counts ? { ...hello, counts } : hello);
   }
 
   #ready({ online }: JsonObject): void {
