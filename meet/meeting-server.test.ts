@@ -214,6 +214,17 @@ test.each([
   expect(await found).toMatchObject({ ref: 2 });
 });
 
+test('whoever opens one tunnel after another to a device is soon refused', async () => {
+  const { peers, sockets } = await pair(await running());
+  const answers: string[] = [];
+  for (let count = 0; count < 130; count++) {
+    const { t, tid } = await open(sockets[0], peers[1]);
+    answers.push(t);
+    sockets[0].send(JSON.stringify({ t: 'close', tid }));
+  }
+  expect(answers.lastIndexOf('opened')).toBe(119);
+});
+
 test('hundreds of devices of one company that come at once keep nobody else waiting', async () => {
   const [server, seeker, company] = [await meetingServer(), relayDevice(), new ScriptedPeer()];
   seeker.client.configure(server.url);

@@ -26,6 +26,8 @@ const maxFound = 16;
 const maxSealedChars = 22_000;
 const maxKeyChars = 128;
 const maxRefChars = 64;
+/** In a minute, of each device to another that knows it, and of a whole network's to one that doesn't. */
+const maxOpened = 120;
 /** What may wait for all guests together. */
 const maxUnsent = 256 * 1024 * 1024;
 const beatMs = 20_000;
@@ -54,11 +56,14 @@ export class MeetingServer {
     server: this.#http,
     maxPayload: maxMessageBytes,
     perMessageDeflate: false,
+    // One message of each guest in a round of the event loop, so that a flood lets others have their turn.
+    allowSynchronousEvents: false,
   });
   /** The way from the opener, and the way back. */
   readonly #tunnels = new Map<number, [TunnelWay, TunnelWay]>();
   readonly #requests = new Map<number, Request>();
-  readonly #asks = new AskLimit();
+  readonly #asks = new AskLimit(60);
+  readonly #opened = new AskLimit(maxOpened);
   readonly #places = new GuestPlaces<WebSocket>(guests, (socket) => socket.terminate());
   readonly #arrivals = new GuestPlaces<Socket>(arrivals, (socket) => socket.destroy());
   /** Devices, by fingerprint, whose change others have yet to hear of, by the network that they come from. */
@@ -241,8 +246,8 @@ export class MeetingServer {
     const other = this.guests.get(String(to));
     const isFull = guest.tunnels >= maxTunnels || (other && other.tunnels >= maxTunnels && !other.names(guest));
     const code = !this.hasRoomFor(0) ? 'quota' : !other?.maySee(guest) ? 'offline' : isFull ? 'busy' : undefined;
-    if (!other || code) {
-      this.say(guest, { t: 'error', ref, code });
+    if (!other || code || !this.#mayOpen(guest, other)) {
+      this.say(guest, { t: 'error', ref, code: code ?? 'busy' });
       return;
     }
     const tid = ++this.#lastNumber;
@@ -250,6 +255,11 @@ export class MeetingServer {
     for (const end of [guest, other]) end.tunnels++;
     this.say(guest, { t: 'opened', ref, tid });
     this.say(other, { t: 'incoming', tid, from: guest.fingerprint, ...short({ e, es }, maxKeyChars) }, forOther);
+  }
+
+  #mayOpen(guest: Guest, other: Guest): boolean {
+    const caller = other.names(guest) ? guest.fingerprint : networkOf(guest.address);
+    return this.#opened.allows(`${caller} ${other.fingerprint}`);
   }
 
   #way(tid: number, from: Guest, to: Guest): TunnelWay {
