@@ -144,9 +144,12 @@ export class Guest {
   send(message: Said, left?: () => void): void {
     const data = typeof message === 'string' || Buffer.isBuffer(message) ? message : JSON.stringify(message);
     const own = left ? 0 : data.length;
+    const isBehind = this.socket.bufferedAmount > 0;
     this.#unread += own;
     this.unsent.bytes += data.length;
-    this.socket.send(data, () => {
+    this.socket.send(data, (error) => {
+      // On a slow line the server's beats, and with them the answers, come long after it has begun to read.
+      if (isBehind && !error) this.heardAt = Date.now();
       this.#unread -= own;
       this.unsent.bytes -= data.length;
       left?.();

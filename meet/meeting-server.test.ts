@@ -196,6 +196,17 @@ test('whoever stops reading keeps only their own tunnel waiting, and gets all of
 });
 
 test.each([
+  ['reads on what waits for it', 1000, true],
+  ['has nothing to read', 0, false],
+])('a device that says nothing and %s is taken to be there: %s', (_, bufferedAmount, isThere) => {
+  const socket = { bufferedAmount, send: (_data: string, sent: () => void) => sent() } as unknown as WebSocket;
+  const guest = new Guest(socket, '203.0.113.5');
+  guest.heardAt = 0;
+  guest.send('beat');
+  expect(guest.heardAt > 0).toBe(isThere);
+});
+
+test.each([
   ['the tunnel of', undefined, 'busy'],
   ['the connection of', 2 * mebibyte, 'gone'],
 ])('an older device waits for one that reads nothing until %s that one ends', async (_, maxWaiting, code) => {
