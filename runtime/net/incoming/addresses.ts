@@ -19,9 +19,10 @@ export function networkOf(address: string): string {
   return groups.map((group) => group.replace(/^0+(?=.)/, '')).join(':');
 }
 
-/** What neighbouring networks have in common: a device of a home or an office may take any address there. */
-export function areaOf(network: string): string {
-  return network.replace(/[.:][^.:]*$/, '');
+/** What somebody with very many addresses has them from. */
+export function blockOf(address: string): string {
+  const network = networkOf(address);
+  return network.includes(':') ? network.split(':', 3).join(':') : network.split('.', 2).join('.');
 }
 
 export function isLoopback(address: string): boolean {

@@ -1,5 +1,5 @@
 import type { EventEmitter } from 'node:events';
-import { areaOf, networkOf } from './addresses.ts';
+import { blockOf, networkOf } from './addresses.ts';
 
 /** For each network that guests come from, and for all of them. */
 interface Most {
@@ -9,11 +9,11 @@ interface Most {
 
 /**
  * Room for what somebody causes who has proved nothing yet. A new one always gets a place, so whoever means it gets in
- * while others idle: the oldest of its own network goes, or of the fullest network in the area that has taken most.
+ * while others idle: the oldest of its own network goes, or of the fullest network in the block that has taken most.
  */
 export class FairPlaces<Guest> {
-  /** By area, then by network. */
-  readonly #areas = new Map<string, Map<string, Set<Guest>>>();
+  /** By block, then by network. */
+  readonly #blocks = new Map<string, Map<string, Set<Guest>>>();
   readonly #networkOf = new Map<Guest, string>();
 
   constructor(
@@ -23,9 +23,9 @@ export class FairPlaces<Guest> {
 
   add(guest: Guest, address: string | undefined): void {
     const network = networkOf(address ?? '');
-    const networks = this.#areas.get(areaOf(network)) ?? new Map<string, Set<Guest>>();
+    const networks = this.#blocks.get(blockOf(network)) ?? new Map<string, Set<Guest>>();
     const guests = networks.get(network) ?? new Set();
-    this.#areas.set(areaOf(network), networks.set(network, guests.add(guest)));
+    this.#blocks.set(blockOf(network), networks.set(network, guests.add(guest)));
     this.#networkOf.set(guest, network);
     if (guests.size > this.most.each) this.#makeRoom(guests);
     else if (this.#networkOf.size > this.most.all) this.#makeRoom(this.#fullest());
@@ -36,11 +36,11 @@ export class FairPlaces<Guest> {
     const network = this.#networkOf.get(guest);
     if (network === undefined) return false;
     this.#networkOf.delete(guest);
-    const networks = this.#areas.get(areaOf(network));
+    const networks = this.#blocks.get(blockOf(network));
     const guests = networks?.get(network);
     guests?.delete(guest);
     if (guests?.size === 0) networks?.delete(network);
-    if (networks?.size === 0) this.#areas.delete(areaOf(network));
+    if (networks?.size === 0) this.#blocks.delete(blockOf(network));
     return true;
   }
 
@@ -51,9 +51,9 @@ export class FairPlaces<Guest> {
   }
 
   #fullest(): Set<Guest> | undefined {
-    const areas = Array.from(this.#areas.values(), (networks) => [...networks.values()]);
-    const area = largest(areas, (networks) => networks.reduce((sum, { size }) => sum + size, 0));
-    return largest(area ?? [], ({ size }) => size);
+    const blocks = Array.from(this.#blocks.values(), (networks) => [...networks.values()]);
+    const block = largest(blocks, (networks) => networks.reduce((sum, { size }) => sum + size, 0));
+    return largest(block ?? [], ({ size }) => size);
   }
 }
 
