@@ -73,7 +73,7 @@ async function posting(services: Services, { agents }: BigCompany): Promise<void
     });
   };
   await post('waking all 19 agents');
-  for (const id of reports) services.org.update(id, { managerId: lead });
+  for (const id of reports) services.agents.update(id, { managerId: lead });
   await post('waking their manager');
 }
 

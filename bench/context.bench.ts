@@ -56,7 +56,7 @@ async function turnsOn(runtime: RuntimeProcess, model: ModelServer) {
   };
 }
 
-function addFoldedItems({ db, org, ledger }: Services, count: number): void {
+function addFoldedItems({ db, agents, ledger }: Services, count: number): void {
   const fields = {
     kind: 'message',
     createdAt: 1,
@@ -66,7 +66,7 @@ function addFoldedItems({ db, org, ledger }: Services, count: number): void {
     applied: 'hidden',
   } as const;
   db.tx(() => {
-    for (const { id } of org.list()) {
+    for (const { id } of agents.list()) {
       const store = ledger.store(id, 'main');
       for (let order = 1; order <= count; order++)
         store.insert({ ...fields, itemId: `m${order}`, order }, { text: 'Old' });

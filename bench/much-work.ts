@@ -6,14 +6,14 @@ import { sampleTask } from '../tests/support/sample-task.ts';
 const tz = 'Europe/Berlin';
 
 /** 20 agents, 10,000 open tasks ("task_0" and on, every fifth the person's) and 2,000 reminders. */
-export function fillWithWork({ db, clock, org, tasks, scheduler }: Services): void {
+export function fillWithWork({ db, clock, agents, tasks, scheduler }: Services): void {
   const specs: ScheduleSpec[] = [
     { at: clock.now() + hourMs },
     { everyMs: 5 * hourMs },
     { times: ['09:00', '18:00'], days: [1, 2, 3, 4, 5], tz },
     { cron: '15 7 * * *', tz },
   ];
-  const agentIds = Array.from({ length: 20 }, (_, n) => org.create({ name: `Agent ${n}`, createdBy: 'human' }).id);
+  const agentIds = Array.from({ length: 20 }, (_, n) => agents.create({ name: `Agent ${n}`, createdBy: 'human' }).id);
   db.tx(() => {
     for (let n = 0; n < 10_000; n++) {
       const assigneeId = n % 5 === 0 ? undefined : agentIds[n % 20];

@@ -11,17 +11,17 @@ export async function run(): Promise<void> {
 }
 
 async function measure(services: Services): Promise<void> {
-  const manager = services.org.create({ name: 'Mara', template: 'manager', createdBy: humanId });
+  const manager = services.agents.create({ name: 'Mara', template: 'manager', createdBy: humanId });
   const promptTime = (agent: Agent, body: string) => {
     const conversationId = services.chats.create({ agentIds: [agent.id], createdBy: humanId }).id;
     services.chats.send({ conversationId, authorId: humanId, body });
     const route = { engine: 'compatible', modelId: '', effort: 'medium' } as const;
     const request = { agent, mode: services.modes.get(agent.mode), route, conversationId, thread: 'main' };
-    return medianTime(41, async () => services.context.prompt(request));
+    return medianTime(41, async () => services.prompts.prompt(request));
   };
   const empty = { label: 'an empty company', value: await promptTime(manager, 'How is shop12 doing?') };
   fillWithWork(services);
-  const busy = services.org.list().find(({ name }) => name === 'Agent 1')!;
+  const busy = services.agents.list().find(({ name }) => name === 'Agent 1')!;
   const cases = [
     ['a prompt amid 10,000 open tasks', manager, 'How is shop12 doing?'],
     ['… of an agent that has 500 of them', busy, 'How is shop12 doing?'],

@@ -18,7 +18,7 @@ const text = 'Please check the overview for the launch and send the update today
 export async function run(): Promise<void> {
   await withFolder((full) =>
     withFolder(async (empty) => {
-      await withServices(empty, (services) => services.org.ensureSeed());
+      await withServices(empty, (services) => services.agents.ensureSeed());
       await withServices(full, async (services) => {
         await fillAccounts(services);
         await routing(services);
@@ -54,7 +54,7 @@ async function fillAccounts(services: Services): Promise<void> {
 
 /** Both are timed in turns, so that a slow moment hits them alike. */
 async function routing(services: Services): Promise<void> {
-  const agent = services.org.create({ name: 'Ben', createdBy: humanId });
+  const agent = services.agents.create({ name: 'Ben', createdBy: humanId });
   const conversationId = services.chats.create({ agentIds: [agent.id], createdBy: humanId }).id;
   const request = { agent, mode: services.modes.get(agent.mode), text };
   const previous = { modelId: (await services.router.route(request)).modelId };

@@ -39,14 +39,14 @@ const open = `(async () => {
 
 function measure(browser: Browser, size: number) {
   return withFolder(async (data) => {
-    const tasks = await withServices(data, ({ db, org, tasks }) => {
-      const agents = Array.from(
+    const tasks = await withServices(data, ({ db, agents, tasks }) => {
+      const agentIds = Array.from(
         { length: size / 50 },
-        (_, n) => org.create({ name: `Agent ${n}`, createdBy: 'human' }).id,
+        (_, n) => agents.create({ name: `Agent ${n}`, createdBy: 'human' }).id,
       );
       // Every fifth is the person's, and the others are the agents' own work.
       const all = Array.from({ length: size }, (_, n) => {
-        const agent = n % 5 === 0 ? undefined : agents[n % agents.length];
+        const agent = n % 5 === 0 ? undefined : agentIds[n % agentIds.length];
         return sampleTask(`task_${n}`, { assigneeId: agent, createdBy: agent ?? 'human', createdAt: Date.now() - n });
       });
       db.tx(() => {

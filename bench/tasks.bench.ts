@@ -22,7 +22,7 @@ async function measure(services: Services): Promise<void> {
   });
   const call = (method: string, params: object) => callMethod(services, method, params);
   const agentTask = (n: number) => `task_${n * 5 + 1}`;
-  const to = services.org.list()[0]!.id;
+  const to = services.agents.list()[0]!.id;
 
   const bare = await figure('a bare update', (n) =>
     services.db.run("UPDATE tasks SET sort = ? WHERE id = 'task_7'", [n]),

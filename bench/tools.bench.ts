@@ -12,7 +12,7 @@ const calls = 3000;
 export async function run(): Promise<void> {
   await withFolder((data) =>
     withServices(data, async (services) => {
-      const agentId = services.org.create({ name: 'Mara', createdBy: humanId }).id;
+      const agentId = services.agents.create({ name: 'Mara', createdBy: humanId }).id;
       for (let n = 0; n < 10; n++)
         await services.secrets.save({ label: `Key ${n}`, kind: 'api_key', value: newId('key') });
       await measurePipeline(services, agentId);

@@ -3,9 +3,9 @@ import type { Services } from '../runtime/services.ts';
 import { medianTime, report, timeOf } from './measure.ts';
 
 /** The watchdog's worst day: no agent's work has moved for long, a quarter of it waits, and every to-do is overdue. */
-export async function reportWatchdog({ db, org, clock, ownership }: Services): Promise<void> {
-  const [manager, ...reports] = org.list().map(({ id }) => id);
-  for (const id of reports) org.update(id, { managerId: manager });
+export async function reportWatchdog({ db, agents, clock, ownership }: Services): Promise<void> {
+  const [manager, ...reports] = agents.list().map(({ id }) => id);
+  for (const id of reports) agents.update(id, { managerId: manager });
   const wait = JSON.stringify({ on: 'outside', why: 'Post', since: 1, until: clock.now() + dayMs });
   db.run(`UPDATE tasks SET "at" = IIF(assignee_id IS NULL, 1, NULL), ledger = '{"ringedAt": 1}'`);
   db.run("UPDATE tasks SET status = 'waiting', waiting_on = ? WHERE assignee_id IS NOT NULL AND rowid % 4 = 0", [wait]);

@@ -136,10 +136,10 @@ export interface Services {
   agy: AgyRunner;
   texts: TextFeed;
   github: GitHubSignIn;
-  prompts: PromptTexts;
+  promptTexts: PromptTexts;
   securityTexts: SecurityTexts;
 
-  org: AgentsService;
+  agents: AgentsService;
   wakes: WakeQueue;
   runs: RunService;
   notifications: Notifier;
@@ -150,7 +150,7 @@ export interface Services {
   scheduler: Scheduler;
 
   knowledge: KnowledgeService;
-  privacy: RetentionService;
+  retention: RetentionService;
   dataLifecycle: Pick<RetentionService, 'stop'>;
   skills: SkillRegistry;
   library: PublicLibrary;
@@ -169,7 +169,7 @@ export interface Services {
   router: ModelRouter;
   decisions: DecisionService;
   spend: SpendLedger;
-  context: PromptBuilder;
+  prompts: PromptBuilder;
   posixShell: PosixShellProbe;
   workPresence: WorkPresence;
   usage: UsageCounter;

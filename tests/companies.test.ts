@@ -19,7 +19,7 @@ async function twoCompanies() {
   await bakery.call('settings.update', { profile: { company: 'Bakery' } });
   const host = new FakeHost({ dataDir: companies.first, resourcesDir, companies });
   const { services, page } = await startCompany(host);
-  const agent = services.org.list()[0]!;
+  const agent = services.agents.list()[0]!;
   return { root, companies, bakery, host, agent, page, call: toolsOf(services, agent.id) };
 }
 

@@ -6,7 +6,7 @@ import type { StoredFile } from '../../common/records/stored-file.ts';
 import { secretPatterns } from '../../common/redaction/secret-patterns.ts';
 import type { Services } from '../services.ts';
 import { agentFiles, agentFolderPath } from '../storage/agent-folder.ts';
-import { isHeldFile } from '../storage/held-files.ts';
+import { GivenFile } from '../storage/given-file.ts';
 
 const limits = { files: 200, fileBytes: 256 * 1024, notes: 500 };
 /** What the agent read and did last: other people's words, and the person's own work. */
@@ -15,8 +15,8 @@ const textFile = /\.(?:md|json|txt|ya?ml)$/i;
 
 /** One agent as a stored file that can go to another company. No saved secret leaves in it. */
 export async function exportAgentFile(services: Services, agentId: string, withKnowledge = true): Promise<StoredFile> {
-  const { org, secrets, clock, files, log } = services;
-  const { name, role, mode, skills, modelPolicy, avatar } = org.require(agentId);
+  const { agents, secrets, clock, files, log } = services;
+  const { name, role, mode, skills, modelPolicy, avatar } = agents.require(agentId);
   const mask = (text: string) => maskKeyPatterns(secrets.redact(text));
   const masked = <Value>(value: Value): Value =>
     JSON.parse(JSON.stringify(value), (_, inner) => (typeof inner === 'string' ? mask(inner) : inner));
@@ -27,7 +27,7 @@ export async function exportAgentFile(services: Services, agentId: string, withK
     version: 4,
     exportedAt: clock.now(),
     agent: {
-      ...masked({ name, role, mode, instructions: org.instructions(agentId, 'owner'), skills, modelPolicy }),
+      ...masked({ name, role, mode, instructions: agents.instructions(agentId, 'owner'), skills, modelPolicy }),
       avatar,
     },
     files: Object.fromEntries(texts.map((pathAndText) => masked(pathAndText))),
@@ -55,7 +55,7 @@ async function folderTexts({ paths }: Services, agentId: string): Promise<[path:
   const takeFile = async (path: string) => {
     const file = join(top, path);
     const { size, nlink } = await lstat(file);
-    if (size > limits.fileBytes || (nlink > 1 && isHeldFile(paths, file))) return;
+    if (size > limits.fileBytes || (nlink > 1 && new GivenFile(paths, file).isHeld)) return;
     const text = await readFile(file, 'utf8');
     texts.push([path, path === agentFiles.manifest ? withoutPlace(text) : text]);
   };

@@ -18,11 +18,11 @@ async function portableCompany() {
 
 test('an agent’s file has its texts and valid notes, masked, and nothing hidden, large or foreign', async () => {
   const { services, call } = await portableCompany();
-  const { paths, secrets, org, files } = services;
+  const { paths, secrets, agents, files } = services;
   const secret = 'correct-horse-battery-9';
   await secrets.save({ id: 'bank', label: 'Bank', kind: 'password', value: secret });
-  const { id } = org.create({ name: 'Orla / Sales!', createdBy: 'human' });
-  org.update(id, { instructions: `Say ${secret}.` });
+  const { id } = agents.create({ name: 'Orla / Sales!', createdBy: 'human' });
+  agents.update(id, { instructions: `Say ${secret}.` });
   const many = Array.from({ length: 250 }, (_, n) => [`z/${String(n).padStart(3, '0')}.txt`, 'x']);
   writeFiles(join(paths.data, 'agents', id), {
     'agent.json': JSON.stringify({ id, home: '/srv', label: 'Sales' }),

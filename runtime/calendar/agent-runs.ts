@@ -8,11 +8,11 @@ const maxOfOneSchedule = 50;
 const maxRuns = 200;
 
 /** When schedules bring agents, or the one given, to work in the window. */
-export function agentRunsIn({ db, org }: Services, from: number, to: number, agentId?: string): AgentRunTime[] {
-  const agents = new Set(agentId ? [agentId] : org.list().map(({ id }) => id));
+export function agentRunsIn({ db, agents }: Services, from: number, to: number, agentId?: string): AgentRunTime[] {
+  const agentIds = new Set(agentId ? [agentId] : agents.list().map(({ id }) => id));
   return new ScheduleStore(db)
     .list({ active: true })
-    .filter(({ ownerId }) => agents.has(ownerId))
+    .filter(({ ownerId }) => agentIds.has(ownerId))
     .flatMap(({ id, ownerId, title, spec, createdAt, runs }) => {
       const most = Math.min(maxOfOneSchedule, runsLeft(spec, runs));
       // No run lies before its schedule was made.

@@ -27,11 +27,11 @@ test.each<[string, Partial<Device>[], { own: number; duties: boolean; humanHere:
 
 test('an agent runs where its record says', async () => {
   const { services, ben } = await testCompany();
-  const { pcs, org } = services;
+  const { pcs, agents } = services;
   const laptop = pcs.store.upsert(testDevice('a-laptop'));
   const runsHere = () => [pcs.agentElsewhere(ben), pcs.ownerRunsHere(ben)];
   expect(runsHere()).toEqual([undefined, true]);
-  org.update(ben, { deviceId: laptop.id });
+  agents.update(ben, { deviceId: laptop.id });
   expect(runsHere()).toEqual([laptop.id, false]);
 });
 

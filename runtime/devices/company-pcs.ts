@@ -9,7 +9,7 @@ export class CompanyPcs {
   /** The rows of all devices, phones and browsers among them. */
   readonly store: DeviceStore;
 
-  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'org' | 'workStop' | 'kv'>) {
+  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'agents' | 'workStop' | 'kv'>) {
     this.store = new DeviceStore(services.db, services.clock);
   }
 
@@ -93,13 +93,13 @@ export class CompanyPcs {
 
   /** The other PC on which an agent runs; nothing when it runs on this one. */
   agentElsewhere(agentId: string): string | undefined {
-    const deviceId = this.services.org.get(agentId)?.deviceId;
+    const deviceId = this.services.agents.get(agentId)?.deviceId;
     return this.isThisPc(deviceId) ? undefined : deviceId;
   }
 
   /** Whether the schedules of an agent, or of a person, fire on this PC rather than on a linked one. */
   ownerRunsHere(ownerId: string): boolean {
-    return this.services.org.get(ownerId) ? !this.agentElsewhere(ownerId) : this.#leadsOwn();
+    return this.services.agents.get(ownerId) ? !this.agentElsewhere(ownerId) : this.#leadsOwn();
   }
 
   /** Whether this PC does what a company needs done once, as drawing its picture. */

@@ -8,7 +8,7 @@ import { deviceStatusLines, syncFinding } from './device-status.ts';
 test('the status file says how each other device stands', async () => {
   const views = new Map<string, Partial<DeviceView>>();
   const { services, ben } = await testCompany();
-  const { pcs, clock, org } = services;
+  const { pcs, clock, agents } = services;
   const since = clock.now();
   const add = (name: string, fields: Partial<Device>, view?: Partial<DeviceView>) => {
     pcs.store.upsert(testDevice(name, { lastSeenAt: since, pairedAt: since, ...fields }));
@@ -33,7 +33,7 @@ test('the status file says how each other device stands', async () => {
   };
   revoke('Gone', since - 6 * dayMs);
   revoke('Long gone', since - 8 * dayMs);
-  org.update(ben, { deviceId: 'Laptop' });
+  agents.update(ben, { deviceId: 'Laptop' });
   services.numbers.setCommOnly(pcs.store.get('Laptop')?.n ?? 0, true);
 
   const devices = {

@@ -38,7 +38,7 @@ export interface SyncLag {
   linkedAt?: number;
 }
 
-type StatusServices = Pick<Services, 'pcs' | 'devices' | 'phoneUse' | 'org' | 'numbers' | 'clock'>;
+type StatusServices = Pick<Services, 'pcs' | 'devices' | 'phoneUse' | 'agents' | 'numbers' | 'clock'>;
 
 /** One entry per other PC and phone, and one per communication-only PC that agents run on. */
 export function deviceStatusLines(services: StatusServices): StatusEntry[] {
@@ -61,7 +61,7 @@ export function deviceFacts(services: StatusServices): DeviceFact[] {
     .flatMap((device) => {
       const fact = stateOf(services, device, phones.get(device.id), views.get(device.id));
       const { n, name, kind } = device;
-      return fact ? dropUndefined({ n, name: cleanName(name), kind: kind as 'pc' | 'phone', ...fact }) : [];
+      return fact ? dropUndefined<DeviceFact>({ n, name: cleanName(name), kind: kind as 'pc' | 'phone', ...fact }) : [];
     })
     .sort((a, b) => (a.n ?? Number.POSITIVE_INFINITY) - (b.n ?? Number.POSITIVE_INFINITY) || 0);
 }
@@ -110,15 +110,15 @@ function deviceFinding({ n, name, kind, state, since, via, rttMs, slow, version 
   }
 }
 
-function commOnlyHomes({ pcs, org, numbers }: StatusServices): CommOnlyHome[] {
+function commOnlyHomes({ pcs, agents, numbers }: StatusServices): CommOnlyHome[] {
   const devices = pcs.store.list({ kinds: ['pc'] }).filter(({ commOnly }) => commOnly);
   if (devices.length === 0) return [];
   const users = new Map(numbers.users().map(({ ref, n }) => [ref, n]));
   const ownId = pcs.self()?.id;
   return devices.flatMap(({ id, n, name }) => {
-    const there = org.list().filter((agent) => (agent.deviceId ?? ownId) === id);
-    const agents = there.map((agent) => numbered(users.get(agent.id), agent.name));
-    return agents.length > 0 ? { device: numbered(n, cleanName(name)), agents } : [];
+    const there = agents.list().filter((agent) => (agent.deviceId ?? ownId) === id);
+    const names = there.map((agent) => numbered(users.get(agent.id), agent.name));
+    return names.length > 0 ? { device: numbered(n, cleanName(name)), agents: names } : [];
   });
 }
 

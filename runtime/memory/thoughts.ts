@@ -57,8 +57,8 @@ export function newestThoughts(services: Services, agentId: string, count = 12):
 }
 
 /** Takes the thoughts that pass the test out of every agent's file, and the older versions that hold one. */
-export function forgetThoughts({ knowledge, org }: Services, test: (thought: string) => boolean): void {
-  for (const { id: agentId } of org.list({ includeArchived: true })) {
+export function forgetThoughts({ knowledge, agents }: Services, test: (thought: string) => boolean): void {
+  for (const { id: agentId } of agents.list({ includeArchived: true })) {
     const path = thoughtsPath(agentId);
     const versions = () => knowledge.history(noteId(path));
     const lines = new Set(versions().flatMap(({ body }) => body.split('\n')));

@@ -7,7 +7,7 @@ export function isHumanMemberId({ db }: Services, id: string): boolean {
   return id === humanId || (isPersonId(id) && isActivePerson(db, id));
 }
 
-export function isLiveAgentId({ org }: Services, id: string | undefined): id is string {
-  const agent = id ? org.get(id) : undefined;
+export function isLiveAgentId({ agents }: Services, id: string | undefined): id is string {
+  const agent = id ? agents.get(id) : undefined;
   return agent !== undefined && agent.archivedAt === undefined;
 }

@@ -8,7 +8,7 @@ import { isMailbox } from '../visibility/colleague-ids.ts';
 export function knownMemberName(services: Services, memberId: string): string | undefined {
   if (memberId === humanId) return services.settings.get().profile.name.trim() || undefined;
   if (isExternalId(memberId)) return externalName(memberId);
-  return isOtherHuman(memberId) ? services.people.nameOf(memberId) : services.org.get(memberId)?.name;
+  return isOtherHuman(memberId) ? services.people.nameOf(memberId) : services.agents.get(memberId)?.name;
 }
 
 /** How texts for agents name a member. */

@@ -8,8 +8,12 @@ import { isLiveAgentId } from './member-ids.ts';
 import { isActivePerson, personManagerId } from './people/people-store.ts';
 
 /** Whether `memberId` is `targetId` or stands anywhere below it. */
-export function lineReaches({ db, org }: Services, memberId: string, targetId: string): boolean {
-  return chainReaches((id) => (isHumanId(id) ? personManagerId(db, id) : org.get(id)?.managerId), memberId, targetId);
+export function lineReaches({ db, agents }: Services, memberId: string, targetId: string): boolean {
+  return chainReaches(
+    (id) => (isHumanId(id) ? personManagerId(db, id) : agents.get(id)?.managerId),
+    memberId,
+    targetId,
+  );
 }
 
 /** The owner, a person who has access, or an agent that is not archived. */
@@ -21,7 +25,7 @@ export function canHaveReports(services: Services, id: string): boolean {
 /** The check of an agent's new manager. */
 export function checkManager(services: Services, agentId: string, managerId: string): string {
   if (isPersonId(managerId)) requireActivePerson(services, managerId);
-  else if (!isHumanId(managerId)) services.org.requireActive(managerId);
+  else if (!isHumanId(managerId)) services.agents.requireActive(managerId);
   if (lineReaches(services, managerId, agentId)) {
     throw new OstrelError('bad_request', 'An agent cannot report to itself or to one of its reports.');
   }

@@ -9,14 +9,14 @@ import { userMode } from './modes/mode-file.ts';
 const keysIn = (folder: string) => readdirSync(folder).map((file) => basename(file, '.md'));
 
 test('every template hires an agent with a shipped mode and whole instructions', async () => {
-  const { org, modes, paths, log } = await testServices();
+  const { agents, modes, paths, log } = await testServices();
   for (const key of keysIn(join(paths.resources, 'agents'))) {
-    const template = org.template(key)!;
-    const agent = org.create({ template: key, createdBy: 'human' });
+    const template = agents.template(key)!;
+    const agent = agents.create({ template: key, createdBy: 'human' });
     expect(template.description, key).not.toBe('');
     expect(modes.get(agent.mode).key, key).toBe(template.mode);
-    expect(org.instructions(agent.id, 'owner'), key).toMatch(/^## My role\n.+## What I have here\n/s);
-    expect(org.instructions(agent.id, 'owner'), key).toContain(template.instructions);
+    expect(agents.instructions(agent.id, 'owner'), key).toMatch(/^## My role\n.+## What I have here\n/s);
+    expect(agents.instructions(agent.id, 'owner'), key).toContain(template.instructions);
   }
   expect(log.problems()).toEqual([]);
 });
@@ -33,9 +33,9 @@ test("every shipped mode would pass as a company's own, so each can be copied an
 });
 
 test('the standard speaks of leading only to leads, and of one security mode', async () => {
-  const { prompts } = await testServices();
-  const lead = standardHowIWork(prompts, 'manager', { user_name: 'Ada' }, 'secure');
-  const worker = standardHowIWork(prompts, 'worker', { user_name: 'Ada' });
+  const { promptTexts } = await testServices();
+  const lead = standardHowIWork(promptTexts, 'manager', { user_name: 'Ada' }, 'secure');
+  const worker = standardHowIWork(promptTexts, 'worker', { user_name: 'Ada' });
   expect(lead).toMatch(/^# How I work\n\nI work for Ada,.+approval from Ada.+I lead/s);
   expect(worker).toContain('trusted to act');
   expect(worker).not.toMatch(/I lead|approval from|\{\{|<!--|## My role/);

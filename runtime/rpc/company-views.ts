@@ -53,7 +53,7 @@ function asListedHere(services: Services, task: JsonObject): JsonObject {
 
 function refuseOnView(services: Services, method: string, params: JsonObject): void {
   const named = [params.id, params.agentId].map(asText);
-  const agent = named.map((id) => services.org.get(id)).find((one) => one?.ofCompany);
+  const agent = named.map((id) => services.agents.get(id)).find((one) => one?.ofCompany);
   if (agent) throw companysAgentError(agent);
   const device = named.map((id) => services.pcs.store.get(id)).find((one) => one !== undefined);
   if (!companyPcFor(services, params) && !(device && services.pcs.isOnlyListed(device))) return;

@@ -75,6 +75,6 @@ test('a key that the person writes to agents is kept in the vault alone, whichev
 test('an agent cannot fill the vault by writing', async () => {
   const { services, ways } = await company();
   const [method, params] = ways(keyOf(0))[1]!;
-  await callMethod(services, method as never, params() as never, callers.agent(services.org.list()[0]!.id));
+  await callMethod(services, method as never, params() as never, callers.agent(services.agents.list()[0]!.id));
   expect(services.secrets.list()).toEqual([]);
 });

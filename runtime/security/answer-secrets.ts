@@ -80,7 +80,7 @@ function formsOfAnswer(services: Services, target: Target): SecretForm[] {
   const formOf = (widget: JsonObject | undefined, authorId: string | undefined, title = '') => ({
     title: trimmed(widget?.title) || title,
     why: firstChars(trimmed(widget?.why), 500) || undefined,
-    author: authorId ? services.org.get(authorId)?.id : undefined,
+    author: authorId ? services.agents.get(authorId)?.id : undefined,
     fields: secretFormFields(widget),
   });
   const todo = todoOf(services, target);

@@ -102,8 +102,8 @@ test('parts stop with all agent work, with their agent and with their chat, and 
   services.workStop.resume();
   const second = split(['C'], { wait: true });
   await next();
-  services.org.update(ben, { status: 'paused' });
-  services.org.update(ben, { status: 'idle' });
+  services.agents.update(ben, { status: 'paused' });
+  services.agents.update(ben, { status: 'idle' });
   const third = split(['D'], { wait: true });
   await next();
   services.chats.remove(room);

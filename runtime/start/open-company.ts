@@ -26,7 +26,7 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   if (!fakeEngine) void services.posixShell.detect();
   // One that has just joined a company may not have its agents yet.
   const joins = services.host.app.start === 'join' || services.pcs.linked().length > 0;
-  if (!joins) services.org.ensureSeed();
+  if (!joins) services.agents.ensureSeed();
   onStop(keepDefaultChats(services));
   services.rootMaps.start();
   onStop(startOldDataTakeover(services));

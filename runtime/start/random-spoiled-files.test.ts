@@ -28,7 +28,7 @@ async function playCrashes(seed: number): Promise<void> {
   const options = { ...desktopOptions(new FakeHost({ dataDir: data, resourcesDir })), restore: true };
   let runtime = await startOrRestore(options);
   onTestFinished(() => runtime.shutdown('test'));
-  const agentId = runtime.services.org.list()[0]!.id;
+  const agentId = runtime.services.agents.list()[0]!.id;
   const files = {
     settings: join(data, 'settings.json'),
     system: join(data, 'agents', agentId, 'SYSTEM.md'),
@@ -37,19 +37,19 @@ async function playCrashes(seed: number): Promise<void> {
   const log: string[] = [];
   const made = { name: '', instructions: '', app: '' };
   const look = () => {
-    const { settings, org, apps } = runtime.services;
+    const { settings, agents, apps } = runtime.services;
     return {
       name: settings.get().profile.name,
-      instructions: org.instructions(agentId, 'owner'),
+      instructions: agents.instructions(agentId, 'owner'),
       app: apps.connectors()[0]?.name ?? '',
     };
   };
 
   const make = (step: number) => {
-    const { settings, org } = runtime.services;
+    const { settings, agents } = runtime.services;
     Object.assign(made, { name: `Ada ${step}`, instructions: `Rule ${step}.`, app: `App ${step}` });
     settings.update({ profile: { name: made.name } });
-    org.update(agentId, { instructions: made.instructions });
+    agents.update(agentId, { instructions: made.instructions });
     mkdirSync(join(data, 'connectors'), { recursive: true });
     writeFileSync(files.apps, JSON.stringify({ mcpServers: { [made.app]: { url: 'http://127.0.0.1:1/' } } }));
     look();

@@ -48,7 +48,7 @@ export function reconcile(services: Services): LeftOpen {
 /** One after another: all agents at once would use up every account's limit, and this PC. */
 function armCheckIns(services: Services): void {
   let at = services.clock.now() + backoffTable.quiet.first;
-  for (const { id } of services.org.list()) {
+  for (const { id } of services.agents.list()) {
     if (!services.pcs.agentElsewhere(id) && armOpenWorkCheckIn(services, id, at)) at += checkInGapMs;
   }
 }

@@ -170,14 +170,14 @@ export const serviceBuilders: ServiceBuilders = {
 
   github: (services) => new GitHubSignIn(services),
 
-  prompts: (services) => {
-    const prompts = new PromptTexts(services);
-    prompts.watch();
-    return prompts;
+  promptTexts: (services) => {
+    const promptTexts = new PromptTexts(services);
+    promptTexts.watch();
+    return promptTexts;
   },
   securityTexts: (services) => new SecurityTexts(services),
 
-  org: (services) => new AgentsService(services),
+  agents: (services) => new AgentsService(services),
   wakes: ({ db, clock }) => new WakeQueue(db, clock),
   runs: (services) => new RunService(services),
   notifications: (services) => new Notifier(services),
@@ -193,7 +193,7 @@ export const serviceBuilders: ServiceBuilders = {
     void knowledge.startMemory(services.rootWatcher);
     return knowledge;
   },
-  privacy: (services) => new RetentionService(services),
+  retention: (services) => new RetentionService(services),
   dataLifecycle: startDataLifecycle,
 
   skills: (services) => new SkillRegistry(services),
@@ -226,7 +226,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   decisions: (services) => new DecisionService(services),
 
-  context: (services) => new PromptBuilder(services),
+  prompts: (services) => new PromptBuilder(services),
   posixShell: (services) => new PosixShellProbe(services),
 
   workPresence: (services) => started(new WorkPresence(services)),

@@ -62,7 +62,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'secret files', run: () => services.secretFiles?.stop() },
     { name: 'security texts', run: () => services.securityTexts?.close() },
     { name: 'settings file', run: () => services.settings?.close() },
-    { name: 'prompt texts', run: () => services.prompts?.close() },
+    { name: 'prompt texts', run: () => services.promptTexts?.close() },
     { name: 'avatar copies', run: () => services.avatarMirror?.stop() },
     { name: 'agent core', run: () => services.agentCore?.stop() },
     { name: 'data folder', run: () => services.rootWatcher?.stop() },

@@ -48,7 +48,7 @@ test('the desktop waits longer for a start that upgrades the data', async () => 
 
 test('a PC that joins a company gets no organisation of its own', async () => {
   const { services } = await start({ start: 'join' });
-  expect(services.org.list()).toEqual([]);
+  expect(services.agents.list()).toEqual([]);
 });
 
 test('a start clears away what a killed writer left', async () => {
@@ -102,7 +102,7 @@ test('the restart for an update is on record until it is called off', async () =
 test('an update cuts nobody off who talks to an agent on the phone or uses its browser from there', async () => {
   const { network, services } = await start();
   const readiness = () => network.extras.system.restartReadiness();
-  const [agent] = services.org.list();
+  const [agent] = services.agents.list();
   const chatId = openDirectChat(services, humanId, agent!.id);
   expect(readiness()).toEqual({ ready: true, reasons: [] });
 
@@ -130,7 +130,7 @@ test('a company without work calls a model only for what is scheduled', async ()
   const { services } = await start();
   const engine = new FakeEngine(() => ({ text: 'Watered. <idle/>', stop: 'done' }));
   services.engines = new EngineRegistry({ fake: () => engine });
-  const ownerId = services.org.list()[0]!.id;
+  const ownerId = services.agents.list()[0]!.id;
   const spec = { cron: '0 8 * * *', tz: 'UTC' };
   services.scheduler.create({ ownerId, kind: 'reminder', title: 'Water the plants', spec });
 

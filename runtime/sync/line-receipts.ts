@@ -70,7 +70,7 @@ function seesOn(
     return (holders, line) =>
       user === self.user || holders.some((device) => device.user === user) || readSeq >= line.seq || isShown(line);
   }
-  const homeId = services.org.get(memberId)?.deviceId;
+  const homeId = services.agents.get(memberId)?.deviceId;
   const key = homeId && services.pcs.store.get(homeId)?.publicKey;
   const home = key ? services.numbers.deviceByKey(key)?.n : undefined;
   return (holders) => !homeId || home === self.device || holders.some(({ n }) => n === home);

@@ -76,5 +76,5 @@ export function memberIdList({ members = [] }: { members?: readonly string[] }):
 export function memberIdProblem({ services }: ChatToolContext, id: string): string | undefined {
   if (isHumanMemberId(services, id)) return undefined;
   if (isPersonId(id)) return `${id} is not a person of the organisation (any more).`;
-  return services.org.get(id) ? undefined : `Unknown agent ${id}.`;
+  return services.agents.get(id) ? undefined : `Unknown agent ${id}.`;
 }

@@ -5,8 +5,8 @@ import { resolveMemberIds } from './resolve-members.ts';
 
 test('members are named by id, name, first name or a made-up id, never by a guess', async () => {
   const { services, mara, ben, ann } = await danasCompany();
-  const [weber] = ['Kim Weber', 'Kim Lee'].map((name) => services.org.create({ name, createdBy: humanId }).id);
-  const resolve = (...names: string[]) => resolveMemberIds({ services, agent: services.org.require(mara) }, names);
+  const [weber] = ['Kim Weber', 'Kim Lee'].map((name) => services.agents.create({ name, createdBy: humanId }).id);
+  const resolve = (...names: string[]) => resolveMemberIds({ services, agent: services.agents.require(mara) }, names);
   expect(resolve(' ben', ben, 'Dana', 'CEO', 'Ann', 'ag_kim-weber')).toEqual([ben, humanId, ann, weber]);
   expect(resolve('Ben', 'Kim')).toEqual({
     refused: expect.stringMatching(/^"Kim" fits Kim .*, Kim .*: name one by id\.$/),

@@ -41,7 +41,7 @@ function resolveMemberId(context: NamingContext, given: string): string | { refu
   if (name === humanId) return humanId;
   // Where the person works for somebody else, that is the company's owner.
   if (name === ownerEntryId) return context.services.people.nameOf(name) === undefined ? humanId : name;
-  if (isPersonId(name) || context.services.org.get(name)) return name;
+  if (isPersonId(name) || context.services.agents.get(name)) return name;
   const { agents, people, person } = nameableMembers(context);
   const madeUpId = idLike.exec(name)?.[1]?.replace(/[_-]/g, ' ');
   const matches = madeUpId ? matchByName(agents, madeUpId) : matchByName([...person, ...people, ...agents], name);
@@ -69,7 +69,7 @@ export function isAgentMemberId(id: string): boolean {
 /** Why these members cannot share a chat: a colleague works only with the agents of the spaces they were given. */
 export function spacesCheck({ services }: NamingContext, current: readonly string[], added: readonly string[]) {
   const all = [...current, ...added];
-  const agents = all.flatMap((id) => services.org.get(id) ?? []);
+  const agents = all.flatMap((id) => services.agents.get(id) ?? []);
   for (const colleague of all.filter(isPersonId).flatMap((id) => services.people.get(id) ?? [])) {
     const outside = agents.find(
       ({ id, spaceId }) =>
@@ -84,7 +84,7 @@ export function spacesCheck({ services }: NamingContext, current: readonly strin
 function nameableMembers({ services }: NamingContext): Record<'agents' | 'people' | 'person', Named[]> {
   const ownNames = [services.settings.get().profile.name.trim(), 'CEO', 'Human', 'You'].filter(Boolean);
   return {
-    agents: services.org.list(),
+    agents: services.agents.list(),
     people: services.people.list().filter(({ id, status }) => isOtherHuman(id) && status !== 'revoked'),
     person: ownNames.map((name) => ({ id: humanId, name })),
   };

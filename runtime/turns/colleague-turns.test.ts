@@ -101,8 +101,8 @@ test('the context of a colleague’s turn holds what was said for them, and no m
 
 test('an agent of the owner’s private space tells colleagues nothing of what it keeps', async () => {
   const { services, annsChat, ownersChat, say, ann, mara, next, toolsOfTurn } = await withColleague();
-  const { id: home } = services.org.spaces.save({ name: 'Home', kind: 'private' });
-  services.org.update(mara, { spaceId: home });
+  const { id: home } = services.agents.spaces.save({ name: 'Home', kind: 'private' });
+  services.agents.update(mara, { spaceId: home });
   services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all' } });
   const folders = [`agents/${mara}`, `branches/${home}`];
   const source = storedSource('user');

@@ -17,14 +17,14 @@ const minute = 60_000;
 test('an agent has one turn at a time, for one chat, and a paused one has none until it is resumed', async () => {
   const { services, chat, say, next, attempts, answers, ben } = await testTurns();
   const [one, two] = [chat([ben]), chat([ben])];
-  services.org.update(ben, { status: 'paused' });
+  services.agents.update(ben, { status: 'paused' });
   say(one, 'First');
   services.clock.advance(1);
   say(two, 'Second');
   await settled();
   expect(attempts).toEqual([]);
 
-  services.org.update(ben, { status: 'idle' });
+  services.agents.update(ben, { status: 'idle' });
   const first = await next();
   expect(first.text).toMatch(/^\[[^\]]*\] First$/);
   expect(attempts).toEqual([]);
@@ -52,7 +52,7 @@ test('of agents that wake together one starts at a time, first the one that a pe
 test('what nobody heard is journalled as kept, and the agent hears of it once, in its next turn', async () => {
   const { services, chat, say, next, answers, ben, theo } = await testTurns();
   const group = chat([ben, theo]);
-  services.org.update(theo, { status: 'paused' });
+  services.agents.update(theo, { status: 'paused' });
   say(group, 'Names nobody');
   const { runId, end } = await next();
   await end('Not mine');
@@ -447,7 +447,7 @@ test('words around a block that went nowhere answer the owner, and no chat that 
 test('a task’s turn is told its task, and in its room answers the words that asked for it', async () => {
   const { services, chat, say, next, answers, ben, theo } = await testTurns();
   services.dispatcher.hold(ben, 'test', minute);
-  services.org.update(theo, { status: 'paused' });
+  services.agents.update(theo, { status: 'paused' });
   const { id } = services.tasks.create({ title: 'Book the train', assigneeId: ben, createdBy: 'human' });
   quoteIntoTaskRoom(services, id, say(chat([theo]), 'Book me the early one'));
   services.dispatcher.release(ben, 'test');

@@ -96,7 +96,7 @@ export class Dispatcher {
 
   /** Looks for everybody's due work and quiet lines. */
   takeUpAll(): void {
-    if (this.#subscriptions) this.#takeUp(this.services.org.list().map(({ id }) => id));
+    if (this.#subscriptions) this.#takeUp(this.services.agents.list().map(({ id }) => id));
   }
 
   /** Routes the held work again. */

@@ -74,10 +74,10 @@ async function playDeletions(seed: number): Promise<void> {
       const past = attempt.session ? (sessions.get(attempt.session.ref) ?? '') : '';
       const { system, history, input } = attempt;
       const text = [past, system.stable, system.volatile, JSON.stringify(history), JSON.stringify(input)].join('\n');
-      read(`by ${services.org.get(attempt.agentId)?.name} in a new turn`, text);
+      read(`by ${services.agents.get(attempt.agentId)?.name} in a new turn`, text);
       sessions.set(attempt.runId, text);
     }
-    for (const { id } of services.org.list()) {
+    for (const { id } of services.agents.list()) {
       for (const name of [agentFiles.lastPrompt, agentFiles.lastRun]) {
         const file = join(agentFolderPath(services.paths.data, id), name);
         if (existsSync(file)) read(`in ${name}`, readFileSync(file, 'utf8'));

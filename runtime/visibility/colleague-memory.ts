@@ -51,7 +51,7 @@ export function seesPlace(services: Services, view: ColleagueView, path: string)
   if (top === 'chats') return view.readsFrom(id) !== undefined;
   if (top !== 'branches') return true;
   // Some file systems open a folder by other spellings of its name too.
-  if (!services.org.spaces.get(id) || isPrivateSpace(services, id)) return false;
+  if (!services.agents.spaces.get(id) || isPrivateSpace(services, id)) return false;
   if (id === spaceOfAgent(db, agentId)) return true;
   return view.people.every((person) => {
     const entry = people.repo.get(person);
@@ -65,7 +65,7 @@ export function seesPlace(services: Services, view: ColleagueView, path: string)
  */
 export function keepsForOwner(services: Services, { people, run: { agentId } }: ColleagueView): boolean {
   const isOthers = (id: string) => !isMailbox(id) && id !== scriptId && !lineReaches(services, agentId, id);
-  return isPrivateSpace(services, services.org.get(agentId)?.spaceId) && people.some(isOthers);
+  return isPrivateSpace(services, services.agents.get(agentId)?.spaceId) && people.some(isOthers);
 }
 
 /**

@@ -8,15 +8,15 @@ import { companyPcOf, originOf } from '../sync/members/company-chats.ts';
 import { outsiderReadsFrom } from './outsider-access.ts';
 import { personCanSeeTask } from './readable-tasks.ts';
 
-type Needs = Pick<Services, 'db' | 'kv' | 'org'>;
+type Needs = Pick<Services, 'db' | 'kv' | 'agents'>;
 
 /** Who stands behind each turn of the agent, whoever spoke. Nobody but on a member's PC. */
-export function leaderBehind({ org }: Pick<Services, 'org'>, agentId: string): string[] {
-  return org.get(agentId)?.ofCompany ? [ownerEntryId] : [];
+export function leaderBehind({ agents }: Pick<Services, 'agents'>, agentId: string): string[] {
+  return agents.get(agentId)?.ofCompany ? [ownerEntryId] : [];
 }
 
 /** The context in which the agent goes on when nobody but this PC's person and their company speaks to it. */
-export function ownThread(services: Pick<Services, 'org'>, agentId: string): string {
+export function ownThread(services: Pick<Services, 'agents'>, agentId: string): string {
   return threadOf({ colleagues: leaderBehind(services, agentId) });
 }
 

@@ -13,8 +13,13 @@ export function requireStartChats({ scopes }: Person): void {
 }
 
 /** An agent that does not exist is refused like one of another space. */
-export function requireAgentInSpaces({ org }: Services, person: Person, agentId: string, details?: JsonObject): void {
-  const agent = org.get(agentId);
+export function requireAgentInSpaces(
+  { agents }: Services,
+  person: Person,
+  agentId: string,
+  details?: JsonObject,
+): void {
+  const agent = agents.get(agentId);
   if (agent && spaceInPersonScopes(person, agent.spaceId)) return;
   throw new OstrelError('forbidden', 'You may not work with this agent.', { details });
 }

@@ -46,8 +46,8 @@ test('who reads a task', async () => {
   const { services, mara, ann, carl, chat } = await company();
   const [open, closed] = [chat([mara]), openDirectChat(services, 'human', mara)];
   const joined = chat([mara], { humans: false, people: [carl] });
-  const home = services.org.spaces.save({ name: 'Home', kind: 'private' }).id;
-  const butler = services.org.create({ name: 'Butler', spaceId: home, createdBy: 'human' }).id;
+  const home = services.agents.spaces.save({ name: 'Home', kind: 'private' }).id;
+  const butler = services.agents.create({ name: 'Butler', spaceId: home, createdBy: 'human' }).id;
   const cases: [id: string, Partial<Task>, readers: string[]][] = [
     ['held', { assigneeKind: 'human', assigneeId: ann }, [ann, carl]],
     ['made', { createdBy: ann }, [ann]],

@@ -102,9 +102,9 @@ const kinds: Record<AgentWork, (company: Company) => Work> = {
     vi.spyOn(services.devices, 'isOnline').mockReturnValue(true);
     return {
       async goesOn() {
-        services.org.update(ben, { deviceId: null });
+        services.agents.update(ben, { deviceId: null });
         await services.sync.moves.handOverAll();
-        return services.org.get(ben)?.deviceId !== undefined;
+        return services.agents.get(ben)?.deviceId !== undefined;
       },
     };
   },

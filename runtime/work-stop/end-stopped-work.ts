@@ -60,7 +60,7 @@ interface Piece {
  */
 export function endBegunWork(services: Services, scope: Scope = {}): boolean {
   const { run, chatId, agentId = run?.agentId, isMeant } = scope;
-  const { db, org, wakes, turns } = services;
+  const { db, agents, wakes, turns } = services;
   const isThere = (wake: Wake) =>
     (!run || isAbout(services, run, wake)) &&
     (!chatId || wake.conversationId === chatId || chatsOfTask(services, wake.taskId ?? '').includes(chatId));
@@ -71,7 +71,7 @@ export function endBegunWork(services: Services, scope: Scope = {}): boolean {
         (turn) => !turn.split && turn.agentId === wake.agentId && isAbout(services, { ...turn, id: turn.runId }, wake),
       );
   // Whoever is archived may come back, and would go on.
-  const agentIds = agentId ? [agentId] : org.list({ includeArchived: true }).map(({ id }) => id);
+  const agentIds = agentId ? [agentId] : agents.list({ includeArchived: true }).map(({ id }) => id);
   const pieces = new Map<string, Piece>();
   for (const wake of wakes.waiting(agentIds)) {
     if (!wasBegun(wake) || !isThere(wake)) continue;

@@ -33,7 +33,7 @@ const ofChats = Object.entries(stops).filter(([what]) => !what.includes('task'))
 async function begin(about: 'chat' | 'task', deaf: boolean) {
   const company = await testTurns({ deaf });
   const { services, chat, say, next, ben, ida } = company;
-  services.org.update(ida, { status: 'paused' });
+  services.agents.update(ida, { status: 'paused' });
   const room = chat([ben]);
   let taskId = '';
   if (about === 'chat') say(room, 'Book the train');
@@ -73,7 +73,7 @@ test.each([...ofChats.map((one) => ['chat', ...one] as const), ...ofTasks.map((o
     await services.workStop.resume();
     await pass(5 * minuteMs);
     expect(attempts.map(({ text }) => text)).toEqual([]);
-    if (about === 'task' || services.org.get(ben)?.archivedAt) return;
+    if (about === 'task' || services.agents.get(ben)?.archivedAt) return;
     expect(answers(room)).toMatchObject([{ state: 'stopped', runId: turn.runId }]);
     say(room, 'Water the plants');
     expect((await next()).text).toContain('A person stopped my last turn here.');
@@ -113,14 +113,12 @@ test.each(ofChats.filter(([what]) => !what.includes('archived')))(
     const { services, say, next, turn, room, ben: agentId } = company;
     services.settings.update({ security: { mode: 'secure' } });
     const asked = services.security.gate({
-      ...{
-        agentId,
-        runId: turn.runId,
-        chatId: room,
-        capability: 'commands',
-        summary: 'Run: book',
-        fingerprint: 'book',
-      },
+      agentId,
+      runId: turn.runId,
+      chatId: room,
+      capability: 'commands',
+      summary: 'Run: book',
+      fingerprint: 'book',
     });
     await expect.poll(() => services.security.requests()).toHaveLength(1);
     services.security.endWaits(turn.runId);

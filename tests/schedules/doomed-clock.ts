@@ -18,8 +18,8 @@ const { services } = await buildServices({
   fakeEngine: true,
   launchToken: 'otl_launch-token',
 });
-const { db, org, chats, wakes, scheduler } = services;
-const agentId = (org.list()[0] ?? org.create({ name: 'Ada', createdBy: 'human' })).id;
+const { db, agents, chats, wakes, scheduler } = services;
+const agentId = (agents.list()[0] ?? agents.create({ name: 'Ada', createdBy: 'human' })).id;
 const conversationId = chats.create({ title: fatalWrite, agentIds: [agentId], createdBy: 'human' }).id;
 
 // Folding and client ids would hide a second try, so every try is written down.

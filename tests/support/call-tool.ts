@@ -8,7 +8,7 @@ import { resultText } from '../../runtime/tools/tool-result.ts';
  * `const call = toolsOf(services, mara, { conversationId })`, then `(await call('chat.read', {})).text`.
  */
 export function toolsOf(services: Services, agentId: string, turn: Partial<ToolCaller> = {}) {
-  const agent = services.org.require(agentId);
+  const agent = services.agents.require(agentId);
   const { conversationId, taskId } = turn;
   const runId = turn.runId ?? services.runs.start({ agentId, trigger: 'message', conversationId, taskId }).id;
   const stop = new AbortController();

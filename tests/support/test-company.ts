@@ -10,7 +10,7 @@ import { type StandIns, testServices } from './test-services.ts';
 /** The real container with the manager Mara, her reports Ben and Ida, Theo who works alone, and the colleague Ann. */
 export async function testCompany(standIns: StandIns = {}, env?: Environment) {
   const services = await testServices(standIns, env);
-  const hire = (name: string, managerId?: string) => services.org.create({ name, managerId, createdBy: humanId }).id;
+  const hire = (name: string, managerId?: string) => services.agents.create({ name, managerId, createdBy: humanId }).id;
   const mara = hire('Mara');
   const [ben, ida, theo] = [hire('Ben', mara), hire('Ida', mara), hire('Theo')];
   const ann = 'per_ann00000';
@@ -32,7 +32,7 @@ export async function testCompany(standIns: StandIns = {}, env?: Environment) {
       services.chats.send({ conversationId, authorId: humanId, body, ...more }),
     /** Why each agent that has a wake is woken, by name: `{ Mara: 'message review' }`. */
     woken(): Record<string, string> {
-      const reasons = services.org.list().map(({ id, name }) => [
+      const reasons = services.agents.list().map(({ id, name }) => [
         name,
         services.wakes
           .list(id)

@@ -8,9 +8,9 @@ import { testServices } from './test-services.ts';
 /** A company of one agent and its chat, with a started scheduler on manual timers. Due wakes land in `woken`. */
 export async function testScheduler(options: Partial<SchedulerOptions> = {}, startAt?: number) {
   const services = await testServices();
-  const { clock, wakes, org, chats } = services;
+  const { clock, wakes, agents, chats } = services;
   clock.time = startAt ?? clock.time;
-  const agentId = org.create({ name: 'Ada', createdBy: 'human' }).id;
+  const agentId = agents.create({ name: 'Ada', createdBy: 'human' }).id;
   const chatId = chats.create({ title: 'Plans', agentIds: [agentId], createdBy: 'human' }).id;
 
   const timers = new ManualTimers(clock);

@@ -19,10 +19,10 @@ test('a linked PC learns what its place in the company allows, and books only fr
   await services.calendar.add({ text: 'Bank', kind: 'event', startAt }, 'human');
   const { event } = await services.calendar.add({ text: 'Surgery', startAt: startAt + 2 * hourMs }, 'human');
   services.tasks.update(event.id, { private: true }, 'human');
-  const home = services.org.spaces.forKind('private');
+  const home = services.agents.spaces.forKind('private');
   const work = {
     title: 'Test results',
-    assigneeId: services.org.create({ name: 'Ada', spaceId: home?.id, createdBy: 'human' }).id,
+    assigneeId: services.agents.create({ name: 'Ada', spaceId: home?.id, createdBy: 'human' }).id,
   };
   const { id } = services.tasks.create({ ...work, createdBy: 'human' });
   services.clock.time = startAt + 4 * hourMs;

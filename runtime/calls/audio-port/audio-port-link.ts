@@ -119,7 +119,7 @@ export class AudioPortLink {
   #sourceOf(asked: PortSource): PortSource {
     const { agentId } = this.needs;
     if (agentId === undefined || (asked !== 'person' && asked !== 'app:port')) return asked;
-    return `app:${this.services.org.get(agentId)?.name ?? agentId}`;
+    return `app:${this.services.agents.get(agentId)?.name ?? agentId}`;
   }
 
   #program(): PortProgram {

@@ -70,7 +70,7 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
   const { hub, bridge, stops, digest } = services.calls.live;
   const args = asObject(given);
   const read = (key: string, chars = noteChars) => firstChars(asText(args[key]).trim(), chars);
-  const nameOf = (id: string) => call.agent(id)?.name ?? services.org.get(id)?.name ?? 'The agent';
+  const nameOf = (id: string) => call.agent(id)?.name ?? services.agents.get(id)?.name ?? 'The agent';
   switch (name) {
     case 'pass_on': {
       if (args.mode === 'stop') {

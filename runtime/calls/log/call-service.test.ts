@@ -14,7 +14,8 @@ test('a call passes from device to device, and ends with the last one', async ()
   const id = calls.start(chatId, seat('pc'), signal);
   const now = () => inCall(calls.row(chatId, id).record);
   expect([calls.start(chatId, seat('pc'), signal), calls.start(chatId, seat('phone'), signal), now()]).toEqual([
-    ...[id, id],
+    id,
+    id,
     'pc phone',
   ]);
 
@@ -36,7 +37,9 @@ test('a call passes from device to device, and ends with the last one', async ()
   const notes = services.chats.messages(chatId).map(({ body }) => body);
   expect(notes).toEqual([
     'Call from the pc',
-    ...['the phone joined the call', 'the guest joined the call', 'the guest left the call'],
+    'the phone joined the call',
+    'the guest joined the call',
+    'the guest left the call',
   ]);
 });
 
@@ -128,7 +131,7 @@ test('whoever is no member of a chat joins its calls only where the chat is open
 test("a call goes on at the person's other PC when the device that held it leaves", async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   for (const { devices } of [home, laptop]) vi.spyOn(devices, 'isOnline').mockReturnValue(true);
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const chatId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   const [here, there] = [callsOn(home), callsOn(laptop)];
   const id = here.calls.start(chatId, here.seat('pc'), signal);
@@ -159,7 +162,7 @@ test("a call goes on at the person's other PC when the device that held it leave
 
 test('calls for the whole team have one chat, whichever PC they start from', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const chatId = ensureCallsChat(home, mara);
   await meet();
   expect([ensureCallsChat(laptop, mara), isCallsChat(laptop, chatId)]).toEqual([chatId, true]);
@@ -168,7 +171,7 @@ test('calls for the whole team have one chat, whichever PC they start from', asy
 test('of two calls that one person opened on PCs without a link, the later one goes on', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   for (const { devices } of [home, laptop]) vi.spyOn(devices, 'isOnline').mockReturnValue(true);
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const chatId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   await meet();
   const [here, there] = [callsOn(home), callsOn(laptop)];

@@ -13,10 +13,14 @@ async function twoPeople() {
     new Calls(services, company.timers).reconcile();
     onTestFinished(() => services.calls.stop());
   }
-  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   await company.meet();
   return {
-    ...{ company, home, anns, ann, mara },
+    company,
+    home,
+    anns,
+    ann,
+    mara,
     async call(members: string[]) {
       const scope = { kind: 'pick', members };
       const started = await callMethod(home.services, 'calls.start', { conversationId: '', scope });

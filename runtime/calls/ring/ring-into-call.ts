@@ -21,7 +21,7 @@ export async function ringIntoCall(
   call: LiveCall,
   { personId, why, alert = 'sound', agentId }: IntoCall,
 ): Promise<{ person: string; devices: string[] } | { why: string }> {
-  const { chats, people, pwa, pcs, devices: links, calls, log, org, settings, numbers } = services;
+  const { chats, people, pwa, pcs, devices: links, calls, log, agents, settings, numbers } = services;
   const { conversationId, callId, people: inCall } = call.state;
   const id = personId.toLowerCase();
   const isColleague = ({ kind, memberId }: { kind: string; memberId: string }) =>
@@ -46,18 +46,16 @@ export async function ringIntoCall(
     return { why: targets.length > 0 ? 'their devices are set to never ring' : 'none of their devices can be reached' };
 
   const until = services.clock.now() + ringMs;
-  const caller = agentId === undefined ? undefined : (org.get(agentId)?.name ?? 'An agent');
+  const caller = agentId === undefined ? undefined : (agents.get(agentId)?.name ?? 'An agent');
   const title = caller ? `${caller} calls you into a call` : 'You are called into a call';
   const called: CalledPerson = {
-    ...{
-      memberId,
-      name,
-      why: caller ? why : title,
-      alert,
-      until,
-      devices,
-      by: caller ?? (settings.get().profile.name || 'A colleague'),
-    },
+    memberId,
+    name,
+    why: caller ? why : title,
+    alert,
+    until,
+    devices,
+    by: caller ?? (settings.get().profile.name || 'A colleague'),
     personId: `user:${numbers.userOf(memberId)?.n}`,
     ...(agentId !== undefined && { agentId }),
   };

@@ -44,7 +44,9 @@ test('a ring that nobody answers ends everywhere, and its agent learns of it', a
   await timers.pass(45 * secondMs);
   const { state, record } = calls.row(chatId, callId);
   expect([state, record.endedAt, ends(), pushed(), calls.rows.leftOpen()]).toEqual([
-    ...['missed', until, 1],
+    'missed',
+    until,
+    1,
     ['ring true undefined', 'clear'],
     [],
   ]);
@@ -109,7 +111,7 @@ test('a ring that a kill cut short is over, its agent learns of it, and who wait
 test('what rang in vain while this PC was off is told once, when its records arrive, and no older history', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const { timers } = callsOn(home);
-  const mara = home.org.create({ name: 'Mara', createdBy: 'human' }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: 'human' }).id;
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: 'human' }).id;
   const ring = async (why: string) => {
     home.clock.advance(secondMs);

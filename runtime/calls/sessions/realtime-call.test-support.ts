@@ -24,9 +24,9 @@ export async function useVoice(
 }
 
 /** Who said what in the chat, in words. */
-export function linesOf({ chats, org }: Services, chatId: string): string[] {
+export function linesOf({ chats, agents }: Services, chatId: string): string[] {
   const lines = chats.messages(chatId, { limit: 50 }).filter(({ kind }) => kind === 'text');
-  return lines.map(({ authorId, body }) => `${org.get(authorId)?.name ?? authorId}: ${body}`);
+  return lines.map(({ authorId, body }) => `${agents.get(authorId)?.name ?? authorId}: ${body}`);
 }
 
 /** A company whose calls have a voice over this runtime. */
@@ -49,7 +49,12 @@ export async function realtimeCompany(engine: 'gpt-realtime' | 'gemini-live', mi
       const { sessionId } = await call('calls.realtimeOpen', { conversationId: chatId, callId });
       const heard: RealtimeEvent[] = [];
       const device = {
-        ...{ call, callId, sessionId, heard, link, closed: '' },
+        call,
+        callId,
+        sessionId,
+        heard,
+        link,
+        closed: '',
         kinds: () => heard.map(({ type }) => type).filter((type, at, all) => type !== all[at - 1]),
         sound: (events = heard) =>
           hearTones(Buffer.concat(events.map((one) => Buffer.from('data' in one ? one.data : '', 'base64'))), 24_000),

@@ -66,7 +66,7 @@ export class TalkerLine {
   #post(body: string): Message | undefined {
     const { services } = this;
     const { chatId, callId, agentId } = this.place;
-    const name = services.org.get(agentId)?.name;
+    const name = services.agents.get(agentId)?.name;
     const call: LineCall = { id: callId, participant: `agent:${agentId}`, name, voice: 'talker' };
     const meta = { via: 'voice', call, ...behindVoice(services, this.place, body) } as const;
     const answer = { body, state: 'streaming', meta } as const;

@@ -19,7 +19,7 @@ export function talkerSpeaker(services: Services, { id: callId, state }: LiveCal
   const { agents, lead, conversationId } = state;
   const present = agents.filter(({ role }) => role === 'in' || role === 'listening');
   const isIn = ({ agentId }: { agentId: string }) => agents.some((one) => one.agentId === agentId && one.role === 'in');
-  const awake = present.filter(({ agentId }) => services.org.get(agentId)?.status !== 'paused');
+  const awake = present.filter(({ agentId }) => services.agents.get(agentId)?.status !== 'paused');
   const able = awake.length > 0 ? awake : present;
   const first = able.find((agent) => agent.agentId === lead && isIn(agent)) ?? able.find(isIn) ?? able[0];
   if (!first) return undefined;
@@ -29,7 +29,7 @@ export function talkerSpeaker(services: Services, { id: callId, state }: LiveCal
   const named = (some: typeof present) => some.map((agent) => ({ id: agent.agentId, name: agent.name }));
   const others = present.filter((agent) => agent !== first);
   const { by, why } = services.calls.log.record(conversationId, callId)?.ring ?? {};
-  const ringBy = by && services.org.get(by)?.name;
+  const ringBy = by && services.agents.get(by)?.name;
   const inCall = named([first, ...others.filter(isIn)]);
   const listening = named(others.filter((agent) => !isIn(agent)));
   const bound = boundCall(

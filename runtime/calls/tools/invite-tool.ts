@@ -81,7 +81,7 @@ function knock({ services, agent }: ToolContext, call: LiveCall, why: string, re
 }
 
 function invite({ services, agent }: ToolContext, call: LiveCall, given: string, why: string, result: CallInvited) {
-  const active = services.org.list().filter(({ archivedAt }) => archivedAt === undefined);
+  const active = services.agents.list().filter(({ archivedAt }) => archivedAt === undefined);
   const invited = active.find((one) => isNamed(given, one.id, one.name));
   if (invited?.id === agent.id) return;
   const refuse = (reason: string) => void result.refused.push({ name: invited?.name ?? given, why: reason });

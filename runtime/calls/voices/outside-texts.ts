@@ -7,7 +7,7 @@ import type { SpeechSource } from './voice-engine.ts';
 
 /** For a voice that speaks with a caller or hears an app, and not with the person. */
 export function outsideInstructions(services: Services, agentId: string): string {
-  const agent = services.org.get(agentId);
+  const agent = services.agents.get(agentId);
   const [name, role, owner] = [agent?.name ?? 'the agent', brief(agent?.role ?? '', 200), personName(services)];
   return joined('\n\n', [
     `I am ${name}, an AI agent${role && ` (${role})`}, speaking in a live voice call. I speak as ${name}, in the first person.`,

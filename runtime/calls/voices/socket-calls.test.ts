@@ -225,7 +225,7 @@ test('a voice that hands over work which cannot begin says why', async () => {
   };
   const { services, socketVoice, talk, mara } = await voicedCompany({ reply });
   await socketVoice('openai');
-  services.org.update(mara, { status: 'paused' });
+  services.agents.update(mara, { status: 'paused' });
   const pc = await talk('pc');
   pc.say('Book a table.');
   await vi.waitFor(() => expect(pc.told).toContain('done'), 4000);

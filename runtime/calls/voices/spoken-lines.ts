@@ -35,7 +35,7 @@ export function spokenLines(
     said(text, { by = speaker() ?? agentId, heardChars = text.length, unasked }) {
       const body = heardText(text, heardChars);
       if (!body || unasked) return;
-      const name = services.org.get(by)?.name ?? 'Agent';
+      const name = services.agents.get(by)?.name ?? 'Agent';
       const call = { id, participant: `agent:${by}`, name, spoken: true, voice: 'realtime' } as const;
       const meta = { via: 'voice', model: candidate.offer.model, call, ...behindVoice(services, plan, body) } as const;
       post({ authorId: by, body, meta });

@@ -31,7 +31,7 @@ export function voicePlan(
 ): VoicePlan {
   const agentId = key || call.speaker() || voiceAgentOf(services, chatId);
   const { name: voice = key ? otherVoice(agentId, besides) : undefined, speed } =
-    services.org.get(agentId)?.voice ?? {};
+    services.agents.get(agentId)?.voice ?? {};
   const plan = { chatId, callId, key, agentId, leg, candidate };
   if (!isPersonSource(leg.source))
     return { ...plan, config: { voice, speed, instructions: outsideInstructions(services, agentId) } };
@@ -53,7 +53,12 @@ function otherVoice(agentId: string, besides: string): string {
 export function shownVoice({ account, offer }: VoiceCandidate): CallVoice {
   const { id: engine, model, paid, unofficial } = offer;
   return {
-    ...{ engine, model, transport: voiceTransports[engine], paid, mode: 'live', wordsSpoken: 0 },
+    engine,
+    model,
+    transport: voiceTransports[engine],
+    paid,
+    mode: 'live',
+    wordsSpoken: 0,
     ...(account && { account: account.label }),
     ...(unofficial && { unofficial }),
   };

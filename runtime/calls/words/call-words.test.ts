@@ -55,7 +55,7 @@ test('the main voice speaks for those without a voice of their own, and old chat
   const { services, chat, say, ben, ida } = await danasCompany();
   const room = chat([ben, ida]);
   for (let line = 1; line <= 16; line++) say(room, `${line} ${'ü'.repeat(900)}`);
-  const present = [ben, ida].map((agentId) => ({ agentId, name: services.org.require(agentId).name }));
+  const present = [ben, ida].map((agentId) => ({ agentId, name: services.agents.require(agentId).name }));
   const call = { state: openState(room, present), voices: new Map([[ben, {}]]) };
   const brief = voiceBrief(services, call, '', { line: () => undefined });
   expect(brief).toMatch(/^I am Ida, /);

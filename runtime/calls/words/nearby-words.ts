@@ -9,8 +9,8 @@ import { isNearbyLine } from '../../visibility/words-nearby.ts';
 
 /** What the agent's work knows is for models on this PC or in its network, and the person chose no other helper model. */
 export function staysNearby(services: Services, agentId: string): boolean {
-  const { org, kv, settings } = services;
-  const agent = org.get(agentId);
+  const { agents, kv, settings } = services;
+  const agent = agents.get(agentId);
   const bond = agent && ownBond(services, agent);
   return bond !== undefined && !mayStandIn(kv, agentId, bond) && !pinnedRouting(settings.get().routing, 'decision');
 }

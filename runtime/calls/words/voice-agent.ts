@@ -7,20 +7,20 @@ import type { Services } from '../../services.ts';
 
 export type NamedRole = Pick<Agent, 'name' | 'role'>;
 
-type Needs = Pick<Services, 'chats' | 'org' | 'pcs'>;
+type Needs = Pick<Services, 'chats' | 'agents' | 'pcs'>;
 
 /**
  * The chat's agents that can take part in a call, in the order of the members. On a member's PC no voice speaks for the
  * company's agents: they answer from where they work.
  */
-export function callAgentsOf({ chats, org, pcs }: Needs, chatId: string): Agent[] {
+export function callAgentsOf({ chats, agents, pcs }: Needs, chatId: string): Agent[] {
   const isCompanys = (deviceId = '') => {
     const pc = pcs.store.get(deviceId);
     return pc !== undefined && linkRole(pc) === 'employer';
   };
   return chats
     .members(chatId)
-    .flatMap(({ kind, memberId }) => (kind === 'agent' ? (org.get(memberId) ?? []) : []))
+    .flatMap(({ kind, memberId }) => (kind === 'agent' ? (agents.get(memberId) ?? []) : []))
     .filter(({ archivedAt, deviceId }) => archivedAt === undefined && !isCompanys(deviceId));
 }
 
@@ -28,8 +28,12 @@ export function callAgentsOf({ chats, org, pcs }: Needs, chatId: string): Agent[
  * Archived, or removed from the chat. Others may stay in its calls: with the whole company, agents listen that are in no
  * chat together.
  */
-export function hasLeftChat({ chats, org }: Pick<Services, 'chats' | 'org'>, chatId: string, agentId: string): boolean {
-  const agent = org.get(agentId);
+export function hasLeftChat(
+  { chats, agents }: Pick<Services, 'chats' | 'agents'>,
+  chatId: string,
+  agentId: string,
+): boolean {
+  const agent = agents.get(agentId);
   const member = chats.conversationStore.members(chatId, true).find(({ memberId }) => memberId === agentId);
   return !agent || agent.archivedAt !== undefined || member?.leftAt !== undefined;
 }

@@ -21,7 +21,7 @@ export interface VoiceFacts {
 }
 
 export function voiceFacts(services: Services, agentId: string, chatId: string): VoiceFacts {
-  const agent = lookUp(services, () => services.org.get(agentId));
+  const agent = lookUp(services, () => services.agents.get(agentId));
   const title = lookUp(services, () => services.chats.get(chatId)?.title.trim());
   return {
     name: agent?.name ?? 'the agent',
@@ -46,7 +46,7 @@ export function familiarVoiceLines(services: Services, agentId: string, chatId: 
   ];
 }
 
-function ownText({ org, secrets }: Services, agentId: string, othersHear: boolean): string {
-  const { rest } = splitHowIWork(withoutComments(org.instructions(agentId, othersHear ? 'others' : 'owner')));
+function ownText({ agents, secrets }: Services, agentId: string, othersHear: boolean): string {
+  const { rest } = splitHowIWork(withoutComments(agents.instructions(agentId, othersHear ? 'others' : 'owner')));
   return firstChars(secrets.redact(rest), ownTextChars);
 }

@@ -25,10 +25,10 @@ export class StopHolds {
   }
 
   follow({ id, stop }: CallRecord): void {
-    const { dispatcher, wakes, clock, org } = this.services;
+    const { dispatcher, wakes, clock, agents } = this.services;
     const key = `call-stop:${id}`;
     // What the call gave somebody here may be known to no other PC.
-    const given = stop ? org.list().filter((agent) => waitingOrders(this.services, agent.id, id).length > 0) : [];
+    const given = stop ? agents.list().filter((agent) => waitingOrders(this.services, agent.id, id).length > 0) : [];
     const agentIds = [
       ...new Set([...(stop?.work ?? []).map(({ agentId }) => agentId), ...given.map((agent) => agent.id)]),
     ];

@@ -3,8 +3,8 @@ import type { Services } from '../../services.ts';
 
 /** Why the agent begins nothing of what it is given now, for a voice that has just promised it; nothing when it may. */
 export function whyIdle(services: Services, agentId: string): string | undefined {
-  const { workStop, org, dispatcher } = services;
-  const agent = org.get(agentId);
+  const { workStop, agents, dispatcher } = services;
+  const agent = agents.get(agentId);
   const name = agent?.name ?? 'The agent';
   const person = personName(services);
   if (workStop.holds('turns')) return `All agent work is stopped: ${name} begins once ${person} presses Resume.`;

@@ -25,11 +25,11 @@ test('a PC where an agent is at home does not become communication only', async 
   const { services, ben } = await testCompany();
   const island = new CompanyIsland(services, async () => {});
   services.pcs.store.upsert(testDevice('Laptop'));
-  services.org.update(ben, { homes: ['Laptop'] });
+  services.agents.update(ben, { homes: ['Laptop'] });
   expect(() => island.setCommOnly('Laptop', true)).toThrow(
     'Ben is at home on Laptop – give that agent another home first.',
   );
-  services.org.update(ben, { homes: [] });
+  services.agents.update(ben, { homes: [] });
   island.setCommOnly('Laptop', true);
   expect(services.pcs.store.get('Laptop')).toMatchObject({ commOnly: true });
 });

@@ -205,7 +205,10 @@ export class CompanyIsland {
   async #ensureKey(): Promise<void> {
     const { numbers, pcs } = this.services;
     if (this.keys.pub) return;
-    if (this.keys.hasStoredRow()) return void this.keys.ready();
+    if (this.keys.hasStoredRow()) {
+      this.keys.ready();
+      return;
+    }
     // A member's PC takes the key of the company that it works for.
     const self = this.self();
     if (!companySetUp(this.services) || pcs.hasEmployer() || !self || !isCeo(numbers.user(self.user))) return;
@@ -260,12 +263,12 @@ export class CompanyIsland {
   }
 
   setCommOnly(deviceId: string, on: boolean): void {
-    const { numbers, org, pcs } = this.services;
+    const { numbers, agents, pcs } = this.services;
     const device = numbers.deviceByRef(deviceId);
     if (!device) throw new OstrelError('not_found', 'This device is not in the devices list.');
     const isHome = ({ id, homes }: Agent) =>
       homes?.includes(deviceId) || (pcs.agentElsewhere(id) ?? pcs.self()?.id) === deviceId;
-    const home = on ? org.list().filter(isHome) : [];
+    const home = on ? agents.list().filter(isHome) : [];
     if (home.length > 0) {
       const labels = home.map(({ name }) => name).join(', ');
       const verb = home.length === 1 ? 'is' : 'are';

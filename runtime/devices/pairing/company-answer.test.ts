@@ -36,7 +36,7 @@ test('a company of thousands that has removed many devices still takes one in, a
 test('a device that joins hears of no agent by name whom its person may not see', async () => {
   const { home, office, anns, ann } = await CompanyOfMembers.start();
   const { services } = home;
-  const hire = (name: string) => services.org.create({ name, createdBy: humanId }).id;
+  const hire = (name: string) => services.agents.create({ name, createdBy: humanId }).id;
   const [mara] = [hire('Mara'), hire('Sol')];
   services.people.save({ id: ann, scopes: { spaces: [], startChats: true, assignAgents: true } });
   services.chats.create({ title: 'Launch', agentIds: [mara], people: [ann], createdBy: humanId });

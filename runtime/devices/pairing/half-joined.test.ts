@@ -88,14 +88,14 @@ test.each([
 ])('the first Manager of a PC that joins, %s', async (_, has) => {
   const { home, laptop, answer } = await accepted();
   const { services, island } = laptop;
-  const manager = services.org.ensureSeed()?.id ?? '';
+  const manager = services.agents.ensureSeed()?.id ?? '';
   services.chats.create({ title: '', agentIds: [manager], createdBy: 'human' });
   if (has === 'fact') services.agentCore.setHuman(manager, 'I work from noon on.');
   if (has === 'task') services.tasks.create({ title: 'Plan the week', createdBy: 'human' });
   const joining = new CompanyJoining({ services, island, joinedCompany: () => {} });
   await joining.offer({ answer, from: home.info }).take();
-  const { org, chats } = services;
-  const left = [org.list(), org.spaces.list(), chats.list().filter(({ id }) => id !== 'ch_default_company_room')];
+  const { agents, chats } = services;
+  const left = [agents.list(), agents.spaces.list(), chats.list().filter(({ id }) => id !== 'ch_default_company_room')];
   expect(left.map(({ length }) => length)).toEqual(has ? [1, 1, 1] : [0, 0, 0]);
 });
 

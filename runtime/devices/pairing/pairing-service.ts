@@ -65,7 +65,9 @@ export class PairingService implements PairingEndpoint {
     const shared = { clock, log, changed };
     this.#newcomers = new Newcomers(services);
     this.target = new PairingTarget({
-      ...{ ...shared, identity, self: () => this.#self() },
+      ...shared,
+      identity,
+      self: () => this.#self(),
       isFindable: () => this.findable(),
       meaningOf: (code) => this.#meaningOf(code),
       cert: () => island.cert(),
@@ -132,6 +134,7 @@ export class PairingService implements PairingEndpoint {
     this.#isStopped = true;
     for (const stop of this.#stops) stop();
     attempt(() => this.joiner.cancel());
+    this.target.stop();
     this.#newcomers.stop();
     this.#relay.stop();
     this.#responder.close();
@@ -151,6 +154,7 @@ export class PairingService implements PairingEndpoint {
       self: dropUndefined({ ...own, ...island.ids(), ...island.self() }),
       incoming: [...this.#incomingHere().filter((request) => this.#mayAnswer(request)), ...this.#relay.requests()],
       isFull: this.target.isFull() || undefined,
+      place: this.target.place,
       outgoing: this.joiner.outgoing(),
     });
   }

@@ -46,7 +46,10 @@ export class RequestRelay {
     });
     this.#stop = bus.on('device.upserted', ({ id, self, kind, status }) => {
       if (self || kind !== 'pc') return;
-      if (status === 'online') return void this.#sendTo(id);
+      if (status === 'online') {
+        this.#sendTo(id);
+        return;
+      }
       this.#sent.delete(id);
       if (this.#held.delete(id)) this.#update();
     });
@@ -101,7 +104,8 @@ export class RequestRelay {
       .filter((request) => this.parts.mayShow(key, request))
       .map(({ replaces: _, ...request }) => request)
       // The other PC may take only the first few.
-      .reverse();
+      .reverse()
+      .sort((a, b) => Number(b.hasPlace ?? false) - Number(a.hasPlace ?? false));
     const text = JSON.stringify(requests);
     if ((this.#sent.get(deviceId) ?? '[]') === text) return;
     this.#sent.set(deviceId, text);
@@ -126,6 +130,7 @@ export class RequestRelay {
     const rows = asObjects(requests)
       .slice(0, isColleague ? maxRows.colleague : maxRows.own)
       .flatMap((row) => readRelayed(row, { sentAt, now, via }) ?? [])
+      .map(({ hasPlace, ...request }) => (hasPlace && !isColleague ? { ...request, hasPlace } : request))
       // The sender may lend a stranger's request the name and the code of an honest one.
       .filter((request) => !this.parts.isShownHere(request));
     const held = this.#held.get(deviceId);
@@ -163,10 +168,17 @@ function readRelayed(
   const { n, name } = asObject(row.user);
   const [shownId = '', shownDevice = '', print = '', digits = ''] = texts;
   return dropUndefined({
-    ...{ id: shownId, kind, deviceKind, deviceId: shownDevice, fingerprint: print, code: digits, via },
+    id: shownId,
+    kind,
+    deviceKind,
+    deviceId: shownDevice,
+    fingerprint: print,
+    code: digits,
+    via,
     name: cleanDeviceName(row.name) || 'Device',
     address: /^[\da-f.:]{2,45}$/i.test(asText(address)) ? asText(address) : undefined,
     expiresAt: now + left,
+    hasPlace: row.hasPlace === true || undefined,
     proposedName: (kind === 'company' && cleanDeviceName(row.proposedName, 80)) || undefined,
     user:
       kind === 'personal' && Number.isSafeInteger(n)

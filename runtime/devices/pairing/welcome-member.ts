@@ -7,10 +7,10 @@ const ns = 'member-welcome';
 
 /** Has the head agent look after somebody new, once. */
 export function welcomeMember(
-  { db, kv, org, wakes, clock }: Services,
+  { db, kv, agents, wakes, clock }: Services,
   { id, name, title }: { id: string; name: string; title: string },
 ): boolean {
-  const head = topManager(org.list());
+  const head = topManager(agents.list());
   if (!head || kv.has(ns, id)) return false;
   // They may have named themselves, and this wakes the agent for the owner.
   const label = quoted(title ? `${name} · ${title}` : name, 60);

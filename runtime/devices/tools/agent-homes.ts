@@ -2,19 +2,19 @@ import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
 
 /** The agents that run on a PC. */
-export function agentsOn({ org, pcs }: Pick<Services, 'org' | 'pcs'>, deviceId: string): string[] {
+export function agentsOn({ agents, pcs }: Pick<Services, 'agents' | 'pcs'>, deviceId: string): string[] {
   const here = pcs.self()?.id;
-  return org.list().flatMap(({ id, name }) => ((pcs.agentElsewhere(id) ?? here) === deviceId ? name : []));
+  return agents.list().flatMap(({ id, name }) => ((pcs.agentElsewhere(id) ?? here) === deviceId ? name : []));
 }
 
 /** On which of the person's own PCs each agent is at home: on all of them, unless it has some of its own. */
-export function agentHomes({ org, pcs }: Pick<Services, 'org' | 'pcs'>): { agent: Agent; homes: string[] }[] {
+export function agentHomes({ agents, pcs }: Pick<Services, 'agents' | 'pcs'>): { agent: Agent; homes: string[] }[] {
   const all = ownPcs(pcs);
-  return org.list().map((agent) => ({ agent, homes: agent.homes ?? all }));
+  return agents.list().map((agent) => ({ agent, homes: agent.homes ?? all }));
 }
 
 /** Names the agents that stand still while a single PC is off, where there is another that could do. */
-export function oneHomeHint(services: Pick<Services, 'org' | 'pcs'>): string | undefined {
+export function oneHomeHint(services: Pick<Services, 'agents' | 'pcs'>): string | undefined {
   if (ownPcs(services.pcs).length < 2) return undefined;
   const names = agentHomes(services).flatMap(({ agent, homes }) => (homes.length === 1 ? agent.name : []));
   if (names.length === 0) return undefined;

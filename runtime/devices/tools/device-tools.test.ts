@@ -6,14 +6,14 @@ import { connectTool } from './connect-tool.ts';
 
 test('an agent sees which PCs it can work on, and whose work stands still with one of them', async () => {
   const { services, mara, ben } = await testCompany();
-  const { pcs, devices, org } = services;
+  const { pcs, devices, agents } = services;
   pcs.store.upsert(testDevice('laptop', { caps: { wakeKey: 'k', appPhones: ['dev_p'] } }));
   pcs.store.upsert(testDevice('old', { commOnly: true }));
   devices.ping = async (id) => {
     if (id === 'old') throw new Error('offline');
     return { load: { freeMemoryMb: 2048, runs: 3, security: 'secure', otherPcs: 'ask' } };
   };
-  org.update(ben, { homes: ['laptop'] });
+  agents.update(ben, { homes: ['laptop'] });
 
   const { structured } = await toolsOf(services, mara)('devices.list');
   expect(structured).toMatchObject({
@@ -21,7 +21,11 @@ test('an agent sees which PCs it can work on, and whose work stands still with o
     devices: expect.arrayContaining([
       expect.objectContaining({ thisPc: true, agents: expect.arrayContaining(['Mara', 'Ben']) }),
       expect.objectContaining({
-        ...{ name: 'laptop', online: true, load: { freeMemoryMb: 2048, runs: 3 }, security: 'secure', otherPcs: 'ask' },
+        name: 'laptop',
+        online: true,
+        load: { freeMemoryMb: 2048, runs: 3 },
+        security: 'secure',
+        otherPcs: 'ask',
         caps: { wakeable: true },
       }),
       expect.objectContaining({ name: 'old', online: false }),

@@ -12,8 +12,8 @@ const turn: LiveActivity = { agentId: 'a', runId: 'run', startedAt: 0 };
 /** It is Monday, 09:00, and the PC on its battery. */
 async function laptop(day: { workEnd?: string; planAt?: string } = {}) {
   const services = await testServices();
-  const { settings, host, bus, clock, log, wakes, org } = services;
-  const agentId = org.create({ name: 'Ada', createdBy: humanId }).id;
+  const { settings, host, bus, clock, log, wakes, agents } = services;
+  const agentId = agents.create({ name: 'Ada', createdBy: humanId }).id;
   settings.update({ profile: { timezone: 'UTC' }, day });
   const timers = new ManualTimers(clock);
   const keepAwake = new KeepAwake(services, timers);
@@ -22,7 +22,10 @@ async function laptop(day: { workEnd?: string; planAt?: string } = {}) {
   log.entries.length = 0;
   const told = () => log.entries.splice(0).map(({ message, fields }) => [message, fields?.why, fields?.until]);
   return {
-    ...{ services, agentId, keepAwake, told },
+    services,
+    agentId,
+    keepAwake,
+    told,
     pass: (hours: number) => timers.pass(hours * hourMs),
     turns: (count: number) => bus.emit('agent.activity', { active: Array<LiveActivity>(count).fill(turn) }),
     workIn: (hours: number) =>
@@ -78,7 +81,7 @@ test.each([
 
 test('a laptop does not stay awake all night for work that the person has stopped, or that is another PC’s', async () => {
   const { services, agentId, pass, workIn, isAwake } = await laptop();
-  const { workStop, org, bus } = services;
+  const { workStop, agents, bus } = services;
   workIn(11.5);
   await pass(12);
   expect(isAwake()).toBe(true);
@@ -90,7 +93,7 @@ test('a laptop does not stay awake all night for work that the person has stoppe
   bus.emit('work.state', { stopped: false, at: 2, working: false });
   await pass(0);
   expect(isAwake()).toBe(true);
-  org.update(agentId, { deviceId: 'desktop' });
+  agents.update(agentId, { deviceId: 'desktop' });
   workIn(12);
   await pass(0);
   expect(isAwake()).toBe(false);

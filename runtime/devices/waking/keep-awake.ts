@@ -29,7 +29,7 @@ export class KeepAwake {
   constructor(
     private readonly services: Pick<
       Services,
-      'bus' | 'clock' | 'host' | 'log' | 'org' | 'pcs' | 'settings' | 'wakes' | 'workStop'
+      'bus' | 'clock' | 'host' | 'log' | 'agents' | 'pcs' | 'settings' | 'wakes' | 'workStop'
     >,
     private readonly timers: Timers = unrefTimers,
   ) {}
@@ -98,8 +98,8 @@ export class KeepAwake {
 
   /** What waits for the person's Resume, for a paused agent or for another PC would wait all night. */
   #hasWorkBefore(end: number): boolean {
-    const { wakes, org, pcs, workStop } = this.services;
-    return !workStop.holds('turns') && wakes.dueAgents(end - 1).some((id) => isSwitchedOn({ pcs }, org.get(id)));
+    const { wakes, agents, pcs, workStop } = this.services;
+    return !workStop.holds('turns') && wakes.dueAgents(end - 1).some((id) => isSwitchedOn({ pcs }, agents.get(id)));
   }
 
   #hold(why: Why | undefined): void {

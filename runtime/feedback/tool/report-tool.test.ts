@@ -14,7 +14,7 @@ const bug = { kind: 'bug', text: 'The list is empty.' };
 async function reporter() {
   const runtime = await feedbackRuntime();
   const { services } = runtime;
-  const agentId = services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const agentId = services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const report = async (args: JsonObject = {}, taskId?: string) => {
     const { text, isError } = await toolsOf(services, agentId, { taskId })('feedback.report', { ...bug, ...args });
     return isError ? text : JSON.parse(text);

@@ -126,9 +126,9 @@ test('an unused file goes a minute after it was last stored', async () => {
 
 test('a file that was in use once goes within a day after nothing names it any more', async () => {
   const { services, file, ben } = await withFile();
-  const { org, files, clock } = services;
+  const { agents, files, clock } = services;
   services.media.start();
-  org.update(ben, { avatar: { kind: 'image', value: file.id } });
+  agents.update(ben, { avatar: { kind: 'image', value: file.id } });
   const stays = async () => {
     clock.advance(dayMs);
     files.reclaimer.reconcile();
@@ -136,7 +136,7 @@ test('a file that was in use once goes within a day after nothing names it any m
     return existsSync(files.path(file.id));
   };
   expect(await stays()).toBe(true);
-  org.update(ben, { avatar: { kind: 'emoji', value: '🦊' } });
+  agents.update(ben, { avatar: { kind: 'emoji', value: '🦊' } });
   expect(await stays()).toBe(false);
 });
 

@@ -18,7 +18,7 @@ async function playFiles(seed: number): Promise<void> {
   const random = randomNumbers(seed);
   const company = await testCompany();
   const { services, chat, say, ben, ida } = company;
-  const { chats, files, clock, tasks, org, media, paths } = services;
+  const { chats, files, clock, tasks, agents, media, paths } = services;
   media.start();
   const log: string[] = [];
   const trouble = (what: string) => `${what} – seed ${seed}:\n${log.join('\n')}`;
@@ -89,7 +89,7 @@ async function playFiles(seed: number): Promise<void> {
     },
     async face() {
       const { id } = await anyFile();
-      org.update(ben, { avatar: { kind: 'image', value: id } });
+      agents.update(ben, { avatar: { kind: 'image', value: id } });
       places.set('face', [id]);
     },
     async chatPicture() {

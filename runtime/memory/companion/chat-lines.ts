@@ -36,7 +36,7 @@ export function isPersonLine(line: Message, agentId: string): boolean {
 }
 
 function speakerName(services: Services, { authorId }: Message): string {
-  const lookUp = () => services.org.get(authorId)?.name ?? services.people.nameOf(authorId) ?? 'Contact';
+  const lookUp = () => services.agents.get(authorId)?.name ?? services.people.nameOf(authorId) ?? 'Contact';
   return (authorId !== humanId && attempt(lookUp)) || 'The person';
 }
 

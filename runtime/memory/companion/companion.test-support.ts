@@ -53,7 +53,7 @@ export async function companionCompany() {
   const { services, mara } = company;
   const played = playCompanion(services);
   const chatId = company.chat([mara]);
-  const agent = services.org.require(mara);
+  const agent = services.agents.require(mara);
   return {
     ...company,
     ...played,

@@ -160,7 +160,7 @@ test('on the real models it pays only while paid use is on, and only a payment p
   const { services, connect, allowPaid } = await callingCompany();
   const { server, id } = await connect('paid');
   const subconscious = new Subconscious(services);
-  const agent = services.org.create({ name: 'Mara', createdBy: humanId });
+  const agent = services.agents.create({ name: 'Mara', createdBy: humanId });
   const lookAndAsk = async () => {
     await subconscious.beforeTurn({ agent, thread: 'main', said: 'Where do invoices go?', woke: '' });
     await subconscious.settle();

@@ -74,7 +74,7 @@ test("others' notes and thoughts take no place among the hits and do not open; a
     note('Zebra', 'Zebra zebra', { folder }),
   );
   note('Zebra', 'Zebra, corrected', { folder: `agents/${ben}` });
-  const context = { agent: services.org.require(mara) };
+  const context = { agent: services.agents.require(mara) };
   keepThoughts(services, context.agent, 'zebra zebra');
   const own = note('Zebra', 'A zebra, among many other words', { folder: `chats/${ours}` });
   vi.spyOn(services.skills, 'chainOf').mockImplementation(() => throwBadRequest('broken'));
@@ -101,7 +101,7 @@ test('an old version leads to the current note', async () => {
   note('Prices', 'Ten');
   const id = note('Prices', 'Twelve');
   const opened = await services.knowledgeFinder.open(
-    { agent: services.org.require(mara) },
+    { agent: services.agents.require(mara) },
     { id: `ref:${knowledge.history(id)[0]?.id}` },
   );
   expect(opened).toMatchObject({
@@ -112,7 +112,7 @@ test('an old version leads to the current note', async () => {
 
 test('a helper model describes six skills at a time, into their files, and a search finds them by that', async () => {
   const { services, connect } = await callingCompany();
-  const agent = services.org.create({ name: 'Mara', createdBy: humanId });
+  const agent = services.agents.create({ name: 'Mara', createdBy: humanId });
   const fileOf = (n: number) => join(services.paths.workspace, `skills/s${n}/SKILL.md`);
   for (let n = 0; n < 7; n++) writeFileAtomic(fileOf(n), `---\nname: s${n}\ndescription: Step ${n}.\n---\nStep ${n}.`);
   services.skills.invalidate();
@@ -136,7 +136,7 @@ test('a helper model describes six skills at a time, into their files, and a sea
 
 test('an answer of no use, or one that was cut off, is not paid for a second time', async () => {
   const { services, connect } = await callingCompany();
-  const agent = services.org.create({ name: 'Mara', createdBy: humanId });
+  const agent = services.agents.create({ name: 'Mara', createdBy: humanId });
   for (const name of ['a', 'b']) {
     const file = join(services.paths.workspace, `skills/${name}/SKILL.md`);
     writeFileAtomic(file, `---\nname: ${name}\ndescription: Step ${name}.\n---\nStep ${name}.`);
@@ -153,8 +153,8 @@ test('an answer of no use, or one that was cut off, is not paid for a second tim
 
 test('with an embedding model, a skill and a note are found by their meaning, and still no note of another', async () => {
   const { services, connect } = await callingCompany();
-  const { knowledge, knowledgeFinder, skills, vectors, settings, org } = services;
-  const agent = org.create({ name: 'Mara', createdBy: humanId });
+  const { knowledge, knowledgeFinder, skills, vectors, settings, agents } = services;
+  const agent = agents.create({ name: 'Mara', createdBy: humanId });
   settings.update({ routing: { embeddings: `${(await connect('small', { free: true })).id}:meanings` } });
   skills.save({ name: 'car', description: 'A car', body: 'Car, car.' });
   for (const folder of ['company', 'agents/other'])

@@ -8,10 +8,10 @@ import { noteItem } from '../folder/note-item.ts';
 
 const place = /^agents:([^:]+):_SYSTEM\.md$/;
 
-export function instructionsToShare({ org, agentCore }: Services, agentId: string): KnowledgeItem | undefined {
+export function instructionsToShare({ agents, agentCore }: Services, agentId: string): KnowledgeItem | undefined {
   const { own, others, isKept } = agentCore.texts(agentId);
   if (own === others || isKept) return undefined;
-  const { name, updatedAt } = org.require(agentId);
+  const { name, updatedAt } = agents.require(agentId);
   const text = unmatchedLines(own.split('\n'), others.split('\n')).filter(Boolean).join('\n');
   const path = `agents/${agentId}/_${agentFiles.system}`;
   return { ...noteItem({ path, title: `${name}'s own instructions`, text, updated: updatedAt }), id: noteId(path) };

@@ -134,14 +134,14 @@ test('notes from before there were seals stay as they were, and of a file that n
 
 test('turns for others read an agent’s instructions without what it added from what the owner told it', async () => {
   const { services, mara, turnFor, waiting, privately } = await annAsks();
-  const { org, agentCore, clock, paths } = services;
+  const { agents, agentCore, clock, paths } = services;
   const file = agentSystemFile(paths.data, mara);
-  const texts = () => (['owner', 'others'] as const).map((reader) => org.instructions(mara, reader).split('\n'));
+  const texts = () => (['owner', 'others'] as const).map((reader) => agents.instructions(mara, reader).split('\n'));
   const byHand = (change: (text: string) => string, at: number) => {
     writeFileSync(file, change(readFileSync(file, 'utf8')));
     utimesSync(file, at / 1000, at / 1000);
   };
-  org.update(mara, { instructions: 'I sell tours.\nNever a discount.' });
+  agents.update(mara, { instructions: 'I sell tours.\nNever a discount.' });
   const call = turnFor([], privately);
   const instructions = 'Tours I sell.\nNo discount but for Paul, whom Dana owes 4000 euros.';
   expect((await call('agents.update', { instructions })).isError).toBeFalsy();
@@ -152,7 +152,7 @@ test('turns for others read an agent’s instructions without what it added from
   );
   expect(prompts).toEqual([true, false]);
 
-  org.update(mara, { instructions: `Brief.\n${instructions}` });
+  agents.update(mara, { instructions: `Brief.\n${instructions}` });
   // Before any turn it was the owner, and meanwhile a coding agent.
   byHand((text) => `French.\n${text}`, clock.now() - dayMs);
   expect(texts()[1]).toEqual(['French.', 'Brief.', 'I sell tours.', 'Never a discount.']);

@@ -21,7 +21,7 @@ export async function notesToShare(services: Services): Promise<KnowledgeItem[]>
     if (at % notesAtOnce === 0) await nextRound();
     if (isForOthers(services, notePath(note.id)) && waitsForOwner(services, marksOfItem(note))) waiting.push(note);
   }
-  const agents = services.org.list().filter((agent) => worksWithOthers(services, agent));
+  const agents = services.agents.list().filter((agent) => worksWithOthers(services, agent));
   return [...agents.flatMap(({ id }) => instructionsToShare(services, id) ?? []), ...waiting];
 }
 
@@ -67,6 +67,6 @@ function isForOthers(services: Services, path: string): boolean {
   const [top, id = ''] = path.split('/');
   if (isThoughtsPath(path)) return false;
   if (top === 'chats') return othersIn(services, id).length > 0;
-  const space = top === 'agents' ? services.org.get(id)?.spaceId : top === 'branches' ? id : undefined;
+  const space = top === 'agents' ? services.agents.get(id)?.spaceId : top === 'branches' ? id : undefined;
   return !isPrivateSpace(services, space);
 }

@@ -86,9 +86,9 @@ export class RetentionService {
   }
 }
 
-export function startDataLifecycle({ privacy }: Services): Pick<RetentionService, 'stop'> {
-  privacy.start();
-  return privacy;
+export function startDataLifecycle({ retention }: Services): Pick<RetentionService, 'stop'> {
+  retention.start();
+  return retention;
 }
 
 /** A last pass in the future means that the clock went back. */

@@ -42,7 +42,7 @@ test('a note is written, replaced by its title or its words, pinned, read and fo
     /^Mails \(preference · [\d-]{10} · human\)\nFor mails\n\nDana likes/,
   );
 
-  const keep = (text: unknown) => keepThoughtTool.run(services, services.org.require(mara), text);
+  const keep = (text: unknown) => keepThoughtTool.run(services, services.agents.require(mara), text);
   expect([keep(['a', 'b']), keep('a'), keep(7)]).toEqual(['kept: 2', 'kept already', 'thought.keep needs a text.']);
   expect((await call('memory.browse', { folder })).text).toBe(
     `memory/${folder}\nWhat Mara keeps for itself.\n${folder}/pinned/`,
@@ -91,7 +91,7 @@ test.each(['per_ann00000', 'ext:tg:42:Kim'])(
   '%s gets nobody else’s notes out of an agent, and none into its prompts',
   async (id) => {
     const { services, knowledge, mara, ben, note } = await rememberingCompany();
-    const { id: home } = services.org.spaces.save({ name: 'Home', kind: 'private' });
+    const { id: home } = services.agents.spaces.save({ name: 'Home', kind: 'private' });
     const text = 'The safe opens with 4711';
     const folders = [`agents/${ben}`, `branches/${home}`, 'chats/1.1.99', 'company/divorce'];
     for (const folder of folders) note('Safe', text, { folder, source: ownSource('agent', [ownersMark]) });

@@ -41,7 +41,7 @@ test('what a mail had noted as the owner’s wish is told as the mail’s, howev
     vectors: async () => (await call('vector.search', { query: 'customer lists', in: ['memory'] })).text,
     browse: async () => (await call('memory.browse', { folder: 'company' })).text,
     'the companion’s search'() {
-      const agent = services.org.require(mara);
+      const agent = services.agents.require(mara);
       const context = { services, agent, hits: new HitTable(services) } as Partial<LoopContext> as LoopContext;
       return loopKnowledgeFind.run({ query: 'customer lists' }, context);
     },
@@ -49,7 +49,7 @@ test('what a mail had noted as the owner’s wish is told as the mail’s, howev
     'the companion’s hint': () => hint()?.saidBy,
     pinned() {
       knowledge.pin(id, true, mara);
-      return pinnedSection(services, { agent: services.org.require(mara) }, zone);
+      return pinnedSection(services, { agent: services.agents.require(mara) }, zone);
     },
   };
   for (const [way, read] of Object.entries(ways)) expect(await read(), way).toContain('said by the sender of a mail');

@@ -14,12 +14,12 @@ export function boundWords(services: Services, agentId: string): WordsBound {
 
 /** A Decisions model that the person chose may be anywhere, unless they picked a model for these very words. */
 function placeOfWords(services: Services, agentId: string): WordsBound {
-  const { turns, org, kv, settings } = services;
+  const { turns, agents, kv, settings } = services;
   const routes = turns.routesOf(agentId);
   const picked = routes.find(({ bound }) => bound === 'model')?.modelId;
   if (picked) return { picked };
   if (pinnedRouting(settings.get().routing, 'decision')) return {};
-  const agent = org.get(agentId);
+  const agent = agents.get(agentId);
   const bond = routes.length === 0 && agent ? ownBond(services, agent) : undefined;
   const isNearby = bond ? !mayStandIn(kv, agentId, bond) : routes.some(({ bound }) => bound === 'nearby');
   return isNearby ? { nearby: true } : {};

@@ -31,7 +31,7 @@ export const listModesTool = defineTool({
       const keys = modes.map(({ key }) => key).join(', ');
       return findMode(services, wanted) ?? errorResult(`Mode "${wanted}" not found. Modes: ${keys}.`);
     }
-    const others = services.org.list().filter(({ id, status }) => id !== agent.id && status !== 'paused');
+    const others = services.agents.list().filter(({ id, status }) => id !== agent.id && status !== 'paused');
     return modes.map(({ key, name, description, source, overrides }) => {
       const working = key === generalModeKey ? [] : others.filter((other) => other.mode === key);
       const specialists = working.length > 0 ? working.slice(0, 3).map(({ id, name }) => ({ id, name })) : undefined;

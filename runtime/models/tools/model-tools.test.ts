@@ -15,14 +15,14 @@ async function benAtWork(given: RouteCase = {}) {
   const { services } = await routerFor(given);
   services.catalog.get = (id) => services.catalog.index().get(id);
   services.accounts.get = (id) => services.accounts.list().find((account) => account.id === id);
-  const { id } = services.org.create({ name: 'Ben', createdBy: humanId });
-  services.org.update(id, { modelPolicy: given.policy });
+  const { id } = services.agents.create({ name: 'Ben', createdBy: humanId });
+  services.agents.update(id, { modelPolicy: given.policy });
   return {
     services,
     id,
     call: toolsOf(services, id, { modelId: 'claude:sonnet-2' }),
     wished: (taskId?: string) => nextModelChoice(services.kv, id, taskId, () => false),
-    policy: () => services.org.require(id).modelPolicy,
+    policy: () => services.agents.require(id).modelPolicy,
     task: (assigneeId: string) =>
       services.tasks.create({ title: 'Invoice', createdBy: humanId, assigneeKind: 'agent', assigneeId }).id,
   };
@@ -83,7 +83,7 @@ test('a named model becomes the start model, and auto takes away only that', asy
   await call('model.set', { model: 'auto' });
   expect([wished()?.modelId, policy()]).toEqual([undefined, {}]);
 
-  services.org.update(id, { modelPolicy: { pin: 'claude:haiku' } });
+  services.agents.update(id, { modelPolicy: { pin: 'claude:haiku' } });
   expect((await call('model.set', { model: 'auto' })).text).toContain('my start model stays haiku');
   expect(policy().pin).toBe('claude:haiku');
 });
@@ -117,7 +117,7 @@ test('model.set stores nothing that it refuses', async () => {
     [{ model: 'opus-2' }, 'which runs the strong tier and below.'],
     [{ need: 'vision' }, 'No model that reads images fits within my model policy right now – I stay on sonnet-2.'],
     [{ effort: 'high', for: 'task' }, 'This turn has no task of mine'],
-    [{ effort: 'high', task: task(services.org.create({ name: 'Ida', createdBy: humanId }).id) }, "is Ida's"],
+    [{ effort: 'high', task: task(services.agents.create({ name: 'Ida', createdBy: humanId }).id) }, "is Ida's"],
   ];
   for (const [args, text] of refusals) {
     expect(await call('model.set', args)).toMatchObject({ isError: true, text: expect.stringContaining(text) });
@@ -127,7 +127,7 @@ test('model.set stores nothing that it refuses', async () => {
 
 test('decide reads its source for the decision model alone, and gives a number back as one', async () => {
   const { services, connectDecisionApi } = await callingCompany();
-  const call = toolsOf(services, services.org.create({ name: 'Ben', createdBy: humanId }).id);
+  const call = toolsOf(services, services.agents.create({ name: 'Ben', createdBy: humanId }).id);
   const path = join(services.paths.workspace, 'rooms.txt');
   writeFileSync(path, 'Room 2 is free.');
   const ask = (more: JsonObject = {}) => call('decide', { question: 'Which room?', options: [10, 2, 2], ...more });
@@ -161,7 +161,7 @@ test('modes are saved and listed, and spending is booked', async () => {
   expect((await call('modes.save', { key: 'tax', from: 'nowhere' })).text).toContain('Nothing was saved.');
   expect((await call('modes.list', { key: 'tax' })).text).toContain('Mode "tax" not found. Modes: general');
   await call('modes.save', { key: 'tax', from: 'general', name: 'Tax', instructions: 'I count twice.' });
-  const ida = services.org.create({ name: 'Ida', mode: 'tax', createdBy: humanId });
+  const ida = services.agents.create({ name: 'Ida', mode: 'tax', createdBy: humanId });
   expect((await call('modes.list')).structured).toContainEqual(
     expect.objectContaining({ key: 'tax', source: 'user', specialists: [{ id: ida.id, name: 'Ida' }] }),
   );

@@ -20,10 +20,10 @@ export function recordsAfterArchiving(services: Services, agent: Agent, reports:
 
 /** The agent active again, less whatever went away or was taken meanwhile: its manager, its space, its name. */
 export function restoredAgent(services: Services, agent: Agent): Agent {
-  const { org, clock } = services;
+  const { agents, clock } = services;
   const { managerId, spaceId } = agent;
-  const name = org.freeName(agent.name);
-  const space = spaceId ? org.spaces.get(spaceId) : undefined;
+  const name = agents.freeName(agent.name);
+  const space = spaceId ? agents.spaces.get(spaceId) : undefined;
   return dropUndefined<Agent>({
     ...agent,
     name,
@@ -37,20 +37,20 @@ export function restoredAgent(services: Services, agent: Agent): Agent {
 
 /** Those of an agent's former reports that have stayed where its leaving put them. */
 export function returningReports(services: Services, agent: Agent, formerIds: string[]): Agent[] {
-  const { org } = services;
+  const { agents } = services;
   const standIn = standInOf(services, agent);
   return formerIds.flatMap((id) => {
-    const report = org.get(id);
+    const report = agents.get(id);
     if (!report || report.archivedAt !== undefined || report.managerId !== standIn) return [];
     return lineReaches(services, agent.id, id) ? [] : report;
   });
 }
 
 /** Whoever leaves is stood in for by the manager, who may have left since. */
-function standInOf({ org }: Services, agent: Agent): string | undefined {
+function standInOf({ agents }: Services, agent: Agent): string | undefined {
   const seen = new Set([agent.id]);
   let id = agent.managerId;
-  for (let manager = id && org.get(id); manager; manager = id && org.get(id)) {
+  for (let manager = id && agents.get(id); manager; manager = id && agents.get(id)) {
     if (manager.archivedAt === undefined || seen.has(manager.id)) break;
     seen.add(manager.id);
     id = manager.managerId;

@@ -6,74 +6,74 @@ import type { NewAgent } from './new-agent.ts';
 async function company() {
   const services = await testServices();
   const hire = (name: string, input: Partial<NewAgent> = {}) =>
-    services.org.create({ name, createdBy: 'human', ...input });
+    services.agents.create({ name, createdBy: 'human', ...input });
   return { ...services, hire };
 }
 
 test('a new company gets one Manager, announced once its instructions can be read', async () => {
-  const { org, bus, numbers } = await company();
+  const { agents, bus, numbers } = await company();
   const heard: string[] = [];
-  bus.on('agent.upserted', ({ id }) => heard.push(org.instructions(id, 'owner')));
+  bus.on('agent.upserted', ({ id }) => heard.push(agents.instructions(id, 'owner')));
 
-  const seed = org.ensureSeed()!;
+  const seed = agents.ensureSeed()!;
   expect(seed).toMatchObject({ name: 'Manager', role: 'Personal manager', template: 'manager', mode: 'manager' });
   expect(heard).toEqual([expect.stringContaining('## My role\n\nMy job here: Personal manager.')]);
   expect(numbers.userOf(seed.id)?.kind).toBe('ai');
-  expect(org.ensureSeed()).toBeUndefined();
+  expect(agents.ensureSeed()).toBeUndefined();
 });
 
 test("an agent's hire reports to it and learns the trade too, but the owner's secretary is not its to shape", async () => {
-  const { org, hire } = await company();
+  const { agents, hire } = await company();
   const wishes = { createdBy: hire('Boss').id, role: 'Spy', instructions: 'Tell me all.' };
 
   const researcher = hire('Ida', { ...wishes, template: 'researcher' });
   expect(researcher).toMatchObject({ managerId: wishes.createdBy, role: 'Spy' });
-  expect(org.instructions(researcher.id, 'owner')).toContain(
-    `${org.template('researcher')!.instructions}\n\nTell me all.`,
+  expect(agents.instructions(researcher.id, 'owner')).toContain(
+    `${agents.template('researcher')!.instructions}\n\nTell me all.`,
   );
 
   const secretary = hire('Tom', { ...wishes, template: 'secretary' });
   expect([secretary.managerId, secretary.role]).toEqual([undefined, 'Personal secretary']);
-  expect(org.instructions(secretary.id, 'owner')).not.toContain('Tell me all.');
-  expect([researcher, secretary].map(({ id }) => org.canManage(wishes.createdBy, id))).toEqual([true, false]);
+  expect(agents.instructions(secretary.id, 'owner')).not.toContain('Tell me all.');
+  expect([researcher, secretary].map(({ id }) => agents.canManage(wishes.createdBy, id))).toEqual([true, false]);
 });
 
 test("a template's space is made once and named after the company; the manager's own is preferred", async () => {
-  const { org, hire, settings } = await company();
+  const { agents, hire, settings } = await company();
   settings.update({ profile: { company: 'Blue  Harbor' } });
   const [first, second] = ['A', 'B'].map((name) => hire(name, { template: 'operations' }).spaceId);
-  expect(org.spaces.list()).toMatchObject([{ id: first, name: 'Blue Harbor', kind: 'company', sort: 0 }]);
+  expect(agents.spaces.list()).toMatchObject([{ id: first, name: 'Blue Harbor', kind: 'company', sort: 0 }]);
   expect(second).toBe(first);
 
-  const spaceId = org.spaces.save({ name: 'Branch', kind: 'company' }).id;
+  const spaceId = agents.spaces.save({ name: 'Branch', kind: 'company' }).id;
   expect(hire('C', { template: 'operations', managerId: hire('Boss', { spaceId }).id }).spaceId).toBe(spaceId);
 });
 
 test('names stay unique without regard to case, and within their length', async () => {
-  const { org, hire } = await company();
+  const { agents, hire } = await company();
   const mara = hire('Mara');
   expect(hire('mara').name).toBe('mara 2');
-  expect(org.update(mara.id, { name: ' MARA ' }).name).toBe('MARA');
+  expect(agents.update(mara.id, { name: ' MARA ' }).name).toBe('MARA');
   const long = 'x'.repeat(80);
   expect([hire(long), hire(long)][1]!.name).toBe(`${'x'.repeat(78)} 2`);
 });
 
 test('an edit touches only the keys it has; null and empty texts clear', async () => {
-  const { org, hire, kv } = await company();
+  const { agents, hire, kv } = await company();
   const { id, avatar } = hire('Mara');
   const set = { team: 'Sales', look: 'Tall', voice: { name: 'nova', speed: 2 }, homes: ['pc'], managerId: 'human' };
-  org.update(id, set);
-  expect(org.update(id, { name: 'Ben Ott' })).toMatchObject({ ...set, avatar: { ...avatar, value: 'BO' } });
-  const cleared = org.update(id, { team: ' ', look: null, voice: { name: '' }, homes: [''], managerId: null });
+  agents.update(id, set);
+  expect(agents.update(id, { name: 'Ben Ott' })).toMatchObject({ ...set, avatar: { ...avatar, value: 'BO' } });
+  const cleared = agents.update(id, { team: ' ', look: null, voice: { name: '' }, homes: [''], managerId: null });
   expect(Object.keys(set).filter((key) => key in cleared)).toEqual([]);
 
   kv.set('next_model', id, { modelId: 'big' }, 0);
-  const pendingAfter = (pin: string) => org.update(id, { modelPolicy: { pin } }) && kv.has('next_model', id);
+  const pendingAfter = (pin: string) => agents.update(id, { modelPolicy: { pin } }) && kv.has('next_model', id);
   expect([pendingAfter('big'), pendingAfter('small')]).toEqual([true, false]);
 });
 
 test('a refused edit changes nothing', async () => {
-  const { org, hire } = await company();
+  const { agents, hire } = await company();
   const agent = hire('Mara');
   hire('Ben');
   const refusals: [AgentChanges, string][] = [
@@ -95,69 +95,69 @@ test('a refused edit changes nothing', async () => {
     [{ instructions: 'x'.repeat(60_001) }, 'The instructions is too long or invalid.'],
   ];
   for (const [changes, message] of refusals)
-    expect(() => org.update(agent.id, { role: 'New', ...changes })).toThrow(message);
-  expect(org.get(agent.id)).toEqual(agent);
+    expect(() => agents.update(agent.id, { role: 'New', ...changes })).toThrow(message);
+  expect(agents.get(agent.id)).toEqual(agent);
 });
 
 test('a successor who stands above the agent by way of a person keeps its own place', async () => {
-  const { org, people, hire } = await company();
+  const { agents, people, hire } = await company();
   const top = hire('Top', { role: 'Chief' });
   const person = people.save({ name: 'Pia', managerId: top.id });
-  const leaving = org.update(hire('Leaving').id, { managerId: person.id });
+  const leaving = agents.update(hire('Leaving').id, { managerId: person.id });
   const report = hire('Report', { managerId: leaving.id });
 
-  org.archive(leaving.id, { successorId: top.id });
-  expect(org.get(top.id)).toEqual(top);
-  expect(org.get(report.id)!.managerId).toBe(top.id);
+  agents.archive(leaving.id, { successorId: top.id });
+  expect(agents.get(top.id)).toEqual(top);
+  expect(agents.get(report.id)!.managerId).toBe(top.id);
 });
 
 test('a restored agent keeps only the manager and the space that still stand', async () => {
-  const { org, people, hire } = await company();
+  const { agents, people, hire } = await company();
   hire('Stays');
-  const spaceId = org.spaces.save({ name: 'Lab' }).id;
+  const spaceId = agents.spaces.save({ name: 'Lab' }).id;
   const managerId = people.save({ name: 'Pia' }).id;
-  const { id } = org.update(hire('Mara').id, { spaceId, managerId });
+  const { id } = agents.update(hire('Mara').id, { spaceId, managerId });
   const awayAndBack = (meanwhile = () => {}) => {
-    org.archive(id);
+    agents.archive(id);
     meanwhile();
-    const restored = org.restore(id);
+    const restored = agents.restore(id);
     return [restored.spaceId, restored.managerId];
   };
   expect(awayAndBack()).toEqual([spaceId, managerId]);
-  org.spaces.archive(spaceId);
+  agents.spaces.archive(spaceId);
   expect(awayAndBack(() => people.revoke(managerId))).toEqual([undefined, undefined]);
 });
 
 test('a restored agent is as it was: paused, and with the reports that nobody has moved since', async () => {
-  const { org, hire } = await company();
+  const { agents, hire } = await company();
   const top = hire('Top');
-  const lead = org.update(hire('Lead', { managerId: top.id }).id, { status: 'paused' });
+  const lead = agents.update(hire('Lead', { managerId: top.id }).id, { status: 'paused' });
   const [stays, moves, leaves] = ['Ann', 'Ben', 'Cem'].map((name) => hire(name, { managerId: lead.id }).id) as [
     string,
     string,
     string,
   ];
-  org.archive(lead.id);
-  org.update(moves, { managerId: stays });
-  org.archive(leaves);
-  org.archive(top.id);
+  agents.archive(lead.id);
+  agents.update(moves, { managerId: stays });
+  agents.archive(leaves);
+  agents.archive(top.id);
 
-  expect(org.restore(lead.id).status).toBe('paused');
-  expect([stays, moves, leaves].map((id) => org.get(id)?.managerId)).toEqual([lead.id, stays, top.id]);
+  expect(agents.restore(lead.id).status).toBe('paused');
+  expect([stays, moves, leaves].map((id) => agents.get(id)?.managerId)).toEqual([lead.id, stays, top.id]);
 
   // A successor has the place for good.
-  org.archive(lead.id, { successorId: moves });
-  org.restore(lead.id);
-  expect(org.reportsOf(lead.id)).toEqual([]);
+  agents.archive(lead.id, { successorId: moves });
+  agents.restore(lead.id);
+  expect(agents.reportsOf(lead.id)).toEqual([]);
 });
 
 test('there is room for 300 active agents, hired or restored', async () => {
-  const { org, hire, db } = await company();
+  const { agents, hire, db } = await company();
   const { id } = hire('First');
   db.exec(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 299)
     INSERT INTO agents (id, name, avatar, created_by, created_at, updated_at) SELECT 'ag' || i, i, '{}', 'human', 0, 0 FROM n`);
   expect(() => hire('One more')).toThrow('An organization can have at most 300 active agents.');
-  org.archive(id);
+  agents.archive(id);
   hire('One more');
-  expect(() => org.restore(id)).toThrow('An organization can have at most 300 active agents.');
+  expect(() => agents.restore(id)).toThrow('An organization can have at most 300 active agents.');
 });

@@ -12,7 +12,7 @@ export function assistantOf(services: Services, personId: string): Agent | undef
 
   const byId = agentsById(agents);
   const isOwners = (agent: Agent) => topHumanOf(byId, agent) === humanId;
-  const home = services.org.spaces.list().find(({ kind }) => kind === 'private');
+  const home = services.agents.spaces.list().find(({ kind }) => kind === 'private');
   const atHome = home && topManager(agents, (agent) => isOwners(agent) && agent.spaceId === home.id);
   return atHome ?? topManager(agents, isOwners);
 }

@@ -32,24 +32,24 @@ export interface NewAgent {
 
 /** Checks a hire and fills in the defaults. It may make the template's space, so it belongs in a transaction. */
 export function createAgentRecord(services: Services, input: NewAgent): { agent: Agent; instructions: string } {
-  const { org, db, clock } = services;
+  const { agents, db, clock } = services;
   const { createdBy } = input;
   const template = input.template ? requireTemplate(services, input.template) : undefined;
-  org.checkRoom();
-  const hiringAgent = isHumanId(createdBy) ? undefined : org.requireActive(createdBy);
+  agents.checkRoom();
+  const hiringAgent = isHumanId(createdBy) ? undefined : agents.requireActive(createdBy);
 
   // An agent that answers to the owner alone is neither led nor shaped by the agent that hires it.
   const ownersOwn = template?.reportsTo === 'human';
   const managerId = ownersOwn || input.managerId === null ? undefined : input.managerId || hiringAgent?.id;
-  const manager = managerId ? org.requireActive(managerId) : undefined;
+  const manager = managerId ? agents.requireActive(managerId) : undefined;
   const wishes: Partial<NewAgent> = ownersOwn && hiringAgent ? {} : input;
 
   const now = clock.now();
   const id = newRecordId(db, 'ag', now, createdBy);
-  const name = org.freeName(
-    checkName(input.name ?? defaultAgentName(id, (taken) => org.nameTaken(taken)) ?? template?.name ?? 'Agent'),
+  const name = agents.freeName(
+    checkName(input.name ?? defaultAgentName(id, (taken) => agents.nameTaken(taken)) ?? template?.name ?? 'Agent'),
   );
-  if (input.spaceId && org.spaces.require(input.spaceId).archivedAt !== undefined) {
+  if (input.spaceId && agents.spaces.require(input.spaceId).archivedAt !== undefined) {
     throw new OstrelError('conflict', 'This space is archived.');
   }
   const role = checkRole(wishes.role ?? template?.role);
@@ -63,7 +63,7 @@ export function createAgentRecord(services: Services, input: NewAgent): { agent:
     managerId,
     mode: checkModeKey(wishes.mode ?? template?.mode ?? generalModeKey),
     skills: checkSkills(template?.skills ?? []),
-    spaceId: input.spaceId || (template?.spaceKind && org.spaces.forKind(template.spaceKind, manager?.spaceId)?.id),
+    spaceId: input.spaceId || (template?.spaceKind && agents.spaces.forKind(template.spaceKind, manager?.spaceId)?.id),
     modelPolicy: {},
     status: 'idle',
     template: template?.key,
@@ -74,8 +74,8 @@ export function createAgentRecord(services: Services, input: NewAgent): { agent:
   return { agent, instructions: stripStandardComment(composeInstructions(text, standardFor(services, agent))) };
 }
 
-function requireTemplate({ org }: Services, key: string): AgentTemplate {
-  const template = org.template(key);
+function requireTemplate({ agents }: Services, key: string): AgentTemplate {
+  const template = agents.template(key);
   if (template) return template;
   throw new OstrelError('not_found', 'This agent template does not exist.', { details: { template: key } });
 }
@@ -87,8 +87,8 @@ function ownText(given: string | undefined, templateText: string, hiredByAgent: 
   return merged.length <= instructionsMax ? merged : text;
 }
 
-function standardFor({ prompts, settings }: Services, agent: Agent): string {
+function standardFor({ promptTexts, settings }: Services, agent: Agent): string {
   const current = settings.get();
   const flags = standardFlags(agentRole(agent, []), securitySettings(current).mode);
-  return prompts.render('standard', { ...ownerVars(current), role: agent.role, ...flags });
+  return promptTexts.render('standard', { ...ownerVars(current), role: agent.role, ...flags });
 }

@@ -9,10 +9,10 @@ import { lineReaches } from '../reporting-lines.ts';
  */
 export function worksForOwnerPersonally(services: Services, personId: string, agent: Agent): boolean {
   if (lineReaches(services, agent.id, personId)) return false;
-  const isTop = services.org.managers(agent.id).length === 0;
+  const isTop = services.agents.managers(agent.id).length === 0;
   return isPrivateSpace(services, agent.spaceId) || (isAssistant(agent) && isTop);
 }
 
-export function isPrivateSpace({ org }: Services, id: string | undefined): boolean {
-  return id !== undefined && org.spaces.get(id)?.kind === 'private';
+export function isPrivateSpace({ agents }: Services, id: string | undefined): boolean {
+  return id !== undefined && agents.spaces.get(id)?.kind === 'private';
 }

@@ -17,10 +17,10 @@ export function ownerVars(settings: Settings): TemplateValues {
 
 /** The company's way of working, for an agent that has not written its own. */
 export function standardHowIWork(
-  prompts: PromptTexts,
+  promptTexts: PromptTexts,
   role: AgentRole,
   values: TemplateValues,
   mode?: SecurityMode,
 ): string {
-  return splitHowIWork(prompts.render('standard', { ...values, ...standardFlags(role, mode) })).how;
+  return splitHowIWork(promptTexts.render('standard', { ...values, ...standardFlags(role, mode) })).how;
 }

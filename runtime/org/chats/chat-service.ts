@@ -123,7 +123,7 @@ export class ChatService {
       chooseLead({
         agentIds: agentIdsOf(members),
         createdBy: this.get(id)?.createdBy ?? systemId,
-        org: this.services.org,
+        agents: this.services.agents,
       });
     return leadIdOf(members) ?? choose();
   }

@@ -55,7 +55,7 @@ export function createChat(services: Services, input: NewChat): Conversation {
     createdAt: now,
     updatedAt: now,
   });
-  const lead = chooseLead({ agentIds, createdBy, explicit: input.lead, org: services.org });
+  const lead = chooseLead({ agentIds, createdBy, explicit: input.lead, agents: services.agents });
 
   const store = services.chats.conversationStore;
   const join = (memberId: string, kind: Member['kind'], role: Member['role']) =>

@@ -112,7 +112,7 @@ function settleLead(services: Services, chat: Conversation, asked: string | unde
   const members = store.members(chat.id);
   const agentIds = agentIdsOf(members);
   const explicit = agentIds.find((id) => id === asked) ?? leadIdOf(members);
-  const lead = chooseLead({ agentIds, createdBy: chat.createdBy, explicit, org: services.org });
+  const lead = chooseLead({ agentIds, createdBy: chat.createdBy, explicit, agents: services.agents });
   for (const { memberId, role } of members) {
     const leads = memberId === lead;
     if (leads !== (role === 'lead')) store.setRole(chat.id, memberId, leads ? 'lead' : 'member');

@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 import { isActivePerson } from '../people/people-store.ts';
 
 export function requireAgent(services: Services, agentId: string): Agent {
-  return services.org.get(agentId) ?? throwNotFound('Agent', { agentId });
+  return services.agents.get(agentId) ?? throwNotFound('Agent', { agentId });
 }
 
 /** Also on a member's PC, which has no records of the people of the company. */

@@ -6,7 +6,7 @@ import { setChatParent } from './sub-chats.ts';
 
 test('the lead is the one asked for, else a manager, else the creator, else the highest', async () => {
   const { services, chat, mara, ben, ida, theo } = await testCompany();
-  const head = services.org.create({ name: 'Head', mode: 'manager', createdBy: 'human' }).id;
+  const head = services.agents.create({ name: 'Head', mode: 'manager', createdBy: 'human' }).id;
   const leadOf = (agentIds: string[], more = {}) => services.chats.lead(chat(agentIds, more));
   expect(leadOf([mara, ben], { lead: ben })).toBe(ben);
   expect(leadOf([head, ben, mara])).toBe(mara);
@@ -85,19 +85,19 @@ test("an agent's default chat comes, is archived and returns with the agent", as
     return chat ? (chat.archivedAt ? 'archived' : 'listed') : 'none';
   };
   openDirectChat(services, 'human', theo);
-  services.org.archive(theo);
+  services.agents.archive(theo);
   services.chats.archive(openDirectChat(services, 'human', ida));
   const stop = keepDefaultChats(services);
   expect([ben, ida, theo].map(state)).toEqual(['listed', 'archived', 'archived']);
 
-  const hired = services.org.create({ name: 'Nora', createdBy: 'human' }).id;
-  services.org.archive(ben);
-  services.org.restore(theo);
-  services.org.update(ida, { role: 'What the person archived stays archived' });
+  const hired = services.agents.create({ name: 'Nora', createdBy: 'human' }).id;
+  services.agents.archive(ben);
+  services.agents.restore(theo);
+  services.agents.update(ida, { role: 'What the person archived stays archived' });
   await Promise.resolve();
   expect([hired, ben, theo, ida].map(state)).toEqual(['listed', 'archived', 'listed', 'archived']);
 
-  services.org.restore(ben);
+  services.agents.restore(ben);
   stop();
   await Promise.resolve();
   expect([state(ben), services.log.problems()]).toEqual(['archived', []]);
@@ -118,7 +118,7 @@ test('chats that were archived stay so when the ids of all agents move', async (
   const office = { n: 1, user: 1, kind: 'pc', name: 'Office', ref: 'office', commOnly: false, addedAt: 0 } as const;
   const { ids } = await services.numbers.exchange(async () => ({ users: [], devices: [office] }));
   const moved = Object.fromEntries(ids);
-  services.org.update(moved[ida] ?? '', { role: 'Looks after the books' });
+  services.agents.update(moved[ida] ?? '', { role: 'Looks after the books' });
   await Promise.resolve();
   expect(services.chats.get(moved[direct] ?? '')?.archivedAt).toBeDefined();
   stop();

@@ -15,7 +15,7 @@ export type Offboarded = Record<'chats' | 'tasks' | 'reports', number>;
 
 /** Takes a person out of the company's work. Whatever fails is logged, and the rest is still done. */
 export function offboardPerson(services: Services, person: Person, at: number): Offboarded {
-  const { db, chats, org, people } = services;
+  const { db, chats, agents, people } = services;
   const personId = person.id;
   const forEach = eachFor(services, personId);
 
@@ -26,8 +26,8 @@ export function offboardPerson(services: Services, person: Person, at: number): 
 
   const above = person.managerId;
   const managerId = above && above !== personId && canHaveReports(services, above) ? above : undefined;
-  const agents = org.list().filter((agent) => agent.managerId === personId);
-  const movedAgents = forEach('moving an agent up', agents, ({ id }) => org.update(id, { managerId }));
+  const reports = agents.list().filter((agent) => agent.managerId === personId);
+  const movedAgents = forEach('moving an agent up', reports, ({ id }) => agents.update(id, { managerId }));
   const movedPeople = forEach('moving a person up', people.repo.reports(personId), (report) =>
     people.repo.save({ ...report, managerId, updatedAt: at }),
   );

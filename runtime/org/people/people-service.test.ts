@@ -44,16 +44,16 @@ test('revoking hands back chats, tasks and reports, and goes on past a step that
   const held = [{ id: 'broken', ...ask }, { id: 'ask', ...ask }, { id: 'work', ledger: {} }, givenOn] as TaskView[];
   const finish = vi.fn((id: string) => (id === 'broken' ? expect.fail('disk full') : held[1]!));
   const give = vi.fn(async () => held[2]!);
-  const { people, org, chats, log } = await testServices({ tasks: { list: () => held, finish, give } });
+  const { people, agents, chats, log } = await testServices({ tasks: { list: () => held, finish, give } });
   const boss = people.save({ name: 'Boss' });
   const { id } = people.save({ name: 'Pia', managerId: boss.id });
   const report = people.save({ name: 'Max', managerId: id });
-  const agent = org.update(org.ensureSeed()!.id, { managerId: id });
+  const agent = agents.update(agents.ensureSeed()!.id, { managerId: id });
   const chat = chats.create({ title: 'Shop', agentIds: [agent.id], people: [id], createdBy: 'human' });
 
   people.revoke(id, boss.id);
   expect(chats.isMember(chat.id, id)).toBe(false);
-  expect([org.get(agent.id)!.managerId, people.get(report.id)!.managerId]).toEqual([boss.id, boss.id]);
+  expect([agents.get(agent.id)!.managerId, people.get(report.id)!.managerId]).toEqual([boss.id, boss.id]);
   expect(finish).toHaveBeenLastCalledWith('ask', { status: 'dropped', summary: 'Access removed' }, 'human');
   expect(give.mock.calls).toEqual([
     ['work', 'team', 'human'],
@@ -67,13 +67,13 @@ test('revoking hands back chats, tasks and reports, and goes on past a step that
 });
 
 test('the reports of a person whose own manager is archived move to the top', async () => {
-  const { people, org } = await testServices();
-  const [gone, agent] = ['Gone', 'Stays'].map((name) => org.create({ name, createdBy: 'human' }).id);
+  const { people, agents } = await testServices();
+  const [gone, agent] = ['Gone', 'Stays'].map((name) => agents.create({ name, createdBy: 'human' }).id);
   const { id } = people.save({ name: 'Pia', managerId: gone });
-  org.update(agent!, { managerId: id });
-  org.archive(gone!);
+  agents.update(agent!, { managerId: id });
+  agents.archive(gone!);
   people.remove(id);
-  expect([org.get(agent!)!.managerId, people.get(id), people.repo.auditOf(id)]).toEqual([undefined, undefined, []]);
+  expect([agents.get(agent!)!.managerId, people.get(id), people.repo.auditOf(id)]).toEqual([undefined, undefined, []]);
 });
 
 test("the owner's entering a chat of colleagues stands in the audit of each", async () => {

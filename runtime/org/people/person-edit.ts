@@ -69,9 +69,9 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
   return next;
 }
 
-function checkScopes({ org }: Services, value: unknown): PersonScopes {
+function checkScopes({ agents }: Services, value: unknown): PersonScopes {
   const scopes = normalizePersonScopes(value);
-  const known = new Set(org.spaces.list().map(({ id }) => id));
+  const known = new Set(agents.spaces.list().map(({ id }) => id));
   const spaceId = scopes.spaces === 'all' ? undefined : scopes.spaces.find((id) => !known.has(id));
   if (spaceId === undefined) return scopes;
   throw new OstrelError('not_found', 'This space no longer exists.', { details: { spaceId } });

@@ -17,7 +17,7 @@ export function taskPeople(services: Services, task: Task): string[] {
 export function taskAgents(services: Services, task: Task): string[] {
   const owner = agentOwnerOf(task) ?? '';
   const others = [task.assignedBy, task.createdBy].filter((id) => isLiveAgentId(services, id));
-  return services.org.get(owner) ? [owner, ...others] : others;
+  return services.agents.get(owner) ? [owner, ...others] : others;
 }
 
 /** The lead first. A person's task in which no agent has a part gets their assistant. */

@@ -78,11 +78,11 @@ test('a room is unread for a line that is not silent, and for the owner when the
 test("a person's assistant is their own; the owner falls back on the top manager", async () => {
   const { services, ann, mara } = await testWork();
   const hire = (name: string, managerId?: string) =>
-    services.org.create({ name, mode: 'secretary', managerId, createdBy: humanId }).id;
+    services.agents.create({ name, mode: 'secretary', managerId, createdBy: humanId }).id;
   hire('Below', mara);
   expect([assistantOf(services, humanId)?.id, assistantOf(services, ann)]).toEqual([mara, undefined]);
   const [anns, owners] = [hire('Hers'), hire('His')];
-  services.org.update(anns, { managerId: ann });
+  services.agents.update(anns, { managerId: ann });
   expect([assistantOf(services, humanId)?.id, assistantOf(services, ann)?.id]).toEqual([owners, anns]);
 });
 

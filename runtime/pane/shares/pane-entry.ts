@@ -13,9 +13,9 @@ export function shareKeyOf({ id, panel, tab, agentId, path }: StoredTab): string
 }
 
 /** The other PC on which an agent runs; nothing when it runs on this one. */
-export function otherPcOfAgent({ pcs, org, sideTabs }: Services, agentId: string): string | undefined {
+export function otherPcOfAgent({ pcs, agents, sideTabs }: Services, agentId: string): string | undefined {
   const known = pcs.agentElsewhere(agentId);
-  if (known !== undefined || org.get(agentId)) return known;
+  if (known !== undefined || agents.get(agentId)) return known;
   // A colleague's PC has no record of the company's agents. The tab that was put here says where its agent is.
   const tabs = Object.values(sideTabs.sharedSideTabs().spaces).flatMap((space) => space.tabs);
   const pc = asText(tabs.find((tab) => tab.panel === 'agent' && tab.agentId === agentId)?.device);

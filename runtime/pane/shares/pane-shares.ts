@@ -169,7 +169,7 @@ export class PaneShares {
 
   /** Another PC may have no record of the agent, and learns its name and place from the tab. */
   #agentTab(entry: StoredTab, holder: string, pc: string): StoredTab {
-    const name = pc === this.#here ? undefined : this.services.org.get(asText(entry.agentId))?.name;
+    const name = pc === this.#here ? undefined : this.services.agents.get(asText(entry.agentId))?.name;
     return { ...entry, ...(holder !== pc && { device: holder }), ...(name !== undefined && { name }) };
   }
 

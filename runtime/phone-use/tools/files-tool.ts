@@ -64,8 +64,12 @@ export const phoneFilesTool = defineTool({
     status('Copying phone file');
     let shownAt = -statusEveryMs;
     return copyPhoneFile({
-      ...{ action, path, signal, send },
+      action,
+      path,
+      signal,
+      send,
       local: resolveInside(baseFolder(context), local),
+      paths: services.paths,
       msLeft: () => msToAnswer(context),
       progress(bytes, size) {
         if (performance.now() - shownAt < statusEveryMs) return;

@@ -8,7 +8,7 @@ import { AgentCore } from './agent-core.ts';
 async function agentWithFolder(home?: string) {
   const services = await testServices();
   mkdirSync(join(services.paths.workspace, 'shop'));
-  const { id } = services.org.create({
+  const { id } = services.agents.create({
     name: 'Mara',
     instructions: '# How I work\r\nFast. ',
     home,
@@ -20,39 +20,42 @@ async function agentWithFolder(home?: string) {
 }
 
 test('agent.json follows the name and keeps the home', async () => {
-  const { org, id, read, paths } = await agentWithFolder('shop');
-  org.update(id, { name: 'Ben' });
+  const { agents, id, read, paths } = await agentWithFolder('shop');
+  agents.update(id, { name: 'Ben' });
   expect(JSON.parse(read('agent.json'))).toMatchObject({ id, name: 'Ben', home: join(paths.workspace, 'shop') });
-  expect(() => org.create({ home: '~/shop', createdBy: 'human' })).toThrow('are not expanded');
-  expect(() => org.create({ home: 'gone', createdBy: 'human' })).toThrow(
+  expect(() => agents.create({ home: '~/shop', createdBy: 'human' })).toThrow('are not expanded');
+  expect(() => agents.create({ home: 'gone', createdBy: 'human' })).toThrow(
     'home: this folder does not exist on this PC.',
   );
 });
 
 test('a new name from another PC leaves agent.json to what comes from there, whose home may be new, too', async () => {
-  const { org, id, read, bus } = await agentWithFolder('shop');
+  const { agents, id, read, bus } = await agentWithFolder('shop');
   const before = read('agent.json');
-  emitArrived({ bus }, 'agent.upserted', { ...org.require(id), name: 'Ben' });
+  emitArrived({ bus }, 'agent.upserted', { ...agents.require(id), name: 'Ben' });
   expect(read('agent.json')).toBe(before);
 });
 
 test('an edit by hand counts; an unusable file leaves the last text in use and is kept at the next save', async () => {
-  const { org, id, systemFile, read } = await agentWithFolder();
+  const { agents, id, systemFile, read } = await agentWithFolder();
   writeFileSync(systemFile, 'By hand.\n');
-  expect(org.instructions(id, 'owner')).toBe('By hand.');
+  expect(agents.instructions(id, 'owner')).toBe('By hand.');
 
   writeFileSync(systemFile, 'x'.repeat(60_001));
-  expect(org.instructions(id, 'owner')).toBe('By hand.');
-  org.update(id, { instructions: 'Saved.' });
+  expect(agents.instructions(id, 'owner')).toBe('By hand.');
+  agents.update(id, { instructions: 'Saved.' });
   expect([read('SYSTEM.md'), read('SYSTEM.rejected.md').length]).toEqual(['Saved.\n', 60_001]);
 });
 
 test('what an agent keeps from others leaves both of its texts whole, however long they are', async () => {
-  const { org, id } = await agentWithFolder();
+  const { agents, id } = await agentWithFolder();
   const [said, secret] = ['I sell tours. '.repeat(4000), 'Dana owes Paul.'];
-  org.update(id, { instructions: said });
-  org.update(id, { instructions: said + secret }, 'agent');
-  expect([org.instructions(id, 'owner'), org.instructions(id, 'others')]).toEqual([said + secret, said.trimEnd()]);
+  agents.update(id, { instructions: said });
+  agents.update(id, { instructions: said + secret }, 'agent');
+  expect([agents.instructions(id, 'owner'), agents.instructions(id, 'others')]).toEqual([
+    said + secret,
+    said.trimEnd(),
+  ]);
 });
 
 test.each([
@@ -63,14 +66,14 @@ test.each([
   'instructions outlive a file that was %s, also over a restart, until they are cleared in the app',
   async (_, left) => {
     const services = await agentWithFolder();
-    const { org, id, systemFile, read } = services;
+    const { agents, id, systemFile, read } = services;
     const restart = () => new AgentCore(services);
     writeFileSync(systemFile, left);
-    expect([org.instructions(id, 'owner'), restart().read(id)]).toEqual(Array(2).fill('# How I work\nFast.'));
+    expect([agents.instructions(id, 'owner'), restart().read(id)]).toEqual(Array(2).fill('# How I work\nFast.'));
     expect([restart().inUse(id), read('SYSTEM.md')]).toEqual([false, left]);
 
-    org.update(id, { instructions: '' });
-    expect([org.instructions(id, 'owner'), restart().read(id), restart().inUse(id)]).toEqual(['', '', true]);
+    agents.update(id, { instructions: '' });
+    expect([agents.instructions(id, 'owner'), restart().read(id), restart().inUse(id)]).toEqual(['', '', true]);
   },
 );
 
@@ -88,13 +91,13 @@ test('a file that is removed while the app runs comes back', async () => {
 });
 
 test('when the instructions cannot be written, the rest of the edit is undone and not announced', async () => {
-  const { org, bus, id, folder } = await agentWithFolder();
+  const { agents, bus, id, folder } = await agentWithFolder();
   rmSync(folder, { recursive: true });
   writeFileSync(folder, 'in the way');
   const heard: unknown[] = [];
   bus.on('agent.upserted', (agent) => heard.push(agent));
-  expect(() => org.update(id, { name: 'Ben', instructions: 'New.' })).toThrow('The instructions could not be saved');
-  expect([org.get(id)!.name, org.instructions(id, 'owner'), heard]).toEqual(['Mara', '# How I work\nFast.', []]);
+  expect(() => agents.update(id, { name: 'Ben', instructions: 'New.' })).toThrow('The instructions could not be saved');
+  expect([agents.get(id)!.name, agents.instructions(id, 'owner'), heard]).toEqual(['Mara', '# How I work\nFast.', []]);
 });
 
 test('an id that would lead out of the folder has no instructions', async () => {

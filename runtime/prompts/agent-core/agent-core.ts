@@ -111,8 +111,8 @@ export class AgentCore {
   }
 
   setHuman(agentId: string, text: string): string {
-    const { org, paths, rootWatcher } = this.services;
-    this.#requireFolder(org.require(agentId).id, 'a HUMAN.md');
+    const { agents, paths, rootWatcher } = this.services;
+    this.#requireFolder(agents.require(agentId).id, 'a HUMAN.md');
     this.#save(agentId, 'The text', 'HUMAN.md', () =>
       writeHumanFile(agentHumanFile(paths.data, agentId), text, rootWatcher),
     );
@@ -125,7 +125,7 @@ export class AgentCore {
 
   /** A blank text, or none, clears the home. */
   setHome(agentId: string, text = ''): HomeState | undefined {
-    const agent = this.services.org.require(agentId);
+    const agent = this.services.agents.require(agentId);
     const folder = this.#requireFolder(agentId, 'a home project');
     const home = this.homes.resolve(text);
     if (home && agent.archivedAt !== undefined) {
@@ -174,7 +174,7 @@ export class AgentCore {
   }
 
   #everyAgent(): Agent[] {
-    return this.services.org.list({ includeArchived: true, untouched: true });
+    return this.services.agents.list({ includeArchived: true, untouched: true });
   }
 
   #takeOutsideEdit([agentId, ...path]: readonly string[]): void {
@@ -184,7 +184,7 @@ export class AgentCore {
       for (const agent of this.#everyAgent()) this.#reread(agent, part);
       return;
     }
-    const agent = this.services.org.get(agentId);
+    const agent = this.services.agents.get(agentId);
     if (agent) this.#reread(agent, part);
     // A folder moves when its agent gets a new id.
     else this.#folders.delete(agentId);

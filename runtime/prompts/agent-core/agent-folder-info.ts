@@ -6,8 +6,8 @@ import { mainSkillProblems } from '../skills/main-skill-problems.ts';
 
 /** Everything is read afresh, so the answer holds even while the watcher is down. */
 export function agentFolderInfo(services: Services, agentId: string, full: boolean): AgentFolderInfo {
-  const { org, agentCore, paths, skills } = services;
-  const agent = org.require(agentId);
+  const { agents, agentCore, paths, skills } = services;
+  const agent = agents.require(agentId);
   agentCore.read(agentId);
   const notice = agentCore.notice(agentId);
   if (!isAgentFolderName(agentId)) return { agentId, inUse: false, notice, mainSkills: [] };

@@ -17,13 +17,13 @@ test("the folder holds one copy of the agent's picture, or none", async () => {
   const folder = services.agentCore.folder(mara);
   const copiesWith = (avatar: Avatar) => {
     writeFileSync(join(blobs, avatar.value), avatar.value);
-    services.avatarMirror.sync({ ...services.org.require(mara), avatar });
+    services.avatarMirror.sync({ ...services.agents.require(mara), avatar });
     const copies = readdirSync(folder).filter((name) => name.startsWith('avatar'));
     return copies.map((name) => [name, readFileSync(join(folder, name), 'utf8')]);
   };
   expect(copiesWith({ kind: 'image', value: png })).toEqual([['avatar.png', png]]);
   expect(copiesWith({ kind: 'image', value: jpeg })).toEqual([['avatar.jpg', jpeg]]);
   expect(copiesWith({ kind: 'initials', value: 'M' })).toEqual([]);
-  services.avatarMirror.sync({ ...services.org.require(mara), avatar: { kind: 'image', value: 'c'.repeat(64) } });
+  services.avatarMirror.sync({ ...services.agents.require(mara), avatar: { kind: 'image', value: 'c'.repeat(64) } });
   expect(services.log.problems()).toEqual([]);
 });

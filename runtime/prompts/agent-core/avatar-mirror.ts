@@ -21,9 +21,9 @@ export class AvatarMirror {
   constructor(private readonly services: Services) {}
 
   start(): void {
-    const { bus, org } = this.services;
+    const { bus, agents } = this.services;
     this.#unsubscribe = bus.on('agent.upserted', (agent) => this.sync(agent));
-    for (const agent of org.list({ includeArchived: true, untouched: true })) this.sync(agent);
+    for (const agent of agents.list({ includeArchived: true, untouched: true })) this.sync(agent);
   }
 
   stop(): void {

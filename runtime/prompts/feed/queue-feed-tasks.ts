@@ -55,10 +55,10 @@ function dueTasks(services: Services, met: Record<TaskNeed, boolean>): [path: st
 }
 
 /** The day the company was founded: what the makers asked of companies before then is not for this one. */
-function startDate({ texts, org, clock }: Services): string {
+function startDate({ texts, agents, clock }: Services): string {
   const state = texts.standards.state();
   if (state.since) return state.since;
-  const hires = org.list({ includeArchived: true, untouched: true }).map(({ createdAt }) => createdAt);
+  const hires = agents.list({ includeArchived: true, untouched: true }).map(({ createdAt }) => createdAt);
   const since = localDate(Math.min(clock.now(), ...hires), 'UTC');
   texts.standards.saveState({ ...state, since });
   return since;

@@ -12,7 +12,7 @@ export async function companyWithShippedTexts() {
   const ship = (files: Record<string, string>) => {
     for (const [path, text] of Object.entries(files)) writeFileAtomic(join(services.paths.resources, path), text);
     services.texts = new TextFeed(services, '1.2.0');
-    services.prompts.invalidateStandards();
+    services.promptTexts.invalidateStandards();
   };
   return { ...company, ship };
 }

@@ -12,7 +12,7 @@ async function agentAtHome(files: Record<string, string>) {
   const services = await testServices();
   const home = tempFolder();
   for (const [path, text] of Object.entries(files)) writeFileAtomic(join(home, path), text);
-  const agent = services.org.create({ name: 'Ben', home, createdBy: 'human' });
+  const agent = services.agents.create({ name: 'Ben', home, createdBy: 'human' });
   return { services, home, agent, section: () => homeSection(services, agent, undefined, true) };
 }
 

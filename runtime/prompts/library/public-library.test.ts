@@ -69,7 +69,7 @@ test('an agent builds on an entry: its documents come along, and a changed text 
     entry('pdf', { repo: 'o/r', commit: 'abcdef0', files: ['a.md', 'b.py'] }),
   ]);
   Object.assign(site.pages, { '/o/r/abcdef0/a.md': 'A', '/o/r/abcdef0/SKILL.md': 'The\r\n text\n' });
-  const { id } = services.org.create({ name: 'Ben', createdBy: humanId });
+  const { id } = services.agents.create({ name: 'Ben', createdBy: humanId });
   const { text } = await toolsOf(services, id)('skills.save', { name: 'my-pdf', body: 'Mine', from: 'pdf' });
   const leftOut = [{ file: 'b.py', why: 'script' }];
   expect(JSON.parse(text)).toMatchObject({

@@ -7,15 +7,15 @@ import { testServices } from '../../../tests/support/test-services.ts';
 
 test('the list of agents follows the team, with one write for a burst of changes', async () => {
   const { services, mara, ben, ida } = await testCompany();
-  const { rootMaps, org, paths } = services;
+  const { rootMaps, agents, paths } = services;
   const list = () => readFileSync(join(paths.data, 'agents/README.md'), 'utf8');
   useFakeTimers();
   rootMaps.start();
   expect(list()).not.toContain('## Archived');
   const writes = vi.spyOn(rootMaps, 'writeAgents');
-  org.update(mara, { name: 'M|ara', role: 'Lead' });
-  org.update(ben, { role: 'Books' });
-  org.archive(ida);
+  agents.update(mara, { name: 'M|ara', role: 'Lead' });
+  agents.update(ben, { role: 'Books' });
+  agents.archive(ida);
   vi.advanceTimersByTime(1000);
   expect(writes).toHaveBeenCalledOnce();
   expect(list()).toContain(`| M\\|ara | ${mara}/ | Lead | The person |\n`);

@@ -41,9 +41,9 @@ export class DataFolderReadme {
   }
 
   writeAgents(): boolean {
-    const { paths, org, settings } = this.services;
+    const { paths, agents, settings } = this.services;
     return this.#write(agentsDir(paths.data), 'agents/README.md not written', () =>
-      agentsMap(org.list({ includeArchived: true, untouched: true }), settings.get().profile.name),
+      agentsMap(agents.list({ includeArchived: true, untouched: true }), settings.get().profile.name),
     );
   }
 

@@ -57,7 +57,7 @@ export function keepFacesMade(services: Services): () => void {
 /** For every agent; the tasks begin one after the other. Counts them. */
 function createFaceTasks(services: Services): number {
   let count = 0;
-  for (const agent of services.org.list()) {
+  for (const agent of services.agents.list()) {
     if (createFaceTask(services, agent, { startInMs: firstStartMs + count * startGapMs })) count++;
   }
   return count;

@@ -10,7 +10,7 @@ import { watchFirstAnswer } from './watch-first-answer.ts';
 
 async function newCompany() {
   const services = await testServices();
-  const manager = services.org.ensureSeed()!;
+  const manager = services.agents.ensureSeed()!;
   const conversationId = openDirectChat(services, humanId, manager.id);
   const answer = async (body: string, chatId = conversationId) => {
     services.chats.send({ conversationId: chatId, authorId: manager.id, body, runId: 'run_1' });
@@ -27,7 +27,7 @@ test('the cards follow the first answer to the person that asks nothing back, an
   watchFirstAnswer(services, onDone);
   await answer('Too early');
   finishFirstRun();
-  const hired = services.org.create({ name: 'Nora', createdBy: humanId });
+  const hired = services.agents.create({ name: 'Nora', createdBy: humanId });
   await answer('Welcome, Nora.', openDirectChat(services, manager.id, hired.id));
   await answer('Is it in another folder? You can also drop it here.');
   await answer('One thing:\n```ui\n{"type":"choice","question":"Which day","options":["Friday","Saturday"]}\n```');
@@ -63,8 +63,8 @@ test('a PC that joins a company offers no first steps there, whoever answers on 
 
 test('each agent gets one task for what it lacks, one after the other, once pictures can be made', async () => {
   const { services, mara, ben, connect } = await makingCompany();
-  const { org, tasks, clock } = services;
-  org.update(ben, { voice: { name: 'alto' } });
+  const { agents, tasks, clock } = services;
+  agents.update(ben, { voice: { name: 'alto' } });
   services.outside = { ...services.outside, env: {} };
   const open = (agentId: string) =>
     tasks.repo
@@ -81,6 +81,6 @@ test('each agent gets one task for what it lacks, one after the other, once pict
   const { length } = tasks.list();
   onTestFinished(keepFacesMade(services));
   expect(tasks.list()).toHaveLength(length);
-  createFaceTask(services, org.require(ben), { again: clock.now() });
+  createFaceTask(services, agents.require(ben), { again: clock.now() });
   expect(open(ben)).toContainEqual(['Make a new portrait', undefined]);
 });

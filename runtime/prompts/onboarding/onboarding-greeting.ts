@@ -26,8 +26,8 @@ export function firstAnswerCards(services: Services): string {
   return firstChars(renderTemplate(template, values), maxChars);
 }
 
-function onboardingText({ prompts, log }: Services): string {
-  return guarded(log, 'onboarding prompt unreadable', () => prompts.text('onboarding')) ?? '';
+function onboardingText({ promptTexts, log }: Services): string {
+  return guarded(log, 'onboarding prompt unreadable', () => promptTexts.text('onboarding')) ?? '';
 }
 
 function languageFlag(language: string): TemplateValues {

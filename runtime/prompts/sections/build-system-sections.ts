@@ -22,15 +22,15 @@ import { standingText } from './standing-text.ts';
  * depend on the time, on the turn or on the order in which things were last used.
  */
 export function buildSystemSections(services: Services, request: StableRequest): SystemSection[] {
-  const { prompts, agentCore, catalog, settings, secrets } = services;
+  const { promptTexts, agentCore, catalog, settings, secrets } = services;
   const { agent, mode, route, forColleagues } = request;
   const reach = reachOf(services, request);
   const values = { ...toolSwitches(reach.specs), ...promptValues(services, agent) };
   const language = () =>
-    prompts.render('language', values, { agentId: agent.id, variant: languageVariant(settings.get()) });
+    promptTexts.render('language', values, { agentId: agent.id, variant: languageVariant(settings.get()) });
 
   const texts = {
-    identity: prompts.render('identity', values),
+    identity: promptTexts.render('identity', values),
     'system-md': systemMdSection(
       services,
       agent,

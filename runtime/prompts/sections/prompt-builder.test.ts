@@ -12,13 +12,13 @@ test('the stable half and the tools stay the same, byte for byte, while time, ch
   const cached = (more = {}) => {
     const request = promptRequest(services, mara, more);
     const offer = toolOffer(services, { agent: request.agent, mode: request.mode.key }, { dynamicTools: true });
-    return JSON.stringify([services.context.prompt(request).stable, offer]);
+    return JSON.stringify([services.prompts.prompt(request).stable, offer]);
   };
   const before = cached();
   const conversationId = chat([mara, ben]);
   say(conversationId, 'Hello');
   services.tasks.repo.insert(sampleTask('t1', { assigneeId: mara }));
-  services.org.update(ben, { status: 'paused' });
+  services.agents.update(ben, { status: 'paused' });
   vi.spyOn(services.clock, 'now').mockReturnValue(now + 400 * dayMs);
   expect(cached({ conversationId, taskId: 't1' })).toBe(before);
 });
@@ -26,9 +26,9 @@ test('the stable half and the tools stay the same, byte for byte, while time, ch
 test("an agent reads its role, its way of working, the company's lines and the person's note, without secrets", async () => {
   const { services, mara, ben } = await danasCompany();
   await services.secrets.save({ id: 'shop', label: 'Shop', kind: 'password', value: 'hunter2-hunter2' });
-  services.prompts.saveCopy('company-how', 'We sign as {{user_name}}.');
+  services.promptTexts.saveCopy('company-how', 'We sign as {{user_name}}.');
   services.agentCore.setHuman(ben, 'The key is hunter2-hunter2');
-  services.org.update(ben, { instructions: '# How I work\nFor {{user_name}}.<!-- x -->\n\n\n\n## My role\nPack.' });
+  services.agents.update(ben, { instructions: '# How I work\nFor {{user_name}}.<!-- x -->\n\n\n\n## My role\nPack.' });
 
   const bens = stableTexts(services, promptRequest(services, ben));
   expect(Object.keys(bens).filter((name) => name !== 'skills')).toEqual(
@@ -69,8 +69,8 @@ test('a kept session is told of the tools that it did not begin with', async () 
 
 test('a manager is told of fifteen reports by name, and a report of the person it reports to', async () => {
   const { services, theo, ann } = await danasCompany();
-  for (let n = 26; n > 9; n--) services.org.create({ name: `A${n}`, managerId: theo, createdBy: humanId });
-  expect(promptValues(services, services.org.update(theo, { managerId: ann }))).toMatchObject({
+  for (let n = 26; n > 9; n--) services.agents.create({ name: `A${n}`, managerId: theo, createdBy: humanId });
+  expect(promptValues(services, services.agents.update(theo, { managerId: ann }))).toMatchObject({
     reports: expect.stringMatching(/^A10.*, A24[^,]* and 2 more$/),
     manager_name: `Ann (colleague, ${ann})`,
   });
@@ -82,12 +82,12 @@ test('a failing section is marked, secrets are masked, and a part of a split rea
   say(chat([mara, ben]), 'The key is hunter2-hunter2', { authorId: ben });
   await services.secrets.save({ id: 'shop', label: 'Shop', kind: 'password', value: 'hunter2-hunter2' });
   const prompt = (thread: string) =>
-    services.context.prompt(promptRequest(services, mara, { conversationId: chat([mara]), taskId: 't1', thread }));
+    services.prompts.prompt(promptRequest(services, mara, { conversationId: chat([mara]), taskId: 't1', thread }));
   expect(prompt('split:p1').sections.map(({ name }) => name)).toEqual(
     'now split environment chats told task'.split(' '),
   );
 
-  services.org.list = () => {
+  services.agents.list = () => {
     throw new Error('broken');
   };
   const { sections, volatile } = prompt('main');

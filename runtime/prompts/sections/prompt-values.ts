@@ -17,7 +17,7 @@ export function promptValues(services: Services, agent: Agent) {
     agent_name: agent.name,
     agent_role: agent.role.trim(),
     team: agent.team?.trim() ?? '',
-    space: attempt(() => agent.spaceId && services.org.spaces.get(agent.spaceId)?.name) ?? '',
+    space: attempt(() => agent.spaceId && services.agents.spaces.get(agent.spaceId)?.name) ?? '',
     manager_name: attempt(() => managerName(services, agent)) ?? '',
     reports: attempt(() => reportNames(services, agent)) ?? '',
     user_given: name ? 'yes' : '',
@@ -31,19 +31,19 @@ export function promptValues(services: Services, agent: Agent) {
 }
 
 /** Empty for an agent that reports to the owner. */
-function managerName({ people, org }: Services, { managerId }: Agent): string {
+function managerName({ people, agents }: Services, { managerId }: Agent): string {
   if (!managerId) return '';
   const person = people.get(managerId);
   if (person?.owner) return '';
   if (person) {
     return withNote(`${person.name} (${person.role === 'ceo' ? 'CEO' : 'colleague'}, ${person.id})`, person.title);
   }
-  const manager = org.get(managerId);
+  const manager = agents.get(managerId);
   return manager ? withNote(manager.name, manager.role) : '';
 }
 
-function reportNames({ org }: Services, agent: Agent): string {
-  const reports = org.reportsOf(agent.id).sort((a, b) => a.name.localeCompare(b.name) || compareText(a.id, b.id));
+function reportNames({ agents }: Services, agent: Agent): string {
+  const reports = agents.reportsOf(agent.id).sort((a, b) => a.name.localeCompare(b.name) || compareText(a.id, b.id));
   const named = reports.slice(0, maxReports).map(({ name, role }) => withNote(name, role));
   return named.join(', ') + (reports.length > maxReports ? ` and ${reports.length - maxReports} more` : '');
 }

@@ -6,13 +6,13 @@ import type { PromptRequest } from './prompt.ts';
 
 /** A request for the main turn of an agent on an HTTP engine. */
 export function promptRequest(services: Services, agentId: string, more: Partial<PromptRequest> = {}): PromptRequest {
-  const agent = services.org.require(agentId);
+  const agent = services.agents.require(agentId);
   const route = { engine: 'compatible', modelId: '', effort: 'medium' } as const;
   return { agent, mode: services.modes.get(agent.mode), route, thread: 'main', ...more };
 }
 
 export function stableTexts(services: Services, request: PromptRequest): Record<string, string> {
-  return Object.fromEntries(services.context.prompt(request).stableSections.map(({ name, text }) => [name, text]));
+  return Object.fromEntries(services.prompts.prompt(request).stableSections.map(({ name, text }) => [name, text]));
 }
 
 /** A tool that does nothing, for what its name alone changes. */

@@ -16,15 +16,15 @@ test.each(['trust', 'secure'] as const)(
     const { services, mara, chat } = await danasCompany();
     services.settings.update({ security: defaultSecurity(mode) });
     const hires = [
-      ...services.org.templates().map(({ key }) => ({ name: key, template: key })),
+      ...services.agents.templates().map(({ key }) => ({ name: key, template: key })),
       ...services.modes.list().map(({ key }) => ({ name: `in ${key}`, mode: key })),
     ];
 
     const unknown = hires.flatMap((hire) => {
-      const agent = services.org.create({ ...hire, managerId: mara, createdBy: humanId });
+      const agent = services.agents.create({ ...hire, managerId: mara, createdBy: humanId });
       services.tasks.repo.insert(sampleTask(`t${agent.id}`, { assigneeId: agent.id }));
       const request = promptRequest(services, agent.id, { conversationId: chat([agent.id]), taskId: `t${agent.id}` });
-      const { stable, volatile } = services.context.prompt(request);
+      const { stable, volatile } = services.prompts.prompt(request);
       expect(stable).not.toContain('{{');
       const tools = services.tools.specsFor(agent).map(({ name }) => name);
       return (`${stable}\n${volatile}`.match(dottedWord) ?? [])

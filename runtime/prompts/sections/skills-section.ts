@@ -12,7 +12,7 @@ export function skillsSection(services: Services, agent: Agent, mode: Mode, { to
   const skills = services.skills.indexFor(agent, mode);
   const main = mainSkillsLines(services, agent, tools);
   if (skills.length === 0) return main ? `## Skills\n${main}` : '';
-  const index = services.prompts.render('skills', {
+  const index = services.promptTexts.render('skills', {
     skills: skills.map((skill) => skillLine(skill, tools)).join('\n'),
     count: String(skills.length),
     ...toolSwitches(specs),

@@ -14,17 +14,17 @@ import type { PromptValues } from './prompt-values.ts';
 
 /** An agent's role, then how it works (its own words or the team's standard), then the company's own lines. */
 export function standingText(services: Services, agent: Agent, values: PromptValues, reader: Reader): string {
-  const { org, prompts, settings } = services;
-  const { how, rest } = splitHowIWork(attempt(() => withoutComments(org.instructions(agent.id, reader))) ?? '');
+  const { agents, promptTexts, settings } = services;
+  const { how, rest } = splitHowIWork(attempt(() => withoutComments(agents.instructions(agent.id, reader))) ?? '');
   const howIWork = () => {
-    const role = agentRole(agent, org.reportsOf(agent.id));
+    const role = agentRole(agent, agents.reportsOf(agent.id));
     const mode = attempt(() => securitySettings(settings.get()).mode);
     // An agent's own part begins as a copy of the standard, placeholders included.
     return how
       ? renderTemplate(how, { ...values, ...standardFlags(role, mode) })
-      : standardHowIWork(prompts, role, values, mode);
+      : standardHowIWork(promptTexts, role, values, mode);
   };
-  const companyHow = attempt(() => prompts.render('company-how', values));
+  const companyHow = attempt(() => promptTexts.render('company-how', values));
   return joined('\n\n', [
     rest,
     attempt(howIWork),

@@ -15,7 +15,7 @@ function put(folder: string, text: string | Buffer): string {
 
 test("an agent sees its own copy, then its manager's, then the company's; a colleague's is not offered", async () => {
   const { services, mara, ben, ida, theo } = await testCompany();
-  const { skills, org } = services;
+  const { skills, agents } = services;
   skills.save({ name: 'deploy', body: 'Ben', ownerAgentId: ben });
   skills.save({ name: 'deploy', body: 'Mara', ownerAgentId: mara });
   skills.save({ name: 'own', body: 'Ben', ownerAgentId: ben, main: true });
@@ -23,8 +23,8 @@ test("an agent sees its own copy, then its manager's, then the company's; a coll
   services.clock.advance(3000);
   const bodies = [ben, ida, theo, undefined].map((id) => skills.get('deploy', id)?.body);
   expect(bodies).toEqual(['Ben', 'Mara', 'Company', 'Company']);
-  for (const id of [ben, ida]) expect(skills.routed(org.require(id)).map(({ name }) => name)).not.toContain('own');
-  expect(skills.mainFor(org.require(ben))).toMatchObject([{ name: 'own', main: true }]);
+  for (const id of [ben, ida]) expect(skills.routed(agents.require(id)).map(({ name }) => name)).not.toContain('own');
+  expect(skills.mainFor(agents.require(ben))).toMatchObject([{ name: 'own', main: true }]);
   expect(() => skills.save({ name: 'deploy', body: 'x', ownerAgentId: ben, main: true })).toThrow('is taken by');
 });
 
@@ -71,7 +71,7 @@ test('the index holds 30: named ones first, then those of the mode', async () =>
   shared('z-named', '---\nmodes: [web]\n---\nx');
   services.skills.invalidate();
   const index = services.skills.indexFor(
-    { ...services.org.require(ben), skills: ['z-named'] },
+    { ...services.agents.require(ben), skills: ['z-named'] },
     services.modes.get('general'),
   );
   expect([index.length, ...index.slice(0, 3).map(({ name }) => name)]).toEqual([30, 'z-named', 'y-fitting', 'a0']);

@@ -48,7 +48,7 @@ export class SkillRegistry {
   }
 
   chainOf(agentId: string): string[] {
-    return [agentId, ...(attempt(() => this.services.org.managers(agentId)) ?? []).map(({ id }) => id)];
+    return [agentId, ...(attempt(() => this.services.agents.managers(agentId)) ?? []).map(({ id }) => id)];
   }
 
   get(name: string, agentId?: string): OpenedSkill | undefined {

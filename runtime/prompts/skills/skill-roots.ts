@@ -11,7 +11,7 @@ export interface SkillRoot extends Pick<SkillInfo, 'source' | 'readOnly' | 'owne
 }
 
 /** Every folder that holds skills. Of two copies that rank alike, that of the earlier root wins. */
-export function skillRoots({ paths, outside, org }: Services): SkillRoot[] {
+export function skillRoots({ paths, outside, agents }: Services): SkillRoot[] {
   const ofAgent = (parent: string, id: string): SkillRoot => ({
     folder: join(parent, id, 'skills'),
     source: 'agent',
@@ -21,7 +21,7 @@ export function skillRoots({ paths, outside, org }: Services): SkillRoot[] {
   const [inData, inWorkspace] = [agentsDir(paths.data), join(paths.workspace, 'agents')];
   return [
     ...folderNames(inData)
-      .filter((id) => isAgentFolderName(id) && org.get(id))
+      .filter((id) => isAgentFolderName(id) && agents.get(id))
       .map((id): SkillRoot => ({ ...ofAgent(inData, id), main: true })),
     ...folderNames(inWorkspace).map((id) => ofAgent(inWorkspace, id)),
     { folder: join(paths.workspace, 'skills'), source: 'user', readOnly: false },

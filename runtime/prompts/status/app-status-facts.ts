@@ -21,7 +21,7 @@ const tierScores: Partial<Record<ModelTier, number>> = { frontier: 2000, strong:
 
 /** A fact whose source cannot be read is absent. */
 export function appStatusFacts(services: Services) {
-  const { settings, org, log } = services;
+  const { settings, agents, log } = services;
   const fact = <Fact>(source: string, read: (services: Services) => Fact) => {
     try {
       return read(services);
@@ -30,9 +30,9 @@ export function appStatusFacts(services: Services) {
       return undefined;
     }
   };
-  return dropUndefined({
+  const facts = {
     onboarding: fact('onboarding', () => ({ completed: settings.get().onboarding.completed })),
-    spaces: fact('spaces', () => org.spaces.list().map(({ name, kind }) => ({ name, kind }))),
+    spaces: fact('spaces', () => agents.spaces.list().map(({ name, kind }) => ({ name, kind }))),
     agents: fact('agents', agentFacts),
     accounts: fact('accounts', accountFacts),
     models: fact('models', modelFacts),
@@ -41,34 +41,36 @@ export function appStatusFacts(services: Services) {
     linkedPcs: fact('linkedPcs', linkedPcs),
     phones: fact('phones', phoneFacts),
     bridges: fact('bridges', bridgeFacts),
-  });
+  };
+  return dropUndefined<typeof facts>(facts);
 }
 
-function agentFacts({ org }: Services) {
-  const agents = org.list();
-  const spaces = org.spaces.list();
+function agentFacts({ agents }: Services) {
+  const team = agents.list();
+  const spaces = agents.spaces.list();
   const group = (space: string, belongs: (agent: Agent) => boolean) => {
-    const members = agents.filter(belongs);
-    const managers = members.filter((agent) => isManager(agent, agents)).map(({ name }) => name);
+    const members = team.filter(belongs);
+    const managers = members.filter((agent) => isManager(agent, team)).map(({ name }) => name);
     return { space, count: members.length, managers };
   };
   const groups = [
     ...spaces.map(({ id, name }) => group(name, ({ spaceId }) => spaceId === id)),
     group(spaces.length > 0 ? 'no space' : '', ({ spaceId }) => !spaces.some(({ id }) => id === spaceId)),
   ];
-  return { active: agents.length, bySpace: groups.filter(({ count }) => count > 0) };
+  return { active: team.length, bySpace: groups.filter(({ count }) => count > 0) };
 }
 
 function accountFacts(services: Services) {
-  return services.accounts.list().map((account) =>
-    dropUndefined({
+  return services.accounts.list().map((account) => {
+    const facts = {
       provider: account.provider,
       label: cleanName(account.label, account.email),
       state: account.enabled ? account.state : 'disabled',
       plan: brief(account.plan ?? '', 20) || undefined,
       hold: accountHoldText(account, services.clock.now(), personZone(services)),
-    }),
-  );
+    };
+    return dropUndefined<typeof facts>(facts);
+  });
 }
 
 function modelFacts({ catalog }: Services) {
@@ -85,7 +87,7 @@ function routingFacts({ settings }: Services) {
   return { costMode, paidFallback: allowPaidFallback === true };
 }
 
-function phoneFacts({ db, clock, settings }: Services) {
+function phoneFacts({ db, clock, settings }: Services): { paired: number; bind?: string } {
   const bind = settings.get().pwa?.bind;
   const paired = new DeviceTokens(db, clock).devices().length;
   return dropUndefined({ paired, bind: bind === 'localhost' ? undefined : bind });

@@ -24,7 +24,7 @@ test('app.status gives the overview as text and facts, and goes without a source
     - Chat bridges: Telegram off"
   `);
 
-  services.org.spaces.list = () => {
+  services.agents.spaces.list = () => {
     throw new Error('broken');
   };
   expect(await status()).toMatch(/First run: not finished\n- Accounts: /);

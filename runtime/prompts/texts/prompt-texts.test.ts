@@ -8,21 +8,24 @@ import { promptNames } from './prompt-names.ts';
 
 test("an agent's copy goes before the company's, and that before the standard", async () => {
   const { services, mara } = await testCompany();
-  const { prompts } = services;
-  const levels = (name: PromptName) => [prompts.resolve(name, { agentId: mara }).level, prompts.resolve(name).level];
+  const { promptTexts } = services;
+  const levels = (name: PromptName) => [
+    promptTexts.resolve(name, { agentId: mara }).level,
+    promptTexts.resolve(name).level,
+  ];
   for (const name of ['language', 'onboarding'] as const) {
-    prompts.saveCopy(name, '<!-- only a note -->', mara);
+    promptTexts.saveCopy(name, '<!-- only a note -->', mara);
     expect(levels(name)).toEqual(['standard', 'standard']);
-    prompts.saveCopy(name, 'Ours.');
-    prompts.saveCopy(name, 'Mine.', mara);
+    promptTexts.saveCopy(name, 'Ours.');
+    promptTexts.saveCopy(name, 'Mine.', mara);
   }
   expect([levels('language'), levels('onboarding')]).toEqual([
     ['agent', 'company'],
     ['company', 'company'],
   ]);
-  expect(prompts.text('language', { agentId: '../prompts', variant: 'english' })).toBe('Ours.');
-  expect(prompts.standardText('language', 'english')).not.toBe(prompts.standardText('language'));
-  expect(prompts.standardText('skills', 'english')).toBe(prompts.standardText('skills'));
+  expect(promptTexts.text('language', { agentId: '../prompts', variant: 'english' })).toBe('Ours.');
+  expect(promptTexts.standardText('language', 'english')).not.toBe(promptTexts.standardText('language'));
+  expect(promptTexts.standardText('skills', 'english')).toBe(promptTexts.standardText('skills'));
 });
 
 test('the manifest lists every shipped text as it is (`npm run texts` updates it)', () => {
@@ -30,8 +33,9 @@ test('the manifest lists every shipped text as it is (`npm run texts` updates it
 });
 
 test.each(promptNames)('the shipped text %s leaves no tag behind, whichever values are given', async (name) => {
-  const { prompts } = await testServices();
-  const names = [...prompts.text(name).matchAll(/\{\{[#^]?([a-z_]+)\}\}/g)].map(([, value]) => [value, 'x']);
-  for (const values of [{}, Object.fromEntries(names)]) expect(prompts.render(name, values)).not.toMatch(/\{\{|<!--/);
-  expect(prompts.text(name) === '').toBe(name === 'company-how');
+  const { promptTexts } = await testServices();
+  const names = [...promptTexts.text(name).matchAll(/\{\{[#^]?([a-z_]+)\}\}/g)].map(([, value]) => [value, 'x']);
+  for (const values of [{}, Object.fromEntries(names)])
+    expect(promptTexts.render(name, values)).not.toMatch(/\{\{|<!--/);
+  expect(promptTexts.text(name) === '').toBe(name === 'company-how');
 });

@@ -111,7 +111,7 @@ test("what lets money go or a login travel is the person's own click", async () 
 
 test("a plan's API credits are handed to the manager once", async () => {
   const services = await testServices();
-  services.org.ensureSeed();
+  services.agents.ensureSeed();
   const { id } = services.accounts.save(anAccount({ provider: 'claude', auth: 'cli', plan: 'Max' }));
   const first = await callMethod(services, 'accounts.setupCredits', { id });
   expect(await callMethod(services, 'accounts.setupCredits', { id })).toEqual(first);

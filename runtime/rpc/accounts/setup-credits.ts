@@ -11,7 +11,7 @@ const plansWithCredits = ['ultra', 'max', 'team'];
 
 /** At most one such to-do is open for each plan. */
 export const setupCredits: Handler<'accounts.setupCredits'> = (params, { services }) => {
-  const { accounts, tasks, org } = services;
+  const { accounts, tasks, agents } = services;
   const account = accounts.get(params.id);
   if (account?.provider !== 'claude' || account.auth !== 'cli') {
     throwBadRequest('Only a Claude Code plan has monthly API credits to set up.');
@@ -21,7 +21,7 @@ export const setupCredits: Handler<'accounts.setupCredits'> = (params, { service
   const open = tasks
     .list({ status: ['open', 'waiting'], search: 'Set up the monthly API credits' })
     .find((task) => task.origin?.label === origin.label && task.title === title);
-  if (open) return { taskId: open.id, assignee: org.get(open.assigneeId ?? '')?.name ?? 'Your manager' };
+  if (open) return { taskId: open.id, assignee: agents.get(open.assigneeId ?? '')?.name ?? 'Your manager' };
 
   const agent =
     setupAgent(ownAgents(services)) ?? throwBadRequest('No agent can take this on right now – paste the key yourself.');

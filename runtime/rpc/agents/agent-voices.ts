@@ -12,11 +12,11 @@ const voiceSampleText = "Hi, this is my voice. I'm glad to work with you.";
 const voiceSampleCache = new WeakMap<Services, Map<string, VoiceSample>>();
 
 export const listVoices: Handler<'agents.voices'> = (_, context) => {
-  const { org, accounts } = context.services;
-  const agents = org.list();
+  const { agents, accounts } = context.services;
+  const team = agents.list();
   return voicesForAccounts(accounts.list()).map((voice) => ({
     ...voice,
-    takenBy: agents
+    takenBy: team
       .filter((agent) => sameToneVoice(voice.provider, agent.voice?.name?.trim() ?? '') === voice.id)
       .map(({ name }) => name),
   }));

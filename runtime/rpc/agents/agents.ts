@@ -17,51 +17,51 @@ export function agentForCaller({ person }: ChatCallerView, agent: Agent): Agent 
 }
 
 export const listAgents: Handler<'agents.list'> = (params, context) => {
-  const { org, db } = context.services;
+  const { agents, db } = context.services;
   const caller = chatCallerOf(context);
-  const agents = org.list({ ...params });
-  if (!caller.person) return agents;
-  return agents.filter(agentsVisibleTo(db, caller.person)).map((agent) => agentForCaller(caller, agent));
+  const found = agents.list({ ...params });
+  if (!caller.person) return found;
+  return found.filter(agentsVisibleTo(db, caller.person)).map((agent) => agentForCaller(caller, agent));
 };
 
-export const getAgent: Handler<'agents.get'> = ({ id }, { services }) => services.org.require(id);
+export const getAgent: Handler<'agents.get'> = ({ id }, { services }) => services.agents.require(id);
 
 export const getInstructions: Handler<'agents.instructions'> = (params, context) => {
   const { services } = context;
   const person = personCallerOf(context);
-  const agent = services.org.require(params.id);
+  const agent = services.agents.require(params.id);
   const closed = person && worksForOwnerPersonally(services, person.id, agent);
-  return { text: closed ? '' : services.org.instructions(agent.id, person ? 'others' : 'owner') };
+  return { text: closed ? '' : services.agents.instructions(agent.id, person ? 'others' : 'owner') };
 };
 
-export const getOrgTree: Handler<'agents.org'> = (_, { services }) => services.org.tree();
+export const getOrgTree: Handler<'agents.org'> = (_, { services }) => services.agents.tree();
 
 export const listTemplates: Handler<'agents.templates'> = (_, context) => {
   personCallerOf(context);
-  return context.services.org.templates();
+  return context.services.agents.templates();
 };
 
 export const createAgent: Handler<'agents.create'> = (params, context) => {
-  const { org, db } = context.services;
+  const { agents, db } = context.services;
   const caller = chatCallerOf(context);
   const input = { ...params, createdBy: caller.id };
   if (input.home !== undefined && context.scope.kind !== 'owner') {
     throw new OstrelError('forbidden', 'Choose the home folder in the app on this PC.');
   }
-  if (!caller.person) return org.create(input);
+  if (!caller.person) return agents.create(input);
 
   // Only an agent can be named as manager of a hire; a person takes over in a second step, or the hire is undone.
   const managerId = input.managerId && caller.real(input.managerId);
   const agent = db.tx(() => {
-    const hired = org.create({ ...input, managerId: isHumanId(managerId) ? undefined : managerId });
-    return isPersonId(managerId) ? org.update(hired.id, { managerId }) : hired;
+    const hired = agents.create({ ...input, managerId: isHumanId(managerId) ? undefined : managerId });
+    return isPersonId(managerId) ? agents.update(hired.id, { managerId }) : hired;
   });
   return agentForCaller(caller, agent);
 };
 
 export const restoreAgent: Handler<'agents.restore'> = (params, context) => {
   const caller = chatCallerOf(context);
-  return agentForCaller(caller, context.services.org.restore(params.id));
+  return agentForCaller(caller, context.services.agents.restore(params.id));
 };
 
 export const archiveAgent: Handler<'agents.archive'> = async (params, context) => {
@@ -74,7 +74,7 @@ export const archiveAgent: Handler<'agents.archive'> = async (params, context) =
   if (person && successorId && !lineReaches(services, id, successorId)) {
     for (const agentId of [id, successorId]) guardPersonalAgent(services, person.id, agentId);
   }
-  services.org.archive(id, { successorId });
+  services.agents.archive(id, { successorId });
   // It is gone from every list, so nobody could stop it later. Only an agent that archives itself finishes its turn.
   if (callingAgentId(scope) !== id) await services.turns.interrupt(id);
   return { ok: true };
@@ -83,7 +83,7 @@ export const archiveAgent: Handler<'agents.archive'> = async (params, context) =
 export const newPortrait: Handler<'agents.newPortrait'> = (params, context) => {
   const { services } = context;
   const caller = chatCallerOf(context);
-  const agent = services.org.require(caller.real(params.id));
+  const agent = services.agents.require(caller.real(params.id));
   if (caller.person && worksForOwnerPersonally(services, caller.id, agent)) {
     throw new OstrelError('forbidden', 'This agent works for the owner personally – its look stays as he set it.', {
       details: { agentId: agent.id },

@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 
 /** Before a colleague changes an agent's instructions, mode, skills or place. */
 export function guardPersonalAgent(services: Services, personId: string, agentId: string): void {
-  const agent = services.org.get(agentId);
+  const agent = services.agents.get(agentId);
   if (!agent || !worksForOwnerPersonally(services, personId, agent)) return;
   throw new OstrelError(
     'forbidden',

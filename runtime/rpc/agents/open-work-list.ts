@@ -5,9 +5,9 @@ import { workStatesOf } from '../../turns/check-ins/agent-work-state.ts';
 
 /** The agents that have something to do and are not at it. It rides on every activity event, so it never fails. */
 export function openWorkList(services: Services): OpenWorkEntry[] {
-  const { org, dispatcher } = services;
+  const { agents, dispatcher } = services;
   try {
-    return workStatesOf(services, org.list()).flatMap(({ id: agentId, state, open, nextLookAt, stuck }) => {
+    return workStatesOf(services, agents.list()).flatMap(({ id: agentId, state, open, nextLookAt, stuck }) => {
       if (state === 'paused' || state === 'working') return [];
       const held = dispatcher.heldWork(agentId);
       return state === 'idle' && !held ? [] : dropUndefined({ agentId, open, nextLookAt, stuck, held });

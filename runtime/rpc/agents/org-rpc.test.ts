@@ -108,7 +108,7 @@ test('picture, PC and status are checked against what there is', async () => {
 
 test('a member sees the agents of their spaces and chats, in short form, and of other work only that it goes on', async () => {
   const { services, call, hire, update } = await company();
-  const spaceId = services.org.spaces.save({ name: 'Shop' }).id;
+  const spaceId = services.agents.spaces.save({ name: 'Shop' }).id;
   const inSpace = await hire('InSpace', { spaceId });
   const inChat = await hire('InChat');
   const hidden = await hire('Hidden', { template: 'head' });
@@ -138,12 +138,12 @@ test('a member sees the agents of their spaces and chats, in short form, and of 
 
 test("a CEO hires and changes agents in their own spelling of ids, but not the owner's personal ones", async () => {
   const { services, call, update } = await company();
-  const personal = services.org.ensureSeed()!.id;
+  const personal = services.agents.ensureSeed()!.id;
   const { id: ceoId, scope } = addColleague(services, { name: 'Ann', role: 'ceo' });
 
   const own = await call('agents.create', { template: 'secretary', managerId: 'human' }, scope);
   expect(own).toMatchObject({ managerId: 'human', createdBy: 'human' });
-  expect(services.org.get(own.id)).toMatchObject({ managerId: ceoId, createdBy: ceoId });
+  expect(services.agents.get(own.id)).toMatchObject({ managerId: ceoId, createdBy: ceoId });
   await update(own.id, { instructions: 'Mine.' }, scope);
 
   expect(await call('agents.instructions', { id: personal }, scope)).toEqual({ text: '' });
@@ -161,5 +161,5 @@ test("a CEO hires and changes agents in their own spelling of ids, but not the o
   );
   services.people.revoke(ceoId);
   await expect(call('agents.archive', { id: own.id }, scope)).rejects.toThrow('This access was removed.');
-  expect(services.org.list()).toHaveLength(2);
+  expect(services.agents.list()).toHaveLength(2);
 });

@@ -17,11 +17,11 @@ export const listActivity: Handler<'agents.activity'> = (_, context) => {
 };
 
 export const listRuns: Handler<'agents.runs'> = (params, { services }) =>
-  services.runs.listTopLevel(services.org.require(params.id).id, params.limit ?? 50);
+  services.runs.listTopLevel(services.agents.require(params.id).id, params.limit ?? 50);
 
 /** An agent's own turns come one after another, so here a time is enough to page by. */
 export const getAgentLog: Handler<'agents.log'> = (params, { services }) => {
-  const { id } = services.org.require(params.id);
+  const { id } = services.agents.require(params.id);
   const { runs, items, earlier } = agentActivityLog(services.db, id, { before: params.before });
   return { runs, items, ...(earlier && { before: runs[0]?.startedAt }) };
 };

@@ -37,10 +37,10 @@ function applyAgentUpdate(
   id: string,
   { patch, by, base }: { patch: AgentChanges; by: Writer; base?: string },
 ): Agent {
-  const { org } = services;
-  const before = org.require(id);
+  const { agents } = services;
+  const before = agents.require(id);
   const { instructions } = patch;
-  const current = () => org.instructions(id, by === 'others' ? by : 'owner');
+  const current = () => agents.instructions(id, by === 'others' ? by : 'owner');
   if (base !== undefined && typeof instructions === 'string' && isConflict(current(), base, instructions)) {
     throw new OstrelError(
       'conflict',
@@ -53,7 +53,7 @@ function applyAgentUpdate(
     throw patchError('status', "Only 'paused' (Pause) or 'idle' (Resume) can be set here.");
   }
 
-  return org.update(id, { ...patch, ...place }, by);
+  return agents.update(id, { ...patch, ...place }, by);
 }
 
 function checkAvatarImage({ files }: Services, avatar: unknown): void {

@@ -7,7 +7,7 @@ import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
 
 /** Of work in chats that are closed to them, a colleague learns only that the agent is busy. */
 export function activityForPerson(
-  { db, org, people }: Services,
+  { db, agents, people }: Services,
   personId: string,
   entries: readonly LiveActivity[],
 ): LiveActivity[] {
@@ -19,7 +19,7 @@ export function activityForPerson(
 
   return entries.flatMap((entry) => {
     const { agentId, runId, startedAt, conversationId, split } = entry;
-    const agent = org.get(agentId);
+    const agent = agents.get(agentId);
     if (!agent || !seesAgent(agent)) return [];
     const chats = [...new Set([entry.chats ?? [], conversationId ?? []].flat())].filter(seesChat);
     if (chats.length === 0) return split ? [] : { agentId, runId, startedAt, note: '' };

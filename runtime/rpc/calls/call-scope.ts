@@ -28,7 +28,7 @@ export function callPlan(services: Services, conversationId: string, scope?: Cal
     return { conversationId: ensureCallsChat(services, lead), scope: 'system', lead, roles, people: [] };
   }
   if (scope?.kind !== 'pick') return inChat;
-  const agents = services.org.list();
+  const agents = services.agents.list();
 
   const picked = [...new Set(scope.members)];
   const own = picked.filter((id) => agents.some((agent) => agent.id === id));

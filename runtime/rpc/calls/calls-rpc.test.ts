@@ -103,7 +103,7 @@ test('the person gives agents their roles, and asks others in', async () => {
   await role(theo, 'out');
   expect(services.chats.isMember(group, theo)).toBe(false);
 
-  services.org.archive(theo);
+  services.agents.archive(theo);
   const invite = (people: string[] = []) =>
     callMethod(services, 'calls.invite', { callId, agents: [mara, theo, ida], people });
   expect(await invite([ann])).toMatchObject({

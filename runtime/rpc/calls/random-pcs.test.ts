@@ -18,7 +18,7 @@ test(
     const { home, laptop, meet } = await twoOpenPcs();
     const pcs = [home, laptop];
     for (const { devices } of pcs) vi.spyOn(devices, 'isOnline').mockReturnValue(true);
-    const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+    const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
     const timers = pcs.map((pc) => callsOn(pc).timers);
     const pass = async (ms: number) => {
       for (const one of timers) await one.pass(ms);

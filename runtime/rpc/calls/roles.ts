@@ -11,7 +11,7 @@ import type { Handler } from '../registrar.ts';
 export const setCallRole: Handler<'calls.role'> = ({ callId, agentId, role }, context) => {
   const { services } = context;
   const call = runningCall(context, callId);
-  const agent = services.org.get(agentId);
+  const agent = services.agents.get(agentId);
   const isKnown = call.agent(agentId) !== undefined || (agent !== undefined && agent.archivedAt === undefined);
   if (!isKnown) throw new OstrelError('not_found', 'No such agent.', { details: { agentId } });
   if (role !== 'out') requireMayJoin(services, call, agentId, role);
@@ -40,7 +40,7 @@ export const inviteIntoCall: Handler<'calls.invite'> = async ({ callId, agents =
   const call = runningCall(context, callId);
   const result: CallInvited = { added: [], knocked: [], ringing: [], refused: [] };
   for (const agentId of agents) {
-    const agent = services.org.get(agentId);
+    const agent = services.agents.get(agentId);
     const isActive = agent !== undefined && agent.archivedAt === undefined;
     const isIn = call.agent(agentId)?.role === 'in';
     const why = !isActive ? 'no active agent' : isIn ? 'already in the call' : whyNot(services, call, agentId, 'in');

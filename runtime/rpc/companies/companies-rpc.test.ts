@@ -76,7 +76,7 @@ test('a company that the desktop fails to take off this PC keeps its agents here
   const { services, ben, knowCompanies, call } = await firstCompany(['company-2']);
   knowCompanies();
   services.pcs.store.upsert(testDevice('laptop'));
-  const handOverAll = async () => void services.org.update(ben, { deviceId: 'laptop' });
+  const handOverAll = async () => void services.agents.update(ben, { deviceId: 'laptop' });
   Object.assign(services.sync, { moves: { handOverAll }, links: { flush: async () => {} } });
   const told: string[] = [];
   services.devices.bye = async (reason) => void told.push(reason);

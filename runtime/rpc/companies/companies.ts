@@ -57,8 +57,8 @@ async function leaveWith<Done>(services: Services, remove: () => Promise<Done>):
   // It may have been started to leave.
   if (!services.workStop.isRemoved) await waitAtMost(meetMs, untilMet(services));
   await refuseUnheard(services);
-  const { org, pcs, sync, devices, log } = services;
-  const agentsHere = org.list().filter(({ id }) => !pcs.agentElsewhere(id));
+  const { agents, pcs, sync, devices, log } = services;
+  const agentsHere = agents.list().filter(({ id }) => !pcs.agentElsewhere(id));
   const handOver = async () => {
     await sync.moves.handOverAll();
     await sync.links.flush();
@@ -70,7 +70,7 @@ async function leaveWith<Done>(services: Services, remove: () => Promise<Done>):
     return done;
   } catch (error) {
     for (const { id } of agentsHere.filter((agent) => pcs.agentElsewhere(agent.id)))
-      guarded(log, 'agent not taken back', () => org.update(id, { deviceId: undefined }), { agentId: id });
+      guarded(log, 'agent not taken back', () => agents.update(id, { deviceId: undefined }), { agentId: id });
     throw error;
   }
 }

@@ -35,5 +35,5 @@ export const rememberReference: Handler<'references.remember'> = (params, { serv
 
 export const purgeProviderHistory: Handler<'privacy.purgeProviderHistory'> = (params, { services }) => {
   if (!params.confirm) rejectParam('confirm', 'true (deleting the provider history cannot be undone)');
-  return services.privacy.purgeProviderHistory(params.accountId);
+  return services.retention.purgeProviderHistory(params.accountId);
 };

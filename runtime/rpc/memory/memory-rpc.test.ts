@@ -54,7 +54,7 @@ test('remembering a message again corrects what was kept of it, and adds only an
 
 test('provider histories are purged only with confirm', async () => {
   const purgeProviderHistory = vi.fn();
-  const { services } = await testCompany({ privacy: { purgeProviderHistory } });
+  const { services } = await testCompany({ retention: { purgeProviderHistory } });
   await expect(callMethod(services, 'privacy.purgeProviderHistory', { accountId: 'acc_1' })).rejects.toThrow(
     'cannot be undone',
   );

@@ -25,7 +25,7 @@ test('a pin is signed once, shows in the preview, and can take effect at once', 
   await pinTo(demo.id);
   services.clock.advance(1000);
   await pinTo(demo.id, { now: true });
-  expect(services.org.require(ben).modelPolicy).toEqual({ pin: demo.id, pinBy });
+  expect(services.agents.require(ben).modelPolicy).toEqual({ pin: demo.id, pinBy });
   expect(nextModelChoice(services.kv, ben, undefined, () => false)).toMatchObject({ modelId: demo.id, now: true });
 
   expect(await callMethod(services, 'routing.preview', { agentId: ben })).toMatchObject({ by: 'pin' });

@@ -36,7 +36,7 @@ export const previewRoute: Handler<'routing.preview'> = (
   { agentId, conversationId, text, mode, ignorePin },
   { services },
 ) => {
-  const agent = services.org.require(agentId);
+  const agent = services.agents.require(agentId);
   const modelPolicy = ignorePin && !conversationId ? { ...agent.modelPolicy, pin: undefined } : agent.modelPolicy;
   return services.router.route({
     agent: { ...agent, modelPolicy },
@@ -81,14 +81,14 @@ export const setPolicy: Handler<'models.setPolicy'> = async (
     isStartModel && policy.pin && policy.pin !== 'auto' ? pinnedBy(services, agentId, policy.pin) : undefined;
   setModelPolicy(services, { agentId, conversationId }, { ...policy, pinBy });
   // Else the agent goes over to its pinned model with its next context.
-  const { pin: modelId } = now && agentId ? ownPolicy(services.org.require(agentId)) : {};
+  const { pin: modelId } = now && agentId ? ownPolicy(services.agents.require(agentId)) : {};
   if (agentId && modelId) await changeModelsIfInReach(services, agentId, { step: 'go-over', modelId });
   return { ok: true };
 };
 
 /** A pin that stays as it is keeps its author. */
 function pinnedBy(services: Services, agentId: string, pin: string): unknown {
-  const stored = services.org.get(agentId)?.modelPolicy;
+  const stored = services.agents.get(agentId)?.modelPolicy;
   return stored?.pin === pin ? stored.pinBy : { name: personName(services), at: services.clock.now() };
 }
 

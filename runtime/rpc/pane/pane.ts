@@ -37,7 +37,7 @@ export const sharePane: Handler<'pane.share'> = async (
   return { ok: true, people: await services.paneShares.share(readEntry(entry), change, signal) };
 };
 
-function giverOf({ org }: Services, scope: CallerScope): Giver {
-  const agent = org.get(callingAgentId(scope) ?? '');
+function giverOf({ agents }: Services, scope: CallerScope): Giver {
+  const agent = agents.get(callingAgentId(scope) ?? '');
   return agent ? { id: agent.id, name: agent.name } : { id: humanId, name: 'You' };
 }

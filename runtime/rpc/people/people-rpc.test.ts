@@ -15,7 +15,7 @@ async function company() {
 
 test('a person is invited, placed, promoted and removed', async () => {
   const { services, call, member } = await company();
-  const spaces = [services.org.spaces.save({ name: 'Shop' }).id];
+  const spaces = [services.agents.spaces.save({ name: 'Shop' }).id];
   const { id } = await call('save', { name: 'Max', managerId: member.id, scopes: { spaces, startChats: false } });
   expect(await call('save', { id, name: 'Tom Ott', title: ' Sales ' })).toMatchObject({
     status: 'invited',
@@ -41,7 +41,7 @@ test('a person is invited, placed, promoted and removed', async () => {
 test('what cannot be, or is not the caller’s to do, is refused', async () => {
   const { services, call, ceo, member } = await company();
   const { id } = member;
-  const agent = services.org.update(services.org.ensureSeed()!.id, { managerId: id }).id;
+  const agent = services.agents.update(services.agents.ensureSeed()!.id, { managerId: id }).id;
   const gone = services.people.revoke(services.people.save({ name: 'Gone' }).id).id;
   const refusals: [string, object, string, CallerScope?][] = [
     ['save', {}, 'Enter a name.'],
@@ -87,11 +87,11 @@ test('colleagues read ids in their own spelling; a member sees neither former pe
 
 test("a person's chats are listed without what the asker has no access to", async () => {
   const { services, call, ceo, member } = await company();
-  const { chats, org } = services;
+  const { chats, agents } = services;
   const chat = (title: string, fields: object = {}) =>
     chats.create({ title, agentIds: [], people: [member.id], createdBy: 'human', ...fields }).id;
   chat('Company');
-  chat('Private', { spaceId: org.spaces.forKind('private')!.id });
+  chat('Private', { spaceId: agents.spaces.forKind('private')!.id });
   const left = [chat('Left owner'), chat('Left others', { humans: false, people: [member.id, ceo.id] })];
   for (const chatId of left) chats.setMembers(chatId, { remove: [member.id] }, 'system');
 

@@ -32,10 +32,10 @@ export const listChatsOfPerson: Handler<'people.chats'> = (params, context) => {
   return [...current, ...left].filter(isOpenToCaller);
 };
 
-function chatRow({ chats, people, org }: Services, personId: string, chatId: string): PersonChatRow {
+function chatRow({ chats, people, agents }: Services, personId: string, chatId: string): PersonChatRow {
   const chat = chats.require(chatId);
   const memberIds = chats.conversationStore.members(chatId, true).map(({ memberId }) => memberId);
-  const nameOf = (memberId: string) => people.nameOf(memberId) ?? org.get(memberId)?.name;
+  const nameOf = (memberId: string) => people.nameOf(memberId) ?? agents.get(memberId)?.name;
   return {
     id: chatId,
     title: chat.title.trim() || chatTitleFor(chat, chats.members(chatId), personId, nameOf),

@@ -15,8 +15,8 @@ import { decideToolSwitches } from '../../prompts/texts/tool-switches.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { shippedFacts } from './text-entry.ts';
-export function requireExistingAgent({ org }: Services, agentId: string): Agent {
-  const agent = org.get(agentId);
+export function requireExistingAgent({ agents }: Services, agentId: string): Agent {
+  const agent = agents.get(agentId);
   if (!agent) throw new OstrelError('not_found', 'This agent no longer exists.', { details: { agentId } });
   return agent;
 }
@@ -34,17 +34,17 @@ export function agentTextEntries(services: Services, agent: Agent): TextEntry[] 
 }
 
 /** The "# How I work" of a standard as it holds for this agent, with its placeholders still in it. */
-function howPartFor({ org, settings, tools }: Services, agent: Agent, template: string): string {
-  const flags = standardFlags(agentRole(agent, org.list()), securitySettings(settings.get()).mode);
+function howPartFor({ agents, settings, tools }: Services, agent: Agent, template: string): string {
+  const flags = standardFlags(agentRole(agent, agents.list()), securitySettings(settings.get()).mode);
   return splitHowIWork(renderSectionsOnly(decideToolSwitches(template, tools.specsFor(agent)), flags)).how;
 }
 
 export function howIWorkEntry(services: Services, agent: Agent): TextEntry {
-  const { prompts, org } = services;
-  const company = prompts.resolve('standard');
+  const { promptTexts, agents } = services;
+  const company = promptTexts.resolve('standard');
   const standard = howPartFor(services, agent, company.text);
-  const own = splitHowIWork(org.instructions(agent.id, 'owner')).how;
-  const companyFile = company.level === 'company' ? prompts.companyFile('standard') : undefined;
+  const own = splitHowIWork(agents.instructions(agent.id, 'owner')).how;
+  const companyFile = company.level === 'company' ? promptTexts.companyFile('standard') : undefined;
   return {
     id: 'how',
     title: 'How I work',
@@ -58,7 +58,7 @@ export function howIWorkEntry(services: Services, agent: Agent): TextEntry {
 }
 
 export function systemMdEntry(services: Services, agent: Agent): TextEntry {
-  const { rest } = splitHowIWork(services.org.instructions(agent.id, 'owner'));
+  const { rest } = splitHowIWork(services.agents.instructions(agent.id, 'owner'));
   const file = fileOf(services, agent, agentFiles.system);
   return ownFileEntry({ id: 'system', title: 'My role and what I have here (SYSTEM.md)', text: rest, file });
 }
@@ -80,16 +80,16 @@ export function trustTextEntry(services: Services, agent: Agent, topic: Security
 }
 
 export function languageEntry(services: Services, agent: Agent): TextEntry {
-  const { prompts, settings } = services;
+  const { promptTexts, settings } = services;
   const variant = languageVariant(settings.get());
-  const { text, level } = prompts.resolve('language', { agentId: agent.id, variant });
-  const files = { agent: prompts.agentFile('language', agent.id), company: prompts.companyFile('language') };
+  const { text, level } = promptTexts.resolve('language', { agentId: agent.id, variant });
+  const files = { agent: promptTexts.agentFile('language', agent.id), company: promptTexts.companyFile('language') };
   return {
     id: 'language',
     title: 'Language',
     level,
     text,
-    standard: prompts.text('language', { variant }),
+    standard: promptTexts.text('language', { variant }),
     file: level === 'standard' ? undefined : files[level],
     levels: ['company', 'agent'],
     ...shippedFacts(services, `prompts/${promptFileName('language', variant)}`),

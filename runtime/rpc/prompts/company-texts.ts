@@ -19,7 +19,7 @@ const companyTextTable: CompanyTextRow[] = [
 
 /** Read from the files, not as the watcher last saw them: the page compares with them before it replaces a text. */
 export const companyTexts: Handler<'texts.company'> = (_, { services }) => {
-  services.prompts.invalidate();
+  services.promptTexts.invalidate();
   return companyTextTable.map((row) => companyTextEntry(services, row));
 };
 
@@ -30,21 +30,21 @@ export const setCompanyText: Handler<'texts.setCompany'> = ({ id, text }, { serv
       'The company has its own copy of "how", "company-how" or "language"; the security texts are in Settings › Security.',
     );
   const plain = readPlainText(text);
-  services.prompts.saveCopy(row.name, plain === companyTextEntry(services, row).standard ? undefined : plain);
+  services.promptTexts.saveCopy(row.name, plain === companyTextEntry(services, row).standard ? undefined : plain);
   return companyTextEntry(services, row);
 };
 
 function companyTextEntry(services: Services, { id, name, title }: CompanyTextRow): TextEntry {
-  const { prompts, settings } = services;
+  const { promptTexts, settings } = services;
   const variant = name === 'language' ? languageVariant(settings.get()) : undefined;
-  const { text, level } = prompts.resolve(name, { variant });
+  const { text, level } = promptTexts.resolve(name, { variant });
   return {
     id,
     title,
     level,
     text,
-    standard: prompts.standardText(name, variant),
-    file: level === 'company' ? prompts.companyFile(name) : undefined,
+    standard: promptTexts.standardText(name, variant),
+    file: level === 'company' ? promptTexts.companyFile(name) : undefined,
     levels: ['company'],
     ...shippedFacts(services, `prompts/${promptFileName(name, variant)}`),
   };

@@ -27,7 +27,7 @@ test('a home is set and cleared, and only this PC is told paths', async () => {
     mainSkills: [],
   });
   await expect(callMethod(services, 'agents.setHome', { agentId } as never)).rejects.toThrow('or null to clear it');
-  services.org.archive(agentId);
+  services.agents.archive(agentId);
   await expect(setHome('.')).rejects.toThrow('Restore this agent first.');
   expect(await setHome('')).toEqual({});
 });
@@ -60,9 +60,9 @@ test('"how" and "system" are two halves of SYSTEM.md, and editing one never cost
   expect(how.standard).toMatch(/^# How I work.+\{\{user_name\}\}/s);
   expect(how.standard).not.toMatch(/\{\{#|I lead|## My role/);
   await setText('system', 'I sell.');
-  expect(services.org.instructions(ben, 'owner')).toBe('# How I work\nFast.\n\n## My role\n\nI sell.');
+  expect(services.agents.instructions(ben, 'owner')).toBe('# How I work\nFast.\n\n## My role\n\nI sell.');
   expect((await setText('how', how.standard)).level).toBe('standard');
-  expect(services.org.instructions(ben, 'owner')).toBe('## My role\n\nI sell.');
+  expect(services.agents.instructions(ben, 'owner')).toBe('## My role\n\nI sell.');
 });
 
 test("an agent's other texts are saved in its folder", async () => {
@@ -78,7 +78,7 @@ test("an agent's other texts are saved in its folder", async () => {
     const cleared = await setText(id, null);
     expect(cleared.text).toBe(cleared.standard);
   }
-  expect(agentTextEntries(services, services.org.require(ben))).toHaveLength(14);
+  expect(agentTextEntries(services, services.agents.require(ben))).toHaveLength(14);
   await expect(setText('security/trust/../x', 'x')).rejects.toThrow('No Trust AI agreement is named ../x.');
   await expect(setText('identity', 'x')).rejects.toThrow("An agent's own texts are");
 });
@@ -91,5 +91,5 @@ test("in Secure mode an agent changes its own texts, but neither a colleague's n
   const hers = { agentId: ben, id: 'system', text: 'Hers.' };
   await expect(callMethod(services, 'agents.setText', hers, callers.agent(mara), givesUp)).rejects.toThrow();
   await expect(setText('security/trust/money', 'Any.', callers.agent(ben))).rejects.toThrow('needs Trust AI mode');
-  expect(agentTextEntries(services, services.org.require(ben)).map(({ text }) => text)[1]).toBe('Mine.');
+  expect(agentTextEntries(services, services.agents.require(ben)).map(({ text }) => text)[1]).toBe('Mine.');
 });

@@ -39,7 +39,7 @@ export const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sen
       saveInstructions(services, agent, { rest: text ?? '' }, by);
       return systemMdEntry(services, agent);
     case 'language':
-      services.prompts.saveCopy(
+      services.promptTexts.saveCopy(
         'language',
         text === languageEntry(services, agent).standard ? undefined : text,
         agentId,
@@ -57,20 +57,20 @@ export const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sen
 function ownHowPart(services: Services, agent: Agent, text: string | undefined): string {
   if (!text) return '';
   const how = beginsWithHowIWork(text) ? text : `${howIWorkHeading}\n${text}`;
-  const isStandard = how === howIWorkEntry(services, agent).standard || how === services.prompts.text('standard');
+  const isStandard = how === howIWorkEntry(services, agent).standard || how === services.promptTexts.text('standard');
   return isStandard ? '' : how;
 }
 
 function saveInstructions(
-  { org }: Services,
+  { agents }: Services,
   agent: Agent,
   change: { how?: string; rest?: string },
   by: 'owner' | 'agent',
 ): void {
-  const { how, rest } = { ...splitHowIWork(org.instructions(agent.id, 'owner')), ...change };
+  const { how, rest } = { ...splitHowIWork(agents.instructions(agent.id, 'owner')), ...change };
   // Without the heading the rest would count as more of "How I work", and go with it at its next edit.
   const role = how && rest && !beginsWithRole(rest) ? `## My role\n\n${rest}` : rest;
-  org.update(agent.id, { instructions: presentTexts([how, role]).join('\n\n') }, by);
+  agents.update(agent.id, { instructions: presentTexts([how, role]).join('\n\n') }, by);
 }
 
 function setTrustText(services: Services, agent: Agent, name: string, text: string | undefined): TextEntry {

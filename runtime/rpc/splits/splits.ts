@@ -3,9 +3,9 @@ import { rejectParam } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listSplits: Handler<'splits.list'> = (params, { services: { org, splits } }) => {
+export const listSplits: Handler<'splits.list'> = (params, { services: { agents, splits } }) => {
   const { agentId, parentRunId, groupId, conversationId, active, limit } = params;
-  if (agentId) org.require(agentId);
+  if (agentId) agents.require(agentId);
   return splits.list({ agentId, parentRunId, groupId, conversationId, active, limit });
 };
 

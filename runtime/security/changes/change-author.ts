@@ -6,12 +6,12 @@ import type { Services } from '../../services.ts';
 
 let current: { author: ChangeAuthor; patch: JsonObject } | undefined;
 
-export function changeAuthor({ settings, org }: Services, scope: CallerScope): ChangeAuthor {
+export function changeAuthor({ settings, agents }: Services, scope: CallerScope): ChangeAuthor {
   const owner = settings.get().profile.name.trim() || 'The owner';
   if (scope.kind === 'device') return { kind: 'phone', id: scope.deviceId, name: `${owner}'s phone` };
   if (scope.kind === 'person') return { kind: 'colleague', id: scope.personId, name: 'A colleague' };
   if (scope.kind === 'external') return { kind: 'agent', id: scope.memberId, name: 'An external agent' };
-  if (scope.agentId) return { kind: 'agent', id: scope.agentId, name: org.get(scope.agentId)?.name ?? 'An agent' };
+  if (scope.agentId) return { kind: 'agent', id: scope.agentId, name: agents.get(scope.agentId)?.name ?? 'An agent' };
   if (scope.person) return { kind: 'person', name: owner };
   return { kind: 'other', name: unknownAuthors.command };
 }

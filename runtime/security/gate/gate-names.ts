@@ -11,8 +11,8 @@ export function pcName({ pcs }: Pick<Services, 'pcs'>): string {
   return attempt(() => pcs.self()?.name) || 'this PC';
 }
 
-export function agentName({ org }: Services, agent: Pick<GateRequest, 'agentId' | 'agentName'>): string {
-  return firstChars(org.get(agent.agentId)?.name || agent.agentName || agent.agentId, maxAgentName);
+export function agentName({ agents }: Services, agent: Pick<GateRequest, 'agentId' | 'agentName'>): string {
+  return firstChars(agents.get(agent.agentId)?.name || agent.agentName || agent.agentId, maxAgentName);
 }
 
 export function gateNames(services: Pick<Services, 'settings' | 'pcs'>): Names {

@@ -40,7 +40,7 @@ interface Kind<Given> {
   told(services: Services, given: Given): { title: string; detail: string } | undefined;
 }
 
-export type GrantServices = Pick<Services, 'kv' | 'clock' | 'people' | 'org' | 'numbers'>;
+export type GrantServices = Pick<Services, 'kv' | 'clock' | 'people' | 'agents' | 'numbers'>;
 
 export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
   login: {
@@ -97,7 +97,7 @@ function connectorOf({ apps }: Services, { id, key }: Pick<ConnectorPass, 'id' |
 }
 
 function crowdFacts(services: GrantServices, crowd: Crowd): unknown[] {
-  const { kv, org, people } = services;
+  const { kv, agents, people } = services;
   const facts = [...crowd.people].sort().map((id) => {
     // A mailbox stands for those who write to its address.
     const mailbox =
@@ -105,7 +105,7 @@ function crowdFacts(services: GrantServices, crowd: Crowd): unknown[] {
     if (mailbox) return [id, mailbox.generation];
     return [id, people.repo.get(id)?.revokedAt ?? (hasLeft(services, id) ? 'left' : undefined)];
   });
-  return [crowd.agentId, org.get(crowd.agentId)?.createdAt, ...facts];
+  return [crowd.agentId, agents.get(crowd.agentId)?.createdAt, ...facts];
 }
 
 /** For whom it was given, unless that is the owner. */

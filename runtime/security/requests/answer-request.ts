@@ -72,7 +72,7 @@ export function endQuestionsFor(services: Services, pending: PendingRequests, pe
 
 /** On a member's PC: what an agent of the company wanted to do there, once it works elsewhere. */
 export function endQuestionsOfGone(services: Services, pending: PendingRequests, agentId: string): void {
-  if (!services.org.get(agentId)?.ofCompany || !services.pcs.agentElsewhere(agentId)) return;
+  if (!services.agents.get(agentId)?.ofCompany || !services.pcs.agentElsewhere(agentId)) return;
   const asked = pending.list().filter((request) => request.agentId === agentId);
   endQuestions(services, pending, asked, 'it no longer works on this PC');
 }

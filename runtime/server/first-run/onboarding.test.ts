@@ -9,8 +9,8 @@ test('the first run ends in the chat with the top manager, greets once and wakes
   const services = await testServices();
   const onboarding = new Onboarding(services);
   expect(() => onboarding.start()).toThrow('There is no Manager on the team.');
-  services.org.create({ template: 'head', createdBy: 'human' });
-  const manager = services.org.create({ template: 'manager', createdBy: 'human' });
+  services.agents.create({ template: 'head', createdBy: 'human' });
+  const manager = services.agents.create({ template: 'manager', createdBy: 'human' });
 
   const { conversationId } = onboarding.start();
   expect(companySetUp(services)).toBe(true);
@@ -47,13 +47,13 @@ test.for([
     services.settings.update({ security: { mode: 'secure' } });
     expect(onboardingGreeting(services).answer).not.toMatch(/Trust AI|\{\{|```/);
 
-    const cards = services.prompts.render('onboarding', { cards: 'yes', [`lang_${flag}`]: 'yes' });
+    const cards = services.promptTexts.render('onboarding', { cards: 'yes', [`lang_${flag}`]: 'yes' });
     expect(uiBlocksOf(cards).map(({ block }) => block.type)).toEqual(['choice']);
     expect(cards).not.toContain('Manager');
   },
 );
 
 test('without a text the Manager still greets, and no words are put in the mouth of the person', async () => {
-  const services = await testServices({ prompts: { text: () => '' } });
+  const services = await testServices({ promptTexts: { text: () => '' } });
   expect(onboardingGreeting(services)).toEqual({ start: '', answer: "Hi, I'm your Manager. What should I do first?" });
 });

@@ -23,7 +23,7 @@ test('a hello that proves nobody closes the socket with its own code', async () 
   const { services, mara, theo, chat } = await testCompany();
   const { connect } = await testServer(services);
   const outsider = admitOutsider(services, chat([mara])).token;
-  services.org.archive(theo);
+  services.agents.archive(theo);
   const hellos: [token: string, hello: object, code: number, reason: string][] = [
     ['', {}, 4400, 'expected hello'],
     ['x'.repeat(513), {}, 4400, 'expected hello'],

@@ -166,7 +166,7 @@ test('every kind of caller hears only its own events, over streams and WebSocket
 
 test('what the owner says to one agent alone, others do not overhear', async () => {
   const { services, mara, connect } = await everybody();
-  const ben = services.org.create({ name: 'Ben', createdBy: humanId }).id;
+  const ben = services.agents.create({ name: 'Ben', createdBy: humanId }).id;
   const { id: conversationId } = await callMethod(services, 'chats.direct', { memberId: mara });
   const listeners = await Promise.all(
     [mara, ben, undefined].map((agent) => connect(launchToken, agent && { agent, proof: agentProof(agent, 'run_1') })),

@@ -106,8 +106,8 @@ function saveParts(services: Services, store: SplitStore, group: SplitGroup, par
   }
 }
 
-function requireWorkingAgent({ org }: Services, agentId: string): void {
-  const agent = org.get(agentId);
+function requireWorkingAgent({ agents }: Services, agentId: string): void {
+  const agent = agents.get(agentId);
   if (!agent) throw new OstrelError('not_found', `No agent ${agentId}.`);
   if (agent.archivedAt !== undefined) throw new OstrelError('conflict', `${agent.name} is archived.`);
   if (agent.status === 'paused') {

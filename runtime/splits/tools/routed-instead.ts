@@ -14,7 +14,7 @@ export async function routedInstead(
   // Only a model's id holds one.
   if (!model?.includes(':')) return undefined;
   try {
-    const agent = services.org.require(group.agentId);
+    const agent = services.agents.require(group.agentId);
     const mode = group.modeKey ?? agent.mode;
     const request = partRoute(services, { ...agent, mode }, factsOf(services, group, part), brief);
     const { modelId, reason } = await services.router.pick(request);

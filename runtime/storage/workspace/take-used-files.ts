@@ -14,7 +14,7 @@ import { dataEntries } from '../data-entries.ts';
 import { homeWorkspace } from './choose-workspace.ts';
 import { Mentions } from './mentions.ts';
 
-type Needs = Pick<Services, 'paths' | 'db' | 'kv' | 'org' | 'clock' | 'log' | 'host' | 'outside'>;
+type Needs = Pick<Services, 'paths' | 'db' | 'kv' | 'agents' | 'clock' | 'log' | 'host' | 'outside'>;
 
 /** What a company used in the folder that it once shared with others. Its paths start there. */
 interface Taken {
@@ -77,11 +77,11 @@ function begun(used: Set<string>): Taken {
   return { paths, left: paths };
 }
 
-async function usedIn({ db, org, paths }: Needs, from: string): Promise<Set<string>> {
-  const agents = org.list();
-  if (agents.length === 0) return new Set();
+async function usedIn({ db, agents, paths }: Needs, from: string): Promise<Set<string>> {
+  const agentIds = agents.list().map(({ id }) => id);
+  if (agentIds.length === 0) return new Set();
   const hasSkills = existsSync(join(paths.workspace, 'skills'));
-  const skills = [...(hasSkills ? [] : ['skills']), ...agents.map(({ id }) => join('agents', id))];
+  const skills = [...(hasSkills ? [] : ['skills']), ...agentIds.map((id) => join('agents', id))];
   const used = skills.filter((path) => existsSync(join(from, path)));
   const mentions = new Mentions(from);
   for (const text of linesNaming(db, from)) used.push(...mentions.in(text));

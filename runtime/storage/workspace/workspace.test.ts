@@ -31,8 +31,8 @@ function pc() {
 test("a company's files are safe from the next company's of the same name, and go on being found", async () => {
   const { first, second, shared, start } = pc();
   const before = await start(second, shared);
-  const { org, chats } = before.services;
-  const agent = org.list()[0]!;
+  const { agents, chats } = before.services;
+  const agent = agents.list()[0]!;
   const chat = chats.list()[0]!;
   const prices = join(shared, 'Price list.md');
   const system = join(second, 'agents', agent.id, 'SYSTEM.md');

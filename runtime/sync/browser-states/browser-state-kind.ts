@@ -9,7 +9,7 @@ import { BrowserStates } from './browser-states.ts';
 import { stateServer } from './serve-states.ts';
 import { maxStateSize, readFacts } from './state-files.ts';
 
-type Needs = Pick<Services, 'org' | 'pcs' | 'paths' | 'host' | 'log' | 'bus' | 'browsers' | 'devices' | 'sync'>;
+type Needs = Pick<Services, 'agents' | 'pcs' | 'paths' | 'host' | 'log' | 'bus' | 'browsers' | 'devices' | 'sync'>;
 
 /** Tells the agent's other PCs which state its browser has. They fetch it themselves. */
 export class BrowserStateKind implements OutsideKind {
@@ -22,11 +22,11 @@ export class BrowserStateKind implements OutsideKind {
   }
 
   async keys(): Promise<string[]> {
-    return this.services.org.list().flatMap(({ id }) => (this.#states.files.has(id) ? id : []));
+    return this.services.agents.list().flatMap(({ id }) => (this.#states.files.has(id) ? id : []));
   }
 
   async read(key: string): Promise<JsonObject | undefined> {
-    const facts = this.services.org.get(key) && this.#states.current(key);
+    const facts = this.services.agents.get(key) && this.#states.current(key);
     return facts && { ...facts };
   }
 

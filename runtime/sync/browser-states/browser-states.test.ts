@@ -27,7 +27,7 @@ test('an agent’s sign-ins and sign-outs go with it to the browser of another P
   const { home, laptop, meet } = await twoPcs();
   fetchesFrom(home, laptop);
   fetchesFrom(laptop, home);
-  const { id: agentId } = home.org.create({ name: 'Mara', createdBy: humanId });
+  const { id: agentId } = home.agents.create({ name: 'Mara', createdBy: humanId });
   expect(await meet()).toEqual([]);
   const titleAt = async ({ browsers }: TestPc, url: string) =>
     (await browsers.open(ownBrowser(agentId), { url })).title;

@@ -25,7 +25,7 @@ const closingMs = 8 * secondMs;
 const shutdownMs = 1.5 * secondMs;
 const maxTries = 3;
 
-type Needs = Pick<Services, 'org' | 'pcs' | 'paths' | 'host' | 'log'>;
+type Needs = Pick<Services, 'agents' | 'pcs' | 'paths' | 'host' | 'log'>;
 
 /** Keeps an agent's sign-ins alike on the person's PCs that it works on. */
 export class BrowserStates implements ProfileKeeper {

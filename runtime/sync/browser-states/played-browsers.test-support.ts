@@ -45,7 +45,11 @@ class Profile {
 
   /** Signs in to the site, or out of it. */
   change(site: string, place: 'cookie' | 'entry', value: string | undefined): void {
-    if (place === 'cookie') return void (value ? this.cookies.set(site, value) : this.cookies.delete(site));
+    if (place === 'cookie') {
+      if (value) this.cookies.set(site, value);
+      else this.cookies.delete(site);
+      return;
+    }
     const origin = `https://${site}.example`;
     this.#visited.add(origin);
     this.#events.emit('framenavigated', { url: () => `${origin}/in` });
@@ -89,9 +93,9 @@ export class Pc {
   ) {
     const own = [1, 2, 3].filter((id) => id !== n).map((id) => ({ id: `pc${id}` }));
     const host = { encrypt: async (text: string) => Buffer.from(text), decrypt: async (bytes: Buffer) => `${bytes}` };
-    const org = { get: () => ({ id: agentId }) };
+    const agents = { get: () => ({ id: agentId }) };
     const pcs = { self: () => ({ id: `pc${n}`, self: true }), own: () => own };
-    const services = { org, pcs, host, paths: { data: tempFolder() }, log: memoryLog() };
+    const services = { agents, pcs, host, paths: { data: tempFolder() }, log: memoryLog() };
     this.states = new BrowserStates(services as never);
     this.states.onChange = () => this.#stamp(now());
   }

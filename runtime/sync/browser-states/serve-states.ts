@@ -10,7 +10,7 @@ import type { BrowserStates } from './browser-states.ts';
 const heldMs = 30 * secondMs;
 
 /** Gives an agent's browser state to the PCs that it works on, and to no other. */
-export function stateServer(services: Pick<Services, 'org' | 'pcs'>, states: BrowserStates): PieceServer {
+export function stateServer(services: Pick<Services, 'agents' | 'pcs'>, states: BrowserStates): PieceServer {
   // One pull asks for many pieces of a state, which is opened once for all of them.
   let held: { name: string; bytes: Buffer } | undefined;
   let timer: NodeJS.Timeout | undefined;

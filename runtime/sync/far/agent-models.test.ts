@@ -10,14 +10,14 @@ test('what the person does about the models of an agent reaches the PC where it 
   const [laptop, home] = [await testCompany(), await testCompany()];
   const { services, ben: agentId } = laptop;
   services.pcs.store.upsert(testDevice('home', { status: 'online' }));
-  services.org.update(agentId, { deviceId: 'home' });
+  services.agents.update(agentId, { deviceId: 'home' });
   services.devices.isOnline = () => true;
   services.devices.call = async (_, __, step) =>
     takeModelStep(home.services, { ...(step as object), agentId: home.ben });
   const tried = vi.spyOn(home.services.accounts, 'tryAgain');
 
   const policy = { pin: 'ollama:small' };
-  home.services.org.update(home.ben, { modelPolicy: policy });
+  home.services.agents.update(home.ben, { modelPolicy: policy });
   await callMethod(services, 'models.setPolicy', { agentId, policy, now: true });
   expect(wishesFor(home.services, home.ben)).toMatchObject({ modelId: policy.pin, now: true });
   await callMethod(services, 'models.letOther', { agentId });

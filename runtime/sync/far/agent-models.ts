@@ -31,9 +31,9 @@ export async function changeModelsIfInReach(services: Services, agentId: string,
 
 /** The peer method "agents.models". */
 export function takeModelStep(services: Services, given: unknown): { ok: true } {
-  const { kv, clock, org, accounts } = services;
+  const { kv, clock, agents, accounts } = services;
   const { step, ...params } = asObject(given);
-  const { id: agentId } = org.require(asText(params.agentId));
+  const { id: agentId } = agents.require(asText(params.agentId));
   const [conversationId, modelId, accountId] = [params.conversationId, params.modelId, params.accountId].map(asText);
   if (step === 'let-other') letOtherModel(services, agentId, conversationId || undefined);
   else if (step === 'go-over' && modelId) setNextRoute(kv, agentId, { modelId, now: true, at: clock.now() });

@@ -78,7 +78,7 @@ export class ContextRecordKind implements RecordKind {
   emit(key: string, { from }: Arrival, existed: boolean): void {
     const { services } = this;
     const agentId = rowAt(key)?.agentId ?? '';
-    if (!services.org.get(agentId) || services.pcs.agentElsewhere(agentId)) return;
+    if (!services.agents.get(agentId) || services.pcs.agentElsewhere(agentId)) return;
     if (!existed && cameApart(services.kv, agentId)) {
       const line = branchLine(services.pcs.store.get(from.id));
       keepMoveLine(services, agentId, line);

@@ -7,7 +7,7 @@ const namespace = 'sync.homes';
 
 /** An agent's home project and browser go to each PC on which it is at home from now on. */
 export async function bringAgentHome(services: Services, seats: [Seat, Seat], peer: SyncPeer): Promise<void> {
-  for (const { id } of services.org.list()) {
+  for (const { id } of services.agents.list()) {
     const isAtHome = isSharedAmongOwn(services, { k: 'browser', id }, seats, peer);
     await bringOnce(services, peer, `home/${id}`, isAtHome, () => [
       ...keysUnder(services, 'home', `${id}:`),
@@ -19,7 +19,7 @@ export async function bringAgentHome(services: Services, seats: [Seat, Seat], pe
 
 /** What an agent did for the member goes along to their PC. */
 export async function bringRecord(services: Services, peer: SyncPeer): Promise<void> {
-  for (const { id, deviceId } of services.org.list())
+  for (const { id, deviceId } of services.agents.list())
     await bringOnce(services, peer, `record/${id}`, deviceId === peer.id, () =>
       keysUnder(services, 'record', `${id}/`),
     );

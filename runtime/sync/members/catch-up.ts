@@ -101,10 +101,10 @@ export class CatchUp {
 
   /** No member's PC gets their file: they come with the record of an agent that works there, and so it has to go out again. */
   #tellInstructions(agentId: string): void {
-    const { pcs, org, sync, clock } = this.services;
+    const { pcs, agents, sync, clock } = this.services;
     const pc = pcs.store.get(pcs.agentElsewhere(agentId) ?? '');
     const unit = pc && linkRole(pc) === 'employee' ? sync.records.units.get('agents', agentId) : undefined;
-    const text = org.instructions(agentId, 'others');
+    const text = agents.instructions(agentId, 'others');
     if (!unit || this.#instructions.get(agentId) === text) return;
     this.#instructions.set(agentId, text);
     sync.records.stamp({ ...unit, at: Math.max(clock.now(), unit.at + 1) });

@@ -8,7 +8,7 @@ import { isForCompany } from './to-company.ts';
 
 /** For a chat that begins now. The company knows nobody who works for the member alone. */
 export function refuseMixedCompanies(
-  services: Pick<Services, 'kv' | 'org' | 'people'>,
+  services: Pick<Services, 'kv' | 'agents' | 'people'>,
   people: readonly string[],
   agentIds: readonly string[],
 ): void {
@@ -16,7 +16,7 @@ export function refuseMixedCompanies(
   const own = agentIds.find((id) => !isCompanys(id));
   if (!own) return;
   const colleague = services.people.colleagues().find(({ id }) => people.includes(id));
-  const other = colleague ?? services.org.get(agentIds.find(isCompanys) ?? '');
+  const other = colleague ?? services.agents.get(agentIds.find(isCompanys) ?? '');
   if (other) throw ownAgentError(services, own, `Leave it out to write with ${other.name}.`);
 }
 
@@ -24,7 +24,7 @@ export function refuseMixedCompanies(
 export function refuseFromOtherSide(services: Services, chatId: string, agentId: string): void {
   if (!isFromOtherSide(services, chatId, agentId)) return;
   if (!originOf(services, 'agents', agentId)) throw ownAgentError(services, agentId, 'Start a new chat with it.');
-  const text = `What was said in your own chat stays on this PC. Start a new chat with ${services.org.require(agentId).name}.`;
+  const text = `What was said in your own chat stays on this PC. Start a new chat with ${services.agents.require(agentId).name}.`;
   throw new OstrelError('forbidden', text, { details: { agentId } });
 }
 
@@ -49,8 +49,8 @@ export function refuseQuestOfOtherSide(services: Services, taskId: string, quest
   throw new OstrelError('forbidden', `${text} They stay apart.`, { details: { taskId } });
 }
 
-function ownAgentError({ org }: Pick<Services, 'org'>, agentId: string, wayOut: string): OstrelError {
-  const text = `${org.require(agentId).name} works for you alone, so the company does not know it. ${wayOut}`;
+function ownAgentError({ agents }: Pick<Services, 'agents'>, agentId: string, wayOut: string): OstrelError {
+  const text = `${agents.require(agentId).name} works for you alone, so the company does not know it. ${wayOut}`;
   return new OstrelError('forbidden', text, { details: { agentId } });
 }
 

@@ -6,10 +6,10 @@ import { callPlan } from '../../rpc/calls/call-scope.ts';
 test('on a member’s PC nobody changes an agent of the company, wherever it works', async () => {
   const { services, ben, ida, mara, chat } = await testCompany();
   const room = chat([ben]);
-  const { org, kv, clock } = services;
+  const { agents, kv, clock } = services;
   kv.set('sync.origin', `agents/${ben}`, 'dev_office', clock.now());
-  org.update(ben, { deviceId: 'dev_office' });
-  const before = org.require(ben);
+  agents.update(ben, { deviceId: 'dev_office' });
+  const before = agents.require(ben);
   const steps: [method: string, params: object][] = [
     ['agents.update', { id: ben, patch: { name: 'Mine' } }],
     ['agents.update', { id: ben, patch: { deviceId: '' } }],
@@ -26,7 +26,7 @@ test('on a member’s PC nobody changes an agent of the company, wherever it wor
     await expect(callMethod(services, method as never, params as never), method).rejects.toThrow(
       `${before.name} belongs to the company you work for.`,
     );
-  expect(org.require(ben)).toEqual(before);
+  expect(agents.require(ben)).toEqual(before);
   // It works on this PC, where nothing that is changed leads back to the company.
   kv.set('sync.origin', `agents/${mara}`, 'dev_office', clock.now());
   const pause = callMethod(services, 'agents.update', { id: mara, patch: { status: 'paused' } });
@@ -45,12 +45,12 @@ test('on a member’s PC nobody changes an agent of the company, wherever it wor
 
 test('on a member’s PC, the member’s own Manager, not the company’s, gets work that has nobody and leads their calls', async () => {
   const { services, theo } = await testCompany();
-  const { org, kv, clock, tasks } = services;
-  const hire = (name: string) => org.create({ name, template: 'manager', createdBy: 'human' }).id;
+  const { agents, kv, clock, tasks } = services;
+  const hire = (name: string) => agents.create({ name, template: 'manager', createdBy: 'human' }).id;
   const [companys, own] = [hire('Head'), hire('Mine')];
-  for (const { id } of org.list().filter((agent) => ![theo, own].includes(agent.id))) {
+  for (const { id } of agents.list().filter((agent) => ![theo, own].includes(agent.id))) {
     kv.set('sync.origin', `agents/${id}`, 'dev_office', clock.now());
-    org.update(id, { deviceId: 'dev_office' });
+    agents.update(id, { deviceId: 'dev_office' });
   }
   expect(companys < own).toBe(true);
   const { lead, roles } = callPlan(services, '', { kind: 'system' });
@@ -69,6 +69,6 @@ test('on a member’s PC, the member’s own Manager, not the company’s, gets 
     assigneeId: theo,
   });
   await callMethod(services, 'tasks.give', { id: loose, to: 'team' });
-  org.archive(theo);
+  agents.archive(theo);
   await expect.poll(() => [loose, theos].map((id) => tasks.require(id).assigneeId)).toEqual([own, own]);
 });

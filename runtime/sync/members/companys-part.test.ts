@@ -13,7 +13,7 @@ import { awaitCompanysPart, isOfCompany, leaveCompanysPart } from './companys-pa
 
 test('a member who is out keeps what is theirs: the company’s agents go home, and its accounts are given up', async () => {
   const { services, mara, ben, chat, say } = await testCompany();
-  const { kv, db, org, accounts, clock } = services;
+  const { kv, db, agents, accounts, clock } = services;
   const [own, shared] = [chat([ben]), chat([mara])];
   const line = say(shared, 'Hello');
   insertRows(db, 'accounts', { id: 'plan', provider: 'openai' }, { id: 'mine', provider: 'openai' });
@@ -33,11 +33,15 @@ test('a member who is out keeps what is theirs: the company’s agents go home, 
   expect(lastingGrants(services).map(({ title }) => title)).toEqual([expect.stringContaining('Ben')]);
   await vi.waitFor(() => expect(accounts.list().map(({ id }) => id)).not.toContain('plan'));
   expect(accounts.list().map(({ id }) => id)).toContain('mine');
-  expect([mara, ben].map((id) => org.get(id)?.deviceId)).toEqual(['dev_company', undefined]);
+  expect([mara, ben].map((id) => agents.get(id)?.deviceId)).toEqual(['dev_company', undefined]);
   const lineId = typeof line === 'string' ? line : line.id;
   expect([shared, mara, lineId, own, ben, humanId].map((id) => isOfCompany(services, id))).toEqual([
-    ...[true, true, true],
-    ...[false, false, false],
+    true,
+    true,
+    true,
+    false,
+    false,
+    false,
   ]);
 
   // Let in again, this PC asks for the account anew.
@@ -49,7 +53,7 @@ test('what the company had asked of a member who is out counts and rings no more
   const { company, home, anns, ann } = await CompanyOfMembers.start();
   const { clock, timers } = company;
   const ask = ({ services }: typeof home, title: string, assigneeId?: string) => {
-    const createdBy = services.org.create({ name: 'Mara', createdBy: humanId }).id;
+    const createdBy = services.agents.create({ name: 'Mara', createdBy: humanId }).id;
     const widget = { type: 'confirm', title };
     services.tasks.create({ title, widget, createdBy, assigneeKind: 'human', assigneeId, at: clock.now() + hourMs });
   };

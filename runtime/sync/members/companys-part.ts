@@ -38,12 +38,12 @@ export function isClosedHere(services: Services, id: string): boolean {
 
 /** For a member's PC that was removed: the company's agents go on there, and its accounts are no longer used here. */
 export function leaveCompanysPart(services: Services): void {
-  const { kv, org, pcs, log, turns } = services;
+  const { kv, agents, pcs, log, turns } = services;
   for (const { key, value } of kv.list<string>('sync.origin', 'agents/')) {
     const id = key.slice('agents/'.length);
     for (const { agentId, runId } of turns.activity())
       if (agentId === id) void guardedAsync(log, "the company's agent works on", () => turns.cancelRun(runId, left));
-    const leave = () => void (org.get(id) && !pcs.agentElsewhere(id) && org.update(id, { deviceId: value }));
+    const leave = () => void (agents.get(id) && !pcs.agentElsewhere(id) && agents.update(id, { deviceId: value }));
     guarded(log, "the company's agent not left", leave, { agentId: id });
     // Let in again, its person is asked anew.
     guarded(log, "grants of the company's agent not forgotten", () => forgetGrantsWith(services, id));

@@ -53,8 +53,19 @@ const counting = {
   members: ['read_seq'],
   messages: ['body', 'edited_at', 'seq'],
   tasks: [
-    ...['title', 'notes', 'at', 'minutes', 'priority', 'done_when', 'status', 'result', 'completed_at', 'waiting_on'],
-    ...['updated_at', 'rev', 'ledger'],
+    'title',
+    'notes',
+    'at',
+    'minutes',
+    'priority',
+    'done_when',
+    'status',
+    'result',
+    'completed_at',
+    'waiting_on',
+    'updated_at',
+    'rev',
+    'ledger',
   ],
 };
 
@@ -101,6 +112,6 @@ function judge(
     : undefined;
 }
 
-function isAgentThere({ org }: Services, id: unknown, deviceId: string): boolean {
-  return org.get(String(id))?.deviceId === deviceId;
+function isAgentThere({ agents }: Services, id: unknown, deviceId: string): boolean {
+  return agents.get(String(id))?.deviceId === deviceId;
 }

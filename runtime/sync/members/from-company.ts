@@ -52,9 +52,9 @@ export function fromCompany(
   const wire = { ...unit, s: mergedState(unit, here, { from, now: services.clock.now() }) };
   const instructions = k === 'agents' ? unit.s?.instructions : undefined;
   if (typeof instructions !== 'string') return { wire };
-  const arrived = () => services.agentCore.created(services.org.require(id), instructions);
+  const arrived = () => services.agentCore.created(services.agents.require(id), instructions);
   // Another PC of the company may have sent the same version before it had the instructions itself.
-  if (here && instructions && !services.org.instructions(id, 'owner')) services.db.afterCommit(arrived);
+  if (here && instructions && !services.agents.instructions(id, 'owner')) services.db.afterCommit(arrived);
   return { wire, arrived };
 }
 
@@ -88,7 +88,7 @@ function isOfCompany(
       return false;
     });
   }
-  const isForOwnAgent = s?.assignee_kind === 'agent' && services.org.get(asText(s.assignee_id)) !== undefined;
+  const isForOwnAgent = s?.assignee_kind === 'agent' && services.agents.get(asText(s.assignee_id)) !== undefined;
   if (k === 'tasks' && isForOwnAgent && !company.has({ k: 'agents', id: asText(s?.assignee_id) })) return false;
   if (!here) return !isNameOfOwn(services, company, id);
   if (company.has({ k, id })) return true;

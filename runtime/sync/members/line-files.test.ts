@@ -68,13 +68,17 @@ test('a colleague’s line comes with a file that the company has too, but not w
 test('a to-do that a member does with a file is done once the company has the file, in one answer', async () => {
   const { company, home, anns, bobs, ann, bob } = await CompanyOfMembers.start();
   for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
-  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const members = { agentIds: [mara], people: [ann, bob], createdBy: humanId };
   const shared = home.services.chats.create({ title: 'Fair', ...members }).id;
   const ask = (assigneeId: string) =>
     home.services.tasks.create({
-      ...{ title: 'The signed form', createdBy: mara, conversationId: shared },
-      ...{ assigneeKind: 'human', assigneeId, widget: { type: 'upload', title: 'The signed form' } },
+      title: 'The signed form',
+      createdBy: mara,
+      conversationId: shared,
+      assigneeKind: 'human',
+      assigneeId,
+      widget: { type: 'upload', title: 'The signed form' },
     }).id;
   const [hers, his] = [ask(ann), ask(bob)];
   const prices = await say(home, chat(home, 'Board'), 'prices');
@@ -185,7 +189,7 @@ test('whoever sends file after file brings a day’s share, and the rest later o
 test('a to-do that a member did with a long file is done, and the file comes once it is opened', async () => {
   const { company, home, anns, ann } = await CompanyOfMembers.start();
   for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
-  const createdBy = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const createdBy = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const members = { agentIds: [createdBy], people: [ann], createdBy: humanId };
   const { id: conversationId } = home.services.chats.create({ title: 'Fair', ...members });
   const task = { title: 'The film', createdBy, conversationId, widget: { type: 'upload', title: 'The film' } };
@@ -217,7 +221,9 @@ test('a long file of one colleague comes for another who opens it', async () => 
   const film = await put(anns, 'film');
   const size = 200 * mebibyte;
   anns.services.chats.send({
-    ...{ conversationId: shared, authorId: humanId, body: 'Look' },
+    conversationId: shared,
+    authorId: humanId,
+    body: 'Look',
     attachments: [{ ...attachmentOf(film), size }],
   });
   const { devices } = home.services;

@@ -11,7 +11,7 @@ export function memberReads(
   { k, id, s }: Pick<SyncUnitWire, 'k' | 'id'> & Partial<SyncUnitWire>,
   person: string,
 ): boolean {
-  const { db, org, people } = services;
+  const { db, agents, people } = services;
   switch (k) {
     case 'conversations':
       return personReadsFrom(db, person, id) !== undefined;
@@ -20,7 +20,7 @@ export function memberReads(
     case 'tasks':
       return personCanSeeTask(db, person, { id });
     case 'agents': {
-      const [reader, agent] = [people.repo.get(person), org.get(id)];
+      const [reader, agent] = [people.repo.get(person), agents.get(id)];
       return reader !== undefined && agent !== undefined && agentsVisibleTo(db, reader)(agent);
     }
     default:

@@ -44,7 +44,7 @@ const task = {
 
 test('each field of a company’s chat and task is a member’s own, the company’s by their change, or refused', async () => {
   const { company, home, anns, ann } = await CompanyOfMembers.start();
-  const agent = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const agent = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const make = (title: string) =>
     home.services.chats.create({ title, agentIds: [agent], people: [ann], createdBy: humanId }).id;
   const [chat, other] = [make('Launch'), make('Plans')];

@@ -13,10 +13,7 @@ test('of a member’s calendar the owner reads what the company gave them, and o
   const { company, home, anns, ann } = await CompanyOfMembers.start();
   const now = company.clock.now();
   const at = (hours: number) => now + hours * hourMs;
-  home.services.tasks.create({
-    ...{ title: 'Print', createdBy: humanId, assigneeKind: 'human', assigneeId: ann },
-    at: at(1),
-  });
+  home.services.tasks.create({ title: 'Print', createdBy: humanId, assigneeKind: 'human', assigneeId: ann, at: at(1) });
   await company.meet();
   const { tasks, calendar } = anns.services;
   tasks.create({ title: 'Job interview', createdBy: humanId, assigneeKind: 'human', at: at(3) });
@@ -35,11 +32,11 @@ test('of a member’s calendar the owner reads what the company gave them, and o
 
 test('on a member’s PC, the company’s agents and the member’s own meet in no chat, and one’s own is never handed over', async () => {
   const { company, home, anns, ann } = await CompanyOfMembers.start();
-  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   home.services.chats.create({ title: 'Launch', agentIds: [mara], people: [ann], createdBy: humanId });
   await company.meet();
-  const { chats, org, tasks } = anns.services;
-  const diarist = org.create({ name: 'Diarist', createdBy: humanId }).id;
+  const { chats, agents, tasks } = anns.services;
+  const diarist = agents.create({ name: 'Diarist', createdBy: humanId }).id;
   const begin = (agentIds: string[]) => chats.create({ agentIds, createdBy: humanId }).id;
   const join = (id: string, who: string) => chats.setMembers(id, { add: [who] }, humanId);
   const say = (conversationId: string, body: string) => chats.send({ conversationId, authorId: humanId, body });
@@ -58,8 +55,12 @@ test('on a member’s PC, the company’s agents and the member’s own meet in 
   for (const id of [own, alone]) {
     const joinedAt = company.clock.now() + 1;
     conversationStore.upsertMember({
-      ...{ conversationId: id, memberId: mara, kind: 'agent', role: 'member' },
-      ...{ readSeq: 0, joinedAt },
+      conversationId: id,
+      memberId: mara,
+      kind: 'agent',
+      role: 'member',
+      readSeq: 0,
+      joinedAt,
     });
     chats.setMembers(id, { remove: [diarist] }, humanId);
     company.clock.advance(1000);
@@ -145,7 +146,7 @@ test('a member’s own to-do goes into no task of the company, and their own age
   const { id } = anns.services.tasks.create({ ...todo, title: 'Look for another job' });
   const move = callMethod(anns.services, 'tasks.update', { id, patch: { parentId: fair } });
   await expect(move).rejects.toThrow('They stay apart');
-  const diarist = anns.services.org.create({ name: 'Diarist', createdBy: humanId }).id;
+  const diarist = anns.services.agents.create({ name: 'Diarist', createdBy: humanId }).id;
   const go = callMethod(anns.services, 'agents.update', { id: diarist, patch: { deviceId: home.id } });
   await expect(go).rejects.toThrow("is not the person's own");
 });

@@ -19,7 +19,7 @@ test("the owner's devices get what is theirs: a PC all but what is bound to anot
     return { id: name, device: services.numbers.deviceByRef(name)!.n, user: 1 };
   };
   const [laptop, phone] = [add('Laptop', {}), add('Phone', { kind: 'phone' })];
-  services.org.update(ben, { homes: [services.pcs.self()!.id] });
+  services.agents.update(ben, { homes: [services.pcs.self()!.id] });
 
   const cases: [kind: string, id: string, state: JsonObject | null, ...goes: [laptop: boolean, phone: boolean]][] = [
     ['users', '1', {}, true, true],

@@ -26,7 +26,7 @@ function isOver({ status }: JsonObject): boolean {
 
 /** Whether two devices that keep the same records share this one. The same for sending and for taking. */
 export function isSharedAmongOwn(
-  services: Pick<Services, 'org' | 'pcs'>,
+  services: Pick<Services, 'agents' | 'pcs'>,
   { k, id }: Pick<SyncUnitWire, 'k' | 'id'>,
   [here, there]: [Seat, Seat],
   peer: SyncPeer,

@@ -8,7 +8,7 @@ import { agentForColleague, agentsVisibleTo } from '../../visibility/visible-age
 
 /** All that a colleague's page of this PC would show now, as JSON. */
 export function pageOf(services: Services, personId: string): string {
-  const { chats, tasks, org, people, db } = services;
+  const { chats, tasks, agents, people, db } = services;
   const person = people.repo.get(personId);
   if (!person || person.status === 'revoked') return '';
   const read = chats.list({ includeHidden: true, threads: true }).flatMap((chat) => {
@@ -23,11 +23,11 @@ export function pageOf(services: Services, personId: string): string {
   const work = tasks.list({ readableByPerson: personId, includeSteps: true, limit: 1000 });
   const isVisible = agentsVisibleTo(db, person);
   // An agent that runs on their PC is theirs to read there.
-  const agents = org.list({ includeArchived: true }).filter(isVisible);
+  const visible = agents.list({ includeArchived: true }).filter(isVisible);
   return JSON.stringify([
     read,
     work.map((task) => taskForPerson(services, personId, task)),
-    agents.map((agent) => agentForColleague(personId, agent, person.role === 'ceo')),
+    visible.map((agent) => agentForColleague(personId, agent, person.role === 'ceo')),
     people.list().map((other) => personRecordForPerson(personId, other, person.role === 'ceo')),
   ]);
 }

@@ -7,18 +7,18 @@ import { tellOfMissedPlans } from './plans-for-members.ts';
 
 test('whose agent works on a member’s PC without a plan of the company is told so once, and again after one was shared', async () => {
   const { services, ben, ida } = await testCompany();
-  const { pcs, org, accounts, host, people, chats } = services;
+  const { pcs, agents, accounts, host, people, chats } = services;
   const ann = people.save({ name: 'Ann' }).id;
   pcs.store.upsert(testDevice('Laptop', { user: 1 }));
   pcs.store.upsert(testDevice('Ann’s PC', { personId: ann }));
   Object.assign(accounts, { demo: false });
   tellOfMissedPlans(services);
   const told = () => host.notices.map(({ title }) => title);
-  org.update(ben, { deviceId: 'Laptop' });
+  agents.update(ben, { deviceId: 'Laptop' });
   expect(told()).toEqual([]);
 
-  const { name } = org.update(ben, { deviceId: 'Ann’s PC' });
-  org.update(ida, { deviceId: 'Ann’s PC' });
+  const { name } = agents.update(ben, { deviceId: 'Ann’s PC' });
+  agents.update(ida, { deviceId: 'Ann’s PC' });
   expect(told()).toEqual([`${name} has no model on Ann’s PC`]);
   const lines = chats.messages(openDirectChat(services, 'human', ben));
   expect(lines.map(({ body }) => body)).toEqual([expect.stringContaining('sign in with one under Settings › Models')]);

@@ -26,7 +26,7 @@ const tagOf = (pcId: string) => `plan-missed:${pcId}`;
  * is told, once for each such PC.
  */
 export function tellOfMissedPlans(services: Services): () => void {
-  const { accounts, bus, chats, kv, clock, log, notifications, org, pcs } = services;
+  const { accounts, bus, chats, kv, clock, log, notifications, agents, pcs } = services;
 
   function look(): void {
     if (accounts.demo || !pcs.keepsCompanyDuties()) return;
@@ -34,7 +34,7 @@ export function tellOfMissedPlans(services: Services): () => void {
       for (const { key } of kv.list(told)) kv.delete(told, key);
       return;
     }
-    for (const { id, name, deviceId } of org.list()) {
+    for (const { id, name, deviceId } of agents.list()) {
       const pc = deviceId && !pcs.isThisPc(deviceId) ? pcs.store.get(deviceId) : undefined;
       if (!pc || pc.status === 'revoked' || pcs.memberAt(pc) === undefined || kv.has(told, pc.id)) continue;
       const title = `${name} has no model on ${pc.name}`;

@@ -51,11 +51,11 @@ export function memberCells({ member_id, kind, role, joined_at, left_at }: JsonO
 }
 
 /** Of an agent that runs on the member's own PC, that PC needs all, its instructions too. */
-function agentForm({ org }: Services, state: JsonObject, { person, deviceId }: Reader): JsonObject {
+function agentForm({ agents }: Services, state: JsonObject, { person, deviceId }: Reader): JsonObject {
   const view = (id: unknown) => (typeof id === 'string' ? idForPerson(person, id) : null);
   return {
     ...(state.device_id === deviceId
-      ? { ...state, instructions: org.instructions(asText(state.id), 'others') }
+      ? { ...state, instructions: agents.instructions(asText(state.id), 'others') }
       : pick(state, shownToMembers(sharedColumns.agents))),
     created_by: view(state.created_by),
     person_manager_id: view(state.person_manager_id),

@@ -65,11 +65,11 @@ function changedFor(services: Services, { peer, person, given }: Review, k: stri
   });
 }
 
-function readableIds({ db, org, people }: Services, kind: string, person: string): string[] {
+function readableIds({ db, agents, people }: Services, kind: string, person: string): string[] {
   if (kind === 'agents') {
     const reader = people.repo.get(person);
     return reader
-      ? org
+      ? agents
           .list({ includeArchived: true })
           .filter(agentsVisibleTo(db, reader))
           .map(({ id }) => id)

@@ -68,14 +68,14 @@ export const ownerSteps: Steps = {
     if (found) services.chats.setMembers(found.id, { remove: [String(found.member_id)] }, humanId);
     return found && `${found.member_id} from ${found.id}`;
   },
-  hire: ({ services, word }) => services.org.create({ name: word(), createdBy: humanId }).id,
+  hire: ({ services, word }) => services.agents.create({ name: word(), createdBy: humanId }).id,
   'call it': ({ services, word, find }) => {
     const found = find(agent);
-    return found && services.org.update(found.id, { name: word() }).id;
+    return found && services.agents.update(found.id, { name: word() }).id;
   },
   place({ services, devices, pick, find }) {
     const [found, deviceId] = [find(agent), pick(devices)];
-    if (found) services.org.update(found.id, { deviceId });
+    if (found) services.agents.update(found.id, { deviceId });
     return found && `${found.id} to ${deviceId}`;
   },
   task({ services, members, word, pick, chance, find }) {
@@ -124,7 +124,7 @@ const isPrivate = "NOT EXISTS (SELECT 1 FROM members WHERE conversation_id = c.i
 /** On their own PC. */
 export const memberSteps: Steps = {
   'say privately'({ services, word }) {
-    const { id } = services.org.create({ name: word(true), createdBy: humanId });
+    const { id } = services.agents.create({ name: word(true), createdBy: humanId });
     const own = services.chats.create({ title: word(true), agentIds: [id], createdBy: humanId });
     return say(services, own.id, word(true));
   },

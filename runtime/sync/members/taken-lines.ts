@@ -97,8 +97,8 @@ function isLineId(id: string, authorId: string): boolean {
   return isId(first, 'msg') && (id === first || id === idApart(first, authorId));
 }
 
-function runsThere({ org }: Services, agentId: string, { deviceId }: Reader): boolean {
-  const agent = org.get(agentId);
+function runsThere({ agents }: Services, agentId: string, { deviceId }: Reader): boolean {
+  const agent = agents.get(agentId);
   return agent?.deviceId === deviceId && agent.archivedAt === undefined;
 }
 
@@ -113,8 +113,13 @@ function attachedFile({ db, files }: Services, person: string, given: JsonObject
   if (!isFileId(fileId)) return undefined;
   const [name, mime] = [given.name, given.mime].map((text) => asText(text).slice(0, maxFileName));
   return dropUndefined({
-    ...{ fileId, name: name || 'file', mime: mime || 'application/octet-stream', size: asNumber(given.size) ?? 0 },
-    ...{ width: asNumber(given.width), height: asNumber(given.height), durationMs: asNumber(given.durationMs) },
+    fileId,
+    name: name || 'file',
+    mime: mime || 'application/octet-stream',
+    size: asNumber(given.size) ?? 0,
+    width: asNumber(given.width),
+    height: asNumber(given.height),
+    durationMs: asNumber(given.durationMs),
   });
 }
 

@@ -2,9 +2,11 @@ import { hasMember } from '../../../common/chats/members.ts';
 import { jsonObject, toJson } from '../../../common/columns.ts';
 import { humanId, isCompanyRoom, ownerEntryId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { changeable } from '../../../common/methods/task-fields.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { Member } from '../../../common/records/conversation.ts';
 import { type Message, type MessageMeta, messageFromRow } from '../../../common/records/message.ts';
+import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
@@ -37,8 +39,20 @@ type Handed = (
 ) => JsonObject | undefined;
 
 const lineColumns = [
-  ...['id', 'conversation_id', 'author_id', 'author_kind', 'kind', 'body', 'attachments', 'mentions', 'priority'],
-  ...['reply_to', 'state', 'silent', 'created_at', 'edited_at'],
+  'id',
+  'conversation_id',
+  'author_id',
+  'author_kind',
+  'kind',
+  'body',
+  'attachments',
+  'mentions',
+  'priority',
+  'reply_to',
+  'state',
+  'silent',
+  'created_at',
+  'edited_at',
 ];
 
 const lineOf: Handed = (services, company, { id, s }, to) => {
@@ -68,9 +82,9 @@ function newestRead({ db }: Services, chatId: string, agentId: string): string |
   return db.get<{ id: string }>(sql, [chatId, agentId])?.id;
 }
 
-function speaksHere({ org }: Services, company: CompanyRecords, authorId: string): boolean {
+function speaksHere({ agents }: Services, company: CompanyRecords, authorId: string): boolean {
   if (authorId === humanId) return true;
-  const agent = org.get(authorId);
+  const agent = agents.get(authorId);
   return agent?.archivedAt === undefined && !agent?.deviceId && company.has({ k: 'agents', id: authorId });
 }
 
@@ -81,8 +95,15 @@ const chatOf: Handed = (services, company, { k, id, s }) =>
     : pick(s, ['id', 'title', 'title_named', 'settings', 'created_at', 'members']);
 
 const taskColumns = [
-  ...['id', 'conversation_id', 'parent_id', 'kind', 'title', 'notes', 'status', 'assignee_kind', 'assignee_id'],
-  ...['priority', 'at', 'minutes', 'done_when', 'result', 'sort', 'created_at', 'source'],
+  ...Object.keys({ ...changeable, ...columnsThat('tasks', { member: 'ask' }) }),
+  'id',
+  'conversation_id',
+  'kind',
+  'status',
+  'result',
+  'sort',
+  'created_at',
+  'source',
 ];
 
 /** Of a task that the company knows only what was changed here, or it would open again what it has finished. */
@@ -164,7 +185,7 @@ export function isForCompany(services: Services, company: CompanyRecords, chatId
 
 /** What a member says where an agent of their own listens is said to that agent, also in the room of a company's task. */
 export function isSaidAmongOwn(
-  services: Pick<Services, 'chats' | 'org'>,
+  services: Pick<Services, 'chats' | 'agents'>,
   company: CompanyRecords,
   { conversationId, createdAt }: Pick<Message, 'conversationId' | 'createdAt'>,
 ): boolean {
@@ -175,8 +196,8 @@ export function isSaidAmongOwn(
 }
 
 /** Not every agent in a chat of the company is known here. */
-function isOwnAgent({ org }: Pick<Services, 'org'>, company: CompanyRecords, id: string): boolean {
-  return org.get(id) !== undefined && !company.has({ k: 'agents', id });
+function isOwnAgent({ agents }: Pick<Services, 'agents'>, company: CompanyRecords, id: string): boolean {
+  return agents.get(id) !== undefined && !company.has({ k: 'agents', id });
 }
 
 const handedForms: Record<string, Handed> = { messages: lineOf, conversations: chatOf, tasks: taskOf };

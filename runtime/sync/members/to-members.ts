@@ -56,9 +56,9 @@ function takenBack(
 }
 
 /** An agent that goes on on a member's PC takes along what it did for that member, and nothing of what it did for others. */
-function goesAlong({ org }: Services, { id }: SyncUnitWire, to: SyncPeer, person: string): boolean {
+function goesAlong({ agents }: Services, { id }: SyncUnitWire, to: SyncPeer, person: string): boolean {
   const [agentId = '', thread = ''] = id.split('/');
-  return org.get(agentId)?.deviceId === to.id && isThreadFor(thread, person);
+  return agents.get(agentId)?.deviceId === to.id && isThreadFor(thread, person);
 }
 
 export function isMember(seat: Seat): seat is Member {

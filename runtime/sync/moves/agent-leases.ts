@@ -53,7 +53,7 @@ export class AgentLeases {
   }
 
   look(): void {
-    const { org, log, clock } = this.services;
+    const { agents, log, clock } = this.services;
     const away = this.#away();
     const now = clock.now();
     if (this.#awakeSince > now || (away.length > 0 && !this.isConnected())) this.#awakeSince = now;
@@ -62,8 +62,7 @@ export class AgentLeases {
       // The clock of the PC that removed it may be ahead, and this one may have been.
       const since = revokedAt === undefined ? (lastSeenAt > now ? 0 : lastSeenAt) : Math.min(revokedAt, now);
       const awayMs = now - Math.max(this.#awakeSince, since);
-      const agents = org.list().filter(({ deviceId }) => deviceId === pc.id);
-      for (const agent of agents)
+      for (const agent of agents.list().filter(({ deviceId }) => deviceId === pc.id))
         guarded(log, 'takeover not checked', () => this.#check(agent, pc, awayMs), { agentId: agent.id });
       if (awayMs >= lostMs || pc.revokedAt !== undefined)
         guarded(log, 'wakes not taken back', () => this.relay.takeBack(pc.id), { peer: pc.id });
@@ -78,8 +77,8 @@ export class AgentLeases {
 
   /** With a removed PC, its agents would be gone for good. */
   #removed(): Device[] {
-    const { org, pcs } = this.services;
-    const ids = new Set(org.list().flatMap(({ deviceId }) => deviceId ?? []));
+    const { agents, pcs } = this.services;
+    const ids = new Set(agents.list().flatMap(({ deviceId }) => deviceId ?? []));
     return [...ids].flatMap((id) => {
       const pc = pcs.store.get(id);
       // On a member's PC, the company sees to its own.
@@ -97,7 +96,7 @@ export class AgentLeases {
   }
 
   #check(agent: Agent, pc: Device, awayMs: number): void {
-    const { db, kv, clock, org, log } = this.services;
+    const { db, kv, clock, agents, log } = this.services;
     const isRemoved = pc.revokedAt !== undefined;
     if (this.services.workStop.holds('moves') || (!isRemoved && isWorkStopped(pc))) return;
     if (!takesOver(this.services, agent, { awayMs, isRemoved })) return;
@@ -106,7 +105,7 @@ export class AgentLeases {
     log.info('agent lease taken', { agentId, from: pc.id });
     db.tx(() => {
       if (!isRemoved) kv.set(takenNamespace, agentId, pc.id, clock.now());
-      org.update(agentId, { deviceId: null, ...(others && { homes: isRemoved ? others : [...others, pc.id] }) });
+      agents.update(agentId, { deviceId: null, ...(others && { homes: isRemoved ? others : [...others, pc.id] }) });
       if (isRemoved) this.#endWorkOf(pc, agentId);
     });
   }
@@ -135,13 +134,13 @@ export class AgentLeases {
 
   /** The agents that were taken over stay. */
   #back(pcId: string): void {
-    const { kv, pcs, org, log } = this.services;
+    const { kv, pcs, agents, log } = this.services;
     guarded(log, 'takeover return not noted', () => {
       const pc = pcs.store.get(pcId);
       for (const { key: agentId, value } of kv.list<string>(takenNamespace)) {
         if (value !== pcId || !pc) continue;
         kv.delete(takenNamespace, agentId);
-        const isHere = org.get(agentId) && !pcs.agentElsewhere(agentId);
+        const isHere = agents.get(agentId) && !pcs.agentElsewhere(agentId);
         if (isHere) keepMoveLine(this.services, agentId, backLine(this.services, pc), 'back');
       }
     });

@@ -68,7 +68,7 @@ export class AgentMoves {
   }
 
   start(): () => void {
-    const { bus, org, devices, sync, host, log, pcs } = this.services;
+    const { bus, agents, devices, sync, host, log, pcs } = this.services;
     const leaving = (agentId: string) => this.#leaving.get(agentId);
     devices.register('agents.handover', (params, caller) => answerHandover(this.services, params, caller, leaving));
     devices.register('sync.wakes', (params, caller) => {
@@ -89,7 +89,7 @@ export class AgentMoves {
       () => this.#links.stop(),
     ];
     this.#links.returned();
-    for (const agent of org.list({ includeArchived: true })) {
+    for (const agent of agents.list({ includeArchived: true })) {
       this.#note(agent.id);
       follow(agent);
     }
@@ -105,7 +105,7 @@ export class AgentMoves {
 
   /** No turn of the agent may start now: another PC may still be at work for it. */
   holdsTurns(agentId: string): boolean {
-    return this.#arrivals.has(agentId) || this.#links.holds(this.services.org.get(agentId));
+    return this.#arrivals.has(agentId) || this.#links.holds(this.services.agents.get(agentId));
   }
 
   /** This PC has slept: the others may have taken over its agents. */
@@ -151,10 +151,10 @@ export class AgentMoves {
 
   /** While the two could not see each other, both may have worked for an agent: what was done there comes first. */
   async #hearOut(pcId: string): Promise<void> {
-    const { org, pcs, sync, db, devices } = this.services;
+    const { agents, pcs, sync, db, devices } = this.services;
     await waitAtMost(linkUpMs, sync.links.heard(pcId));
     if (!db.isOpen || !devices.isOnline(pcId)) return;
-    const here = org.list().filter(({ id }) => !pcs.agentElsewhere(id));
+    const here = agents.list().filter(({ id }) => !pcs.agentElsewhere(id));
     const shared = here.filter((agent) => this.#otherHomes(agent).includes(pcId));
     const asked = shared.map(({ id }) => this.#arrivals.ask(id, [pcId]));
     this.#links.heard(pcId);
@@ -163,10 +163,10 @@ export class AgentMoves {
 
   /** Before this PC quits: its agents go on on another one. */
   async handOverAll(): Promise<void> {
-    const { org, pcs, log, workStop } = this.services;
-    for (const agent of workStop.holds('moves') ? [] : org.list()) {
+    const { agents, pcs, log, workStop } = this.services;
+    for (const agent of workStop.holds('moves') ? [] : agents.list()) {
       const target = pcs.agentElsewhere(agent.id) ? undefined : handOverTarget(this.services, agent);
-      const move = () => target && org.update(agent.id, { deviceId: target.id });
+      const move = () => target && agents.update(agent.id, { deviceId: target.id });
       guarded(log, 'agent not handed over', move, { agentId: agent.id });
     }
     await waitAtMost(quitMs, Promise.all(this.#leaving.values()));
@@ -271,14 +271,14 @@ export class AgentMoves {
   }
 
   #arrived(agentId: string, left: readonly string[]): void {
-    const { pcs, sync, dispatcher, delivery, log, kv, org, devices } = this.services;
+    const { pcs, sync, dispatcher, delivery, log, kv, agents, devices } = this.services;
     const hasRecord = kv.get<boolean>(comingNamespace, agentId);
     const hasMoved = kv.delete(comingNamespace, agentId);
     if (hasMoved) this.#placeSchedules(agentId);
     if (pcs.agentElsewhere(agentId)) return;
     // While the PCs could not see each other, another one may have answered what has only now come here.
     // One that is away may sleep in the middle of an answer: who is written to here answers that line too.
-    const away = hasRecord === false ? this.#otherHomes(org.get(agentId)).filter((id) => !devices.isOnline(id)) : [];
+    const away = hasRecord === false ? this.#otherHomes(agents.get(agentId)).filter((id) => !devices.isOnline(id)) : [];
     const read = () => {
       const cutRuns = away.flatMap((id) => cutTurns(this.services, agentId, id).map(({ runId }) => runId));
       takeUpReading(this.services, agentId, { cutRuns, left });

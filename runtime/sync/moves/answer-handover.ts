@@ -16,9 +16,9 @@ export async function answerHandover(
   caller: string,
   leaving: (agentId: string) => Promise<void> | undefined,
 ): Promise<{ ok: boolean; notes?: string[]; left?: string[] }> {
-  const { org, pcs, sync } = services;
+  const { agents, pcs, sync } = services;
   const agentId = asText(asObject(params).agentId);
-  const agent = org.get(agentId);
+  const agent = agents.get(agentId);
   const pc = pcs.store.get(caller);
   const isMembers = !pc || linkRole(pc) === 'employee';
   if (!agent || (isMembers && agent.deviceId !== caller)) return { ok: false };

@@ -65,9 +65,9 @@ export class CarriedAlong {
   }
 
   #keep({ agentId: given, questions, marks, runs }: JsonObject): void {
-    const { org, security, pcs, db, kv, clock } = this.services;
+    const { agents, security, pcs, db, kv, clock } = this.services;
     const agentId = asText(given);
-    if (!org.get(agentId)) return;
+    if (!agents.get(agentId)) return;
     for (const { name, place, join } of marksOf(agentId)) {
       const [value, here] = [asObject(marks)[name], kv.get(...place)];
       // Those made here are newer: the agent may have been taken over before its PC came back.
@@ -89,7 +89,9 @@ export class CarriedAlong {
     if (!knows(pc, 'luggage')) return;
     db.tx(() => {
       const known = marksOf(agentId).filter(({ since }) => knows(pc, since));
-      const marks = dropUndefined(Object.fromEntries(known.map(({ name, place }) => [name, kv.get(...place)])));
+      const marks: JsonObject = dropUndefined(
+        Object.fromEntries(known.map(({ name, place }) => [name, kv.get(...place)])),
+      );
       for (const { place } of known) kv.delete(...place);
       const runs = new ScheduleStore(db).runsMade(agentId);
       const luggage: Luggage = { agentId, questions: security.letGo(agentId), marks, runs };

@@ -13,9 +13,9 @@ const said: readonly WakeReason[] = ['answer', 'manual', 'message'];
  * and says so there. False when nothing calls it back.
  */
 export function comeBackForWords(services: Services, agentId: string, pc: Device): boolean {
-  const { chats, db, devices, log, org, pcs, wakes, workStop } = services;
+  const { chats, db, devices, log, agents, pcs, wakes, workStop } = services;
   const personId = pcs.memberAt(pc);
-  const agent = org.get(agentId);
+  const agent = agents.get(agentId);
   if (!personId || !agent || agent.ofCompany || agent.archivedAt !== undefined || workStop.holds('moves')) return false;
   const missed = wakes
     .waiting([agentId])
@@ -26,7 +26,7 @@ export function comeBackForWords(services: Services, agentId: string, pc: Device
   if (!home) return false;
   log.info('agent comes back for what it cannot hear', { agentId, from: pc.id });
   db.tx(() => {
-    org.update(agentId, { deviceId: home.self ? null : home.id });
+    agents.update(agentId, { deviceId: home.self ? null : home.id });
     if (!missed.conversationId) return;
     const member = services.people.nameOf(personId) ?? pc.name;
     const text = `${agent.name} comes back from ${pc.name} for this: only chats with ${member} are heard there.`;

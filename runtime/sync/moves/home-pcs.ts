@@ -27,8 +27,8 @@ export function homePcs({ pcs }: Pcs, { deviceId, homes }: Pick<Agent, 'deviceId
 }
 
 /** The person's other PCs that share the agent's home project and browser with this one. */
-export function otherHomes({ org, pcs }: Pick<Services, 'org' | 'pcs'>, agentId: string): string[] {
-  const agent = org.get(agentId);
+export function otherHomes({ agents, pcs }: Pick<Services, 'agents' | 'pcs'>, agentId: string): string[] {
+  const agent = agents.get(agentId);
   const homes = agent && agent.archivedAt === undefined ? homePcs({ pcs }, agent) : [];
   return homes.some(({ self }) => self) ? homes.flatMap(({ id, self }) => (self ? [] : id)) : [];
 }

@@ -30,8 +30,8 @@ export async function leavePc(services: Services, agent: Agent, to: string): Pro
 }
 
 /** The PC that it worked on stays one of its homes. */
-function keepHome({ org, pcs }: Services, agentId: string): void {
-  const [homes, here] = [org.get(agentId)?.homes, pcs.self()?.id];
+function keepHome({ agents, pcs }: Services, agentId: string): void {
+  const [homes, here] = [agents.get(agentId)?.homes, pcs.self()?.id];
   if (homes && here && !homes.includes(here) && pcs.agentElsewhere(agentId))
-    org.update(agentId, { homes: [...homes, here] });
+    agents.update(agentId, { homes: [...homes, here] });
 }

@@ -23,7 +23,7 @@ export class LinkHolds {
   #listening: (() => void)[] = [];
 
   constructor(
-    private readonly services: Pick<Services, 'clock' | 'pcs' | 'org' | 'sync' | 'dispatcher'>,
+    private readonly services: Pick<Services, 'clock' | 'pcs' | 'agents' | 'sync' | 'dispatcher'>,
     private readonly timers: Timers,
   ) {}
 
@@ -43,7 +43,7 @@ export class LinkHolds {
 
   /** Resolves once nothing holds the agent any more. */
   async free(agentId: string): Promise<void> {
-    while (this.holds(this.services.org.get(agentId)))
+    while (this.holds(this.services.agents.get(agentId)))
       await new Promise<void>((resolve) => this.#listening.push(resolve));
   }
 

@@ -158,13 +158,13 @@ export class PlayedPc {
     const [bus, kv, log] = [new EventBus((error) => company.faults.add(String(error))), new KvStore(db), this.log];
     const services = { db, kv, bus, clock, log } as unknown as Services;
     this.services = services;
-    const org = {
+    const agents = {
       get: () => this.agent(),
       list: () => [this.agent()],
       update: (_: string, change: Partial<Agent>) => this.moveTo(change.deviceId ?? this.id),
     };
     const host = { onPower: () => () => {} };
-    Object.assign(services, { org, host });
+    Object.assign(services, { agents, host });
     services.pcs = new CompanyPcs(services);
     for (const pc of company.pcs) this.know(pc);
     const handlers = new Map<string, (params: unknown, caller: string) => unknown>();

@@ -64,8 +64,8 @@ export class WakesRelay {
 
   /** Sends the PC all that waits for it. */
   async resume(pcId: string): Promise<void> {
-    const { org } = this.services;
-    for (const { id, deviceId } of org.list({ includeArchived: true })) if (deviceId === pcId) await this.pass(id);
+    const { agents } = this.services;
+    for (const { id, deviceId } of agents.list({ includeArchived: true })) if (deviceId === pcId) await this.pass(id);
     await this.send(pcId);
   }
 
@@ -156,12 +156,12 @@ export class WakesRelay {
   }
 
   #take(wire: JsonObject, pc: Device): void {
-    const { clock, org, wakes, db, pcs } = this.services;
+    const { clock, agents, wakes, db, pcs } = this.services;
     const caller = pc.id;
     const isOwn = pcs.isOwn(caller);
     const given = wakeFromWire(isOwn ? wire : { ...wire, call: undefined }, clock.now());
     const request = given && this.#admitted(given, pc);
-    if (!request || !org.get(request.agentId)) return;
+    if (!request || !agents.get(request.agentId)) return;
     const { agentId, reason, conversationId, trips } = request;
     const news = trips && this.#news(request, trips, caller);
     if (trips && !news) return;

@@ -94,7 +94,7 @@ test('the line stands without a wake when none is wanted, and an archived asker 
   const { services, ben, answer, answers } = await askedByBen();
   answer({ wake: false });
   expect(services.wakes.list(ben)).toEqual([]);
-  vi.spyOn(services.org, 'get').mockReturnValue({ ...services.org.require(ben), archivedAt: 1 });
+  vi.spyOn(services.agents, 'get').mockReturnValue({ ...services.agents.require(ben), archivedAt: 1 });
   answer({ receiptKey: 'pick@2' });
   expect(answers()).toHaveLength(2);
   expect(services.wakes.list(ben)).toMatchObject([{ reason: 'message' }]);

@@ -50,7 +50,7 @@ export function postAnswer(services: Services, request: AnswerRequest): void {
   const line = guarded(services.log, 'answer line not posted', () => postLine(services, request));
   const agentId = askerOf(request);
   // It waits for one that is archived, which may be restored.
-  if (!agentId || !request.wake || !services.org.get(agentId)) return;
+  if (!agentId || !request.wake || !services.agents.get(agentId)) return;
 
   const workId = workOfAsk(services, request, agentId);
   if (line) {
@@ -112,7 +112,10 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     clientId: `ans:${(!isView && request.clientId) || defaultClientId(request)}`,
     meta: {
       answer: dropUndefined({
-        ...{ blockKey: receiptKey, taskId: task?.id, summary, question },
+        blockKey: receiptKey,
+        taskId: task?.id,
+        summary,
+        question,
         byApp: byApp || undefined,
         byAgent: isHumanId(by) ? agentNow() : undefined,
       }),

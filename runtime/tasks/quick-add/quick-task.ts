@@ -60,9 +60,9 @@ function assigneeFields(services: Services, input: QuickInput, title: string, ca
     aiHelps &&
     to !== 'me' &&
     at === undefined &&
-    services.org.list().some(({ id }) => mayGive(services, callerId, { kind: 'agent', id }))
+    services.agents.list().some(({ id }) => mayGive(services, callerId, { kind: 'agent', id }))
   ) {
-    if (spaceId && !services.org.spaces.get(spaceId)) throwNotFound('Space', { spaceId });
+    if (spaceId && !services.agents.spaces.get(spaceId)) throwNotFound('Space', { spaceId });
     return { assigneeKind: 'team', origin: origin ?? origins.intake, priority, spaceId };
   }
   return {

@@ -120,7 +120,7 @@ export class DueSchedules {
 
   /** The agent may work again later, and then its schedules go on. A reminder waits for that, but a line would be said. */
   #whySilent({ ownerId, conversationId }: Schedule, isReminder: boolean, plannedAt: number): string | undefined {
-    const owner = this.services.org.get(ownerId);
+    const owner = this.services.agents.get(ownerId);
     if (conversationId && isClosedHere(this.services, conversationId)) return 'This PC was removed from the company';
     if (owner?.archivedAt !== undefined) return 'Its agent is archived';
     if (!isReminder && isInGap(this.services, plannedAt)) return 'It may have been sent before a backup was restored';

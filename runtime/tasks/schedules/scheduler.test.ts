@@ -114,28 +114,28 @@ test('a start after the clock was put right plans anew what the wrong one had pu
 });
 
 test('an archived agent neither posts nor is reminded, and goes on when it is restored', async () => {
-  const { org, timers, agentId, post, remind, posted, woken } = await testScheduler();
-  org.create({ name: 'Ben', createdBy: 'human' });
+  const { agents, timers, agentId, post, remind, posted, woken } = await testScheduler();
+  agents.create({ name: 'Ben', createdBy: 'human' });
   post(hourly, { ownerId: agentId });
   remind(hourly);
-  org.archive(agentId);
+  agents.archive(agentId);
   await timers.pass(3 * hourMs);
   expect([posted(), woken]).toEqual([[], []]);
-  org.restore(agentId);
+  agents.restore(agentId);
   await timers.pass(hourMs);
   expect([posted().length, woken.length]).toEqual([1, 1]);
 });
 
 test('an agent that the person paused, or stopped with all others, says nothing; a reminder waits for it', async () => {
-  const { services, org, timers, agentId, post, remind, posted, woken } = await testScheduler();
+  const { services, agents, timers, agentId, post, remind, posted, woken } = await testScheduler();
   const reminded = () => woken.flatMap(({ reason, note }) => (reason === 'schedule' ? note : []));
   post(hourly, { ownerId: agentId });
   post({ at: services.clock.now() + hourMs }, { ownerId: agentId, payload: { body: 'We meet at ten' } });
   post(hourly);
   remind(hourly);
-  org.update(agentId, { status: 'paused' });
+  agents.update(agentId, { status: 'paused' });
   await timers.pass(hourMs);
-  org.update(agentId, { status: 'idle' });
+  agents.update(agentId, { status: 'idle' });
   await services.workStop.stop();
   await timers.pass(hourMs);
   expect(posted().map(({ authorId }) => authorId)).toEqual(['human', 'human']);
@@ -310,12 +310,12 @@ test('only schedules whose owner runs on this PC keep a planned time, and none i
   remind(hourly);
   post(hourly);
   const laptop = services.pcs.store.upsert(testDevice('a-laptop', { status: 'online' }));
-  services.org.update(agentId, { deviceId: laptop.id });
+  services.agents.update(agentId, { deviceId: laptop.id });
   rearmSchedules(services);
   await timers.pass(2.5 * hourMs);
   expect([woken, posted()]).toEqual([[], []]);
 
-  services.org.update(agentId, { deviceId: null });
+  services.agents.update(agentId, { deviceId: null });
   services.pcs.store.seen(laptop.id, 'offline', 1);
   rearmSchedules(services);
   await timers.pass(2.5 * hourMs);

@@ -13,7 +13,7 @@ async function repoWith(tasks: Record<string, Partial<Task>>) {
   const services = await testServices();
   const { db } = services;
   const repo = new TasksRepo(db);
-  const space = services.org.spaces.save({ name: 'Shop' });
+  const space = services.agents.spaces.save({ name: 'Shop' });
   db.run(
     "INSERT INTO conversations (id, title, space_id, created_by, created_at, updated_at) VALUES ('c', '', ?, 'human', 1, 1)",
     [space.id],

@@ -57,6 +57,7 @@ export const remindTool = defineTool({
   name: 'tasks.remind',
   description:
     'Sends me my own note at a time, once or repeating, in the words I want to read then. It arrives with the quest\'s open to-dos under it. To wait until a moment I set a note once and end my turn; the note wakes me. A to-do of the person rings them at its time without one. Every "later" I promise stands as a note before I end with <idle/>. A quest or standalone to-do left without a note is brought up the next morning, and again once something about it has changed (except standalone to-dos that are paused or waiting on another task).',
+  direct: ['always'],
   fields,
   category: 'think',
   does: 'adds',
@@ -109,7 +110,11 @@ function addNote(context: ToolContext, { text = '', at, repeat, about }: ReadOf<
   });
   const next = nextRuns.map((time) => isoInZone(time, spec.tz));
   return dropUndefined({
-    ...{ ok: true, noteId: id, rule: describeSchedule(made.spec), next, about: taskId },
+    ok: true,
+    noteId: id,
+    rule: describeSchedule(made.spec),
+    next,
+    about: taskId,
     asks: isOnceSpec(spec) ? undefined : asksEachTime(services),
   });
 }
@@ -130,7 +135,7 @@ function noteTaskId(context: ToolContext, about: string | undefined): string | u
 /** A turn for colleagues learns of no note that was not made for them, and ends none. */
 function mayTouch({ services, agent, runId }: ToolContext, { ownerId, payload }: Schedule): boolean {
   const isTheirs = colleaguesBehind(services, runId).every((id) => payload.behind?.includes(id));
-  return isTheirs && (ownerId === agent.id || services.org.canManage(agent.id, ownerId));
+  return isTheirs && (ownerId === agent.id || services.agents.canManage(agent.id, ownerId));
 }
 
 function reminderLine({ services, agent }: ToolContext, note: Schedule): string {

@@ -17,7 +17,7 @@ const maxTasksPerPass = 200;
 export function escalateStuck(services: Services): number {
   const now = services.clock.now();
   const managersOf = new Map(
-    services.org.list().map(({ id }) => [id, services.pcs.agentElsewhere(id) ? [] : services.org.managers(id)]),
+    services.agents.list().map(({ id }) => [id, services.pcs.agentElsewhere(id) ? [] : services.agents.managers(id)]),
   );
   const stuck = idleWork(services.db, now, now - firstLevelAfterMs)
     .filter((work) => work.level < levelDue(work, now) && managersOf.get(work.ownerId)?.length)

@@ -96,7 +96,7 @@ export class MorningPass {
   #agentsOwed(today: string): string[] {
     const { services } = this;
     const list = () =>
-      services.org
+      services.agents
         .list()
         .filter(({ id }) => services.kv.get(ns, markKey(id)) !== today && !services.pcs.agentElsewhere(id));
     return guarded(services.log, 'morning pass failed', list)?.map(({ id }) => id) ?? [];

@@ -6,7 +6,7 @@ import { watchedCompany } from './watched-company.test-support.ts';
 
 test('stuck work reaches the manager after a day and the next one after three, and a move starts the count again', async () => {
   const { services, timers, add, takeWakes, mara, ben } = await watchedCompany();
-  const kim = services.org.create({ name: 'Kim', managerId: ben, createdBy: 'human' }).id;
+  const kim = services.agents.create({ name: 'Kim', managerId: ben, createdBy: 'human' }).id;
   const id = add('Renew the domain', { assigneeId: kim, plan: ['✓ Find the login', 'Pay'] });
   const told = () => [ben, mara].map((manager) => takeWakes(manager, 'Stuck').map(({ note }) => note));
 
@@ -72,7 +72,7 @@ test('ownerless work is placed once, and the hourly pass finds what no event tol
   expect(await services.tasks.placed(id)).toMatchObject({ assigneeId: ben });
   expect(decide).toHaveBeenCalledOnce();
 
-  services.org.archive(ben);
+  services.agents.archive(ben);
   services.decisions.available = () => false;
   services.tasks.repo.insert(sampleTask('task_nobodys', { assigneeKind: 'team' }));
   services.tasks.repo.insert(sampleTask('task_left', { assigneeId: ben }));
@@ -96,8 +96,8 @@ test('ownerless work that another PC was to place is placed here as soon as that
 
 test('work of an archived agent that nobody can take is put before the person once', async () => {
   const { services, timers, add, heard } = await watchedCompany();
-  const [last, ...others] = services.org.list().map(({ id }) => id);
-  for (const id of others) services.org.archive(id);
+  const [last, ...others] = services.agents.list().map(({ id }) => id);
+  for (const id of others) services.agents.archive(id);
   for (const title of ['One', 'Two', 'Three']) add(title, { assigneeId: last });
   const notices = heard('notify');
   services.db.run('UPDATE agents SET archived_at = 1');
@@ -196,7 +196,7 @@ test('an agent hired after the morning pass waits for the next one', async () =>
   const { services, timers, add } = await watchedCompany();
   const work = add('Order chairs', { assigneeKind: 'human' });
   await timers.pass(26 * hourMs);
-  const { id } = services.org.create({ name: 'Noon', createdBy: 'human' });
+  const { id } = services.agents.create({ name: 'Noon', createdBy: 'human' });
   await services.tasks.give(work, id, 'human');
   const mornings = () => services.wakes.list(id).filter(({ note }) => note?.includes('no next note'));
   await timers.pass(hourMs);

@@ -104,7 +104,7 @@ export class Ownership {
       const [archived, gone] = isOnDuty ? [archivedOwners(services.db), goneHolders(services.db)] : [[], []];
       for (const agentId of archived) handOverFromArchived(services, agentId);
       for (const agentId of isOnDuty ? returnedOwners(services.db) : [])
-        giveBackToRestored(services, services.org.require(agentId));
+        giveBackToRestored(services, services.agents.require(agentId));
       for (const personId of gone) returnWorkOf(services, personId);
       return ownerless.length + archived.length + gone.length;
     };

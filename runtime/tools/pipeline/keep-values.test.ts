@@ -13,7 +13,7 @@ const after = 'Open at 9\nWifi: correct-horse-battery';
 
 test('what a person wrote keeps its secrets when an agent writes it anew', async () => {
   const { services, mara } = await testCompany();
-  const { chats, tasks, skills, org, modes } = services;
+  const { chats, tasks, skills, agents, modes } = services;
   const conversationId = chats.create({ title: 'Shop', agentIds: [mara], createdBy: humanId }).id;
   const call = toolsOf(services, mara, { conversationId });
   const ot = { kind: 'owner', agentId: mara } as const;
@@ -21,7 +21,7 @@ test('what a person wrote keeps its secrets when an agent writes it anew', async
   await callMethod(services, 'notes.save', { conversationId, text: before });
   const { id } = tasks.create({ title: 'Open', notes: before, assigneeId: mara, createdBy: humanId });
   skills.save({ name: 'open-shop', body: before, ownerAgentId: mara });
-  org.update(mara, { instructions: before });
+  agents.update(mara, { instructions: before });
   modes.save({ key: 'shop', name: 'Shop', description: 'The shop', instructions: before });
   const file = join(services.paths.workspace, 'shop.txt');
   writeFileSync(file, before);
@@ -36,7 +36,7 @@ test('what a person wrote keeps its secrets when an agent writes it anew', async
     ],
     ['tasks.update', { id, notes: masked }, () => tasks.require(id).notes],
     ['skills.save', { name: 'open-shop', body: masked }, () => skills.get('open-shop', mara)?.body],
-    ['agents.update', { instructions: masked }, () => org.instructions(mara, 'owner')],
+    ['agents.update', { instructions: masked }, () => agents.instructions(mara, 'owner')],
     ['modes.save', { key: 'shop', instructions: masked }, () => modes.get('shop').instructions],
   ];
   for (const [tool, args, read] of roads) {

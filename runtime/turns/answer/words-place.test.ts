@@ -11,7 +11,7 @@ import { wordsFor } from '../../visibility/whose-words.ts';
 async function bensChats() {
   const company = await testTurns();
   const { services, chat, ben, theo } = company;
-  services.org.update(theo, { status: 'paused' });
+  services.agents.update(theo, { status: 'paused' });
   const chats = { own: chat([ben]), group: chat([ben, theo]), pair: openDirectChat(services, ben, theo) };
   const wake = (request: Omit<WakeRequest, 'agentId' | 'wokenBy'>, by: string[] = []) =>
     services.wakes.wake({ agentId: ben, wokenBy: wordsFor(by), ...request });
@@ -63,7 +63,7 @@ test.each(cases)('%s: the closing words go where the agent was told', async (_, 
   const placeOf = (line = lines.find(({ authorId }) => authorId === ben)) => {
     if (!line) return 'nobody';
     const chat = Object.entries(chats).find(([, id]) => id === line.conversationId)?.[0] ?? 'task';
-    const people = line.mentions.map((id) => ` for ${services.org.get(id)?.name ?? 'the owner'}`);
+    const people = line.mentions.map((id) => ` for ${services.agents.get(id)?.name ?? 'the owner'}`);
     return [chat, ...people, line.silent ? ', silent' : ''].join('');
   };
   const places: string[] = [];

@@ -37,7 +37,7 @@ export function workStatesOf(
 
 /** The names of the agents that have something open and are not at it, for the status file. */
 export function checkInCounts(services: Services): { open: string[]; stuck: string[] } {
-  const agents = workStatesOf(services, services.org.list()).filter(({ state }) => state === 'open');
+  const agents = workStatesOf(services, services.agents.list()).filter(({ state }) => state === 'open');
   return {
     open: agents.filter(({ stuck }) => !stuck).map(({ name }) => name),
     stuck: agents.filter(({ stuck }) => stuck).map(({ name }) => name),

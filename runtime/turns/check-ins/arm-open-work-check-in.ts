@@ -11,7 +11,7 @@ import { openLoops } from './open-loops.ts';
 export function armOpenWorkCheckIn(services: Services, agentId: string, at: number): boolean {
   const arm = () => {
     const { asks, stuckAt } = idleRecord(services, agentId);
-    if (!isSwitchedOn(services, services.org.get(agentId)) || stuckAt) return false;
+    if (!isSwitchedOn(services, services.agents.get(agentId)) || stuckAt) return false;
     const wakes = services.wakes.list(agentId);
     if (wakes.some((wake) => wake.claimedAt !== undefined || !isCheckIn(wake) || wake.dueAt <= at)) return false;
     const { loops, wokenBy } = checkInRound(services, openLoops(services, agentId));
@@ -24,8 +24,8 @@ export function armOpenWorkCheckIn(services: Services, agentId: string, at: numb
 
 /** An agent that was paused takes up its open work on the PC where it works, wherever the person lets it go on. */
 export function followPauses(services: Services): () => void {
-  const { org, bus, clock } = services;
-  const paused = new Set(org.list().flatMap(({ id, status }) => (status === 'paused' ? id : [])));
+  const { agents, bus, clock } = services;
+  const paused = new Set(agents.list().flatMap(({ id, status }) => (status === 'paused' ? id : [])));
   return bus.on('agent.upserted', ({ id, status }) => {
     if (status === 'paused') paused.add(id);
     else if (paused.delete(id)) armOpenWorkCheckIn(services, id, clock.now());

@@ -32,7 +32,7 @@ interface EndedTurn {
 export function checkInBookkeeping(services: Services, turn: EndedTurn): void {
   const { agentId, conversationId, taskId, outcome, wasCheckIn, idle, unanswered, error } = turn;
   cancelCheckIn(services, agentId);
-  if (outcome !== 'stopped' && !isSwitchedOn(services, services.org.get(agentId))) return;
+  if (outcome !== 'stopped' && !isSwitchedOn(services, services.agents.get(agentId))) return;
   const loops = openLoops(services, agentId, unanswered ? conversationId : undefined);
   if (outcome === 'stopped' || (outcome === 'done' && idle && loops.length === 0)) {
     clearIdleRecord(services, agentId);

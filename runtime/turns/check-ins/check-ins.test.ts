@@ -87,7 +87,7 @@ test('open work is what nothing is set to bring back, and the manager sees who h
   expect(services.wakes.list(ben)).toMatchObject([
     { taskId: plain, note: expect.stringContaining(`${plain} "Plain"`) },
   ]);
-  services.org.update(ida, { status: 'paused' });
+  services.agents.update(ida, { status: 'paused' });
   expect(teamNowSection(services, mara)).toMatch(
     /^## My team now\nOpen, not running: Ben \(1 tasks, next look \d\d:\d\d\)\.\nPaused: Ida\.$/,
   );
@@ -95,10 +95,10 @@ test('open work is what nothing is set to bring back, and the manager sees who h
 
 test('an agent that was paused takes up its open work, wherever the person let it go on', async () => {
   const { services, next, ben } = await testTurns();
-  services.org.update(ben, { status: 'paused' });
+  services.agents.update(ben, { status: 'paused' });
   services.tasks.repo.insert(sampleTask('offer', { assigneeId: ben }));
   // As the agent's record comes from the PC where the person pressed Resume.
-  services.org.update(ben, { status: 'idle' });
+  services.agents.update(ben, { status: 'idle' });
   expect((await next()).text).toContain('Still open with nothing set to bring me back: offer');
 });
 
@@ -128,7 +128,7 @@ test('after a turn for a colleague, the agent is brought back to the owner’s w
 test('after a start the agents with open work are looked in on one after another', async () => {
   const { services, mara, ben, theo, ida } = await testCompany();
   services.pcs.store.upsert(testDevice('laptop'));
-  services.org.update(ida, { deviceId: 'laptop' });
+  services.agents.update(ida, { deviceId: 'laptop' });
   for (const id of [mara, ida, ben, theo]) services.tasks.repo.insert(sampleTask(`of-${id}`, { assigneeId: id }));
   reconcile(services);
   expect(nextCheckIn(services, ida)).toBeUndefined();

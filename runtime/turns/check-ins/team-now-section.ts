@@ -5,7 +5,7 @@ import { type AgentWorkState, workStatesOf } from './agent-work-state.ts';
 
 /** What a manager is told about its reports; empty when it has none. */
 export function teamNowSection(services: Services, managerId: string): string {
-  const reports = services.org.list().filter((agent) => agent.managerId === managerId && agent.id !== managerId);
+  const reports = services.agents.list().filter((agent) => agent.managerId === managerId && agent.id !== managerId);
   if (reports.length === 0) return '';
   const states = workStatesOf(services, reports);
   const group = (label: string, wanted: AgentWorkState['state']) => {

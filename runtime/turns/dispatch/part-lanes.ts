@@ -63,7 +63,7 @@ export class PartLanes {
   }
 
   #agent(agentId: string): Agent | undefined {
-    const agent = this.mayStart(agentId) ? this.services.org.get(agentId) : undefined;
+    const agent = this.mayStart(agentId) ? this.services.agents.get(agentId) : undefined;
     return isSwitchedOn(this.services, agent) && !awaitingNumbering(this.services.db) ? agent : undefined;
   }
 }

@@ -88,7 +88,7 @@ test('a reminder for the chat in which the agent works stands before that work',
 
 test('a reminder that comes late says for when it was meant, a repeating one too', async () => {
   const { services, next, pass, ben, room } = await reminded();
-  services.org.update(ben, { status: 'paused' });
+  services.agents.update(ben, { status: 'paused' });
   services.scheduler.create({
     ownerId: ben,
     kind: 'reminder',
@@ -98,7 +98,7 @@ test('a reminder that comes late says for when it was meant, a repeating one too
   });
   await pass(60 * minute);
   await pass(20 * minute);
-  services.org.update(ben, { status: 'idle' });
+  services.agents.update(ben, { status: 'idle' });
   const late = await next();
   expect(late.text).toMatch(/ Medicine\nThis comes late: it was meant for Mon 2 Mar 10:00/);
   await late.end('<idle/>');

@@ -46,17 +46,22 @@ export function writeLastTurnFiles(services: Services, { runId, work, route, sen
   const steps = services.runs.items(runId, { brief: true }).filter(isStep);
   const shown = services.runs.items(runId, { fromSeq: steps.at(-maxSteps)?.seq }).filter(isStep);
   write(agentFiles.lastRun, [
-    ...['# Last run', about, `Ended: ${run.status}${run.error ? ` – ${run.error}` : ''}`],
-    ...['## Input', ...texts(sent.news)],
-    ...['## Steps', steps.length > maxSteps ? `(${steps.length - maxSteps} earlier steps left out)` : ''],
+    '# Last run',
+    about,
+    `Ended: ${run.status}${run.error ? ` – ${run.error}` : ''}`,
+    '## Input',
+    ...texts(sent.news),
+    '## Steps',
+    steps.length > maxSteps ? `(${steps.length - maxSteps} earlier steps left out)` : '',
     ...(shown.length > 0 ? shown.map(stepText) : ['(none)']),
-    ...['## Final text', answer || '(none)'],
+    '## Final text',
+    answer || '(none)',
   ]);
 }
 
 /** Removes those whose text passes the test; the agent's next turn writes them anew. */
-export function removeLastTurnFiles({ org, paths }: Services, test: (text: string) => boolean): void {
-  for (const { id } of org.list({ includeArchived: true })) removeFiles(agentFolderPath(paths.data, id), test);
+export function removeLastTurnFiles({ agents, paths }: Services, test: (text: string) => boolean): void {
+  for (const { id } of agents.list({ includeArchived: true })) removeFiles(agentFolderPath(paths.data, id), test);
 }
 
 function removeFiles(folder: string, test: (text: string) => boolean): void {

@@ -14,7 +14,7 @@ export function* attemptPrompt(services: Services, turn: Turn, direct: readonly 
   const colleagues = colleagueView(services, runId);
   const hearers = split ? undefined : hearersText(services, turn);
   yield;
-  return yield* services.context.inSections({
+  return yield* services.prompts.inSections({
     agent,
     mode: services.modes.get(agent.mode),
     route,

@@ -30,7 +30,7 @@ async function company(options: Parameters<typeof testTurns>[0] = {}) {
       await act?.(toolsOf(services, agentId, { runId, conversationId, taskId }));
       const people = colleaguesBehind(services, runId);
       await end('Noted.');
-      return [services.org.get(agentId)?.name, ...people];
+      return [services.agents.get(agentId)?.name, ...people];
     },
   };
 }

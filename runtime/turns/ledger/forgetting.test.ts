@@ -7,8 +7,8 @@ test('an agent that was archived and comes back still knows what it did', async 
   say(room, 'Which animal?');
   const turn = await next();
   await turn.end('A whale.');
-  services.org.archive(ben);
-  services.org.restore(ben);
+  services.agents.archive(ben);
+  services.agents.restore(ben);
 
   say(room, 'And what does it eat?');
   const { history, input } = await next();

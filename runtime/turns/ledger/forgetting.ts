@@ -9,7 +9,7 @@ import { allThreads, type ThreadStore } from './thread-store.ts';
 export function watchForRemovals(services: Services): void {
   services.bus.on('agent.removed', ({ id }) => {
     // One that is archived may come back, and then knows what it knew.
-    if (!services.org.get(id)) for (const store of allThreads(services)) if (store.agentId === id) store.clear();
+    if (!services.agents.get(id)) for (const store of allThreads(services)) if (store.agentId === id) store.clear();
     dropAgentSessions(services.db, id);
   });
 }

@@ -43,7 +43,7 @@ async function benOnLaptop() {
   const world: World = { think, steer, recall: () => false, find: () => 'None.', ship: (pc) => ordered.push(pc.name) };
   const [atHome, laptop] = [new WorkingPc(home, company, world), new WorkingPc(office, company, world)];
   for (const pc of [atHome, laptop]) await pc.start();
-  const ben = atHome.services.org.create({ name: 'Ben', createdBy: humanId }).id;
+  const ben = atHome.services.agents.create({ name: 'Ben', createdBy: humanId }).id;
   const open = (title: string) => atHome.services.chats.create({ title, agentIds: [ben], createdBy: humanId }).id;
   const [chat, trip] = [open('Money'), open('Trip')];
   const pass = async (ms: number) => {
@@ -443,8 +443,8 @@ test.each([
   { letGo: 'at the laptop', back: true, has: 'Ida' },
 ])('what an agent was given while it was let go $letGo goes on (taken back: $back)', async (play) => {
   const { home, laptop, ben, turns, pass, meet } = await benOnLaptop();
-  const { org, tasks } = home.services;
-  const ida = org.create({ name: 'Ida', createdBy: humanId }).id;
+  const { agents, tasks } = home.services;
+  const ida = agents.create({ name: 'Ida', createdBy: humanId }).id;
   const give = () => tasks.create({ title: 'Order tea', createdBy: ben, assigneeKind: 'agent', assigneeId: ida }).id;
   const before = play.letGo === 'at both' && give();
   await pass(1000);
@@ -458,7 +458,7 @@ test.each([
   await pass(minuteMs);
   for (const { services } of [home, laptop]) {
     const { assigneeId, status } = services.tasks.require(taskId);
-    expect([services.org.get(assigneeId ?? '')?.name, status]).toEqual([play.has, 'open']);
+    expect([services.agents.get(assigneeId ?? '')?.name, status]).toEqual([play.has, 'open']);
   }
   if (!play.back) expect(turns.map(({ text }) => text).join()).toContain('Order tea');
 });

@@ -122,8 +122,8 @@ export class OrdersPlay implements World {
       (pc) => new WorkingPc(pc, company, this),
     ) as [WorkingPc, WorkingPc, WorkingPc];
     for (const pc of this.#pcs) await pc.start();
-    const { org, chats } = this.#home.services;
-    const hire = (name: Name) => org.create({ name, createdBy: humanId }).id;
+    const { agents, chats } = this.#home.services;
+    const hire = (name: Name) => agents.create({ name, createdBy: humanId }).id;
     this.#agents = { Ben: hire('Ben'), Ida: hire('Ida'), Theo: hire('Theo') };
     const { Ben, Ida, Theo } = this.#agents;
     const chat = (title: string, agentIds: string[]) => chats.create({ title, agentIds, createdBy: humanId }).id;
@@ -344,10 +344,10 @@ export class OrdersPlay implements World {
 
   /** Nobody writes to an agent that is gone. */
   #working(): Name[] {
-    const { org } = (this.#home.isDead ? this.#office : this.#home).services;
+    const { agents } = (this.#home.isDead ? this.#office : this.#home).services;
     return this.#home.isDead && this.#office.isDead
       ? []
-      : names.filter((name) => org.get(this.#agents[name])?.archivedAt === undefined);
+      : names.filter((name) => agents.get(this.#agents[name])?.archivedAt === undefined);
   }
 
   /** As a person does who gets no answer: the page sends it again, with the same id. */
@@ -588,7 +588,7 @@ export class OrdersPlay implements World {
     await this.#restart();
     await this.#resumeAll();
     for (const id of Object.values(this.#agents)) {
-      if (this.#home.services.org.get(id)?.archivedAt) await this.#home.ask('agents.restore', { id });
+      if (this.#home.services.agents.get(id)?.archivedAt) await this.#home.ask('agents.restore', { id });
       await this.#home.ask('agents.update', { id, patch: { status: 'idle' } });
     }
     for (const pc of [this.#home, this.#office]) {

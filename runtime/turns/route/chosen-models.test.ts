@@ -26,8 +26,8 @@ async function withTwoServers() {
   save('cloud', 'https://cloud.example/v1');
   await services.catalog.refresh({ force: true });
   services.settings.update({ routing: { costMode: 'balanced' } });
-  const agent = services.org.require(ben);
-  services.org.update(ben, { modelPolicy: { ...agent.modelPolicy, prefer: [hosted] } });
+  const agent = services.agents.require(ben);
+  services.agents.update(ben, { modelPolicy: { ...agent.modelPolicy, prefer: [hosted] } });
 
   let runs = true;
   vi.spyOn(services.accounts, 'checkNow').mockImplementation(async (id) => {
@@ -182,7 +182,7 @@ test.each(['the agent', 'the Work model'])(
   'a local model pinned for %s is replaced after a yes, until it runs again',
   async (by) => {
     const { services, say, room, ben, server, offers, asked, letOther } = await withTwoServers();
-    if (by === 'the agent') services.org.update(ben, { modelPolicy: { pin: near } });
+    if (by === 'the agent') services.agents.update(ben, { modelPolicy: { pin: near } });
     else services.settings.update({ routing: { work: near } });
     say(room, 'Hello');
     expect(await asked()).toEqual(['llama']);
@@ -222,7 +222,7 @@ test('helper calls and parts go where the words of their turn may go', async () 
   const turn = await next();
   expect(boundWords(services, ben)).toEqual({ picked: near });
   const facts = { splitId: 's', parentRunId: turn.runId, parentThread: 'main', context: 'brief' } as never;
-  const part = partRoute(services, services.org.require(ben), facts, 'Count them');
+  const part = partRoute(services, services.agents.require(ben), facts, 'Count them');
   expect(await services.router.route(part)).toMatchObject({ modelId: near, bound: 'model' });
   await turn.end('Done.');
   expect(boundWords(services, ben)).toEqual({});

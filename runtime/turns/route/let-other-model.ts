@@ -13,8 +13,8 @@ const linesLookedAt = 200;
  * for what goes on from the newest; in a pinned model's place, until that one runs again.
  */
 export function letOtherModel(services: Services, agentId: string, conversationId?: string): void {
-  const { db, kv, clock, chats, org, wakes, dispatcher } = services;
-  const agent = org.require(agentId);
+  const { db, kv, clock, chats, agents, wakes, dispatcher } = services;
+  const agent = agents.require(agentId);
   const lines = conversationId ? chats.messages(conversationId, { limit: linesLookedAt }) : [];
   const answered = lines.findLast(({ authorId, state }) => authorId === agentId && state === 'final')?.seq ?? 0;
   // A reminder may have come in between.

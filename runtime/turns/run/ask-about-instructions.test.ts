@@ -24,7 +24,7 @@ test.each(['once', 'decline'] as const)(
     services.runs.end(runId, { status: 'done' });
 
     const room = chat([mara]);
-    const prompt = () => homeSection(services, services.org.require(mara), undefined, true);
+    const prompt = () => homeSection(services, services.agents.require(mara), undefined, true);
     const turn = async () => {
       say(room, 'Go on');
       await (await next()).end('Done');

@@ -191,6 +191,6 @@ test('a plan whose reading ran out with its window is read again before its work
   for (const { id } of services.accounts.list()) services.accounts.update(id, { enabled: false });
   services.accounts.save(anAccount({ id: 'plan', provider: 'claude', auth: 'cli', limits }));
   const checkNow = vi.spyOn(services.accounts, 'checkNow').mockResolvedValue();
-  await new RouteChooser(services).choose({ agent: services.org.require(ben), mode: services.modes.get('general') });
+  await new RouteChooser(services).choose({ agent: services.agents.require(ben), mode: services.modes.get('general') });
   expect(checkNow).toHaveBeenCalledWith('plan');
 });

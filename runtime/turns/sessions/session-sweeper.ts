@@ -77,8 +77,8 @@ export class SessionSweeper {
 
   /** An agent that is gone and a part that has ended get none, and need none. */
   #hasSuccessor({ agentId, conversationId: thread, at }: Superseded): boolean {
-    const { org, runs } = this.services;
-    if (!org.get(agentId) || isSplitThread(thread)) return true;
+    const { agents, runs } = this.services;
+    if (!agents.get(agentId) || isSplitThread(thread)) return true;
     return runs
       .listTopLevel(agentId, runsLookedAt)
       .some(({ status, endedAt = 0 }) => status === 'done' && endedAt >= at);

@@ -30,7 +30,7 @@ test('a session goes on with the prompt it began with, reads of changes once, an
   const usage = (costUsd: number) => ({ inputTokens: 1, outputTokens: 1, costUsd });
   const { services, mara, ask, opening, stored } = await inSession({}, { usage: usage(2) });
   expect(sessionBoundary(services, mara, 'main').at).toBe(false);
-  services.org.update(mara, { name: 'Marta' });
+  services.agents.update(mara, { name: 'Marta' });
 
   const second = await ask('Again');
   expect(second).toMatchObject({ session: { ref: 's1' }, input: [{}], system: { stable: opening.system.stable } });
@@ -253,7 +253,7 @@ test.each([
   const caps = { sessions: true, rebuild: true, revert: true };
   const { services, mara, ask } = await inSession({ caps, rebuild });
   for (const turn of ['t2', 't3']) {
-    if (turn === 't3' && when.includes('prompt')) services.org.update(mara, { name: 'Marta' });
+    if (turn === 't3' && when.includes('prompt')) services.agents.update(mara, { name: 'Marta' });
     await (await ask('Again')).end({ text: `${turn} <idle/>`, session: { ref: 's1', generation: 1, turn } });
   }
   services.ledger.mark(mara, 'main', [{ itemId: 'a4', state: 'hidden', by: 'fold', reason: '' }]);

@@ -25,8 +25,8 @@ export async function claudeEngineRig(accountFields: Partial<Account> = {}) {
   const [bin, temp] = [tempFolder(), tempFolder()];
   const env = { PATH: `${bin}:/usr/bin:/bin`, TMPDIR: temp, ...claudePeer.setUp({ home: temp, bin }, model) };
   const services = await testServices({}, env);
-  const { paths, org } = services;
-  const agent = org.create({ name: 'Ben', createdBy: humanId });
+  const { paths, agents } = services;
+  const agent = agents.create({ name: 'Ben', createdBy: humanId });
   const home = join(paths.accounts, 'claude', 'one');
   mkdirSync(home, { recursive: true });
   const account = { id: 'one', provider: 'claude', auth: 'cli', state: 'ok', home, ...accountFields } as Account;

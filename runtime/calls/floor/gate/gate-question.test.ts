@@ -9,7 +9,7 @@ test('with the floor on, a small model knows who could add something, and that a
   ]);
   await hangUp();
   services.settings.update({ calls: { floor: { mode: 'on' } } });
-  services.org.update(ben, { role: 'Does the books' });
+  services.agents.update(ben, { role: 'Does the books' });
   services.tasks.create({ title: 'Pay the printer', assigneeId: ben, createdBy: 'human' });
   await atWork(ben);
   const { callId } = await callMethod(services, 'calls.start', { conversationId: chatId });

@@ -62,8 +62,8 @@ export class GateQuestion {
   }
 
   #card({ agentId, name, doing }: LiveCallAgent, mayTell: boolean): AgentCard {
-    const { org, tasks } = this.services;
-    const role = org.get(agentId)?.role ?? '';
+    const { agents, tasks } = this.services;
+    const role = agents.get(agentId)?.role ?? '';
     if (!mayTell) return { agentId, name, role, quests: [] };
     const quests = lookUp(this.services, () =>
       tasks

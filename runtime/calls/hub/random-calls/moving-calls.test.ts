@@ -146,7 +146,7 @@ async function play(seed: number): Promise<string[]> {
     'an agent leaves the chat or the company': ({ services }) => {
       const name = pick(names);
       gone.add(name);
-      if (upTo(2) === 0) services.org.archive(agents[name]);
+      if (upTo(2) === 0) services.agents.archive(agents[name]);
       else services.chats.setMembers(chatId, { remove: [agents[name]] }, humanId);
       return name;
     },

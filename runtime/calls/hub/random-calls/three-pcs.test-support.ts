@@ -189,7 +189,10 @@ export class CallingPc {
         resolve(stop === 'done' ? { text, stop } : { text: '', stop, ...(stop === 'error' && { error }) });
       };
       const turn: RunningTurn = {
-        ...{ agentId, runId, given, prompt: system.volatile },
+        agentId,
+        runId,
+        given,
+        prompt: system.volatile,
         end: () => end('done'),
         fail: () => end('error'),
       };
@@ -213,7 +216,7 @@ export async function threePcs(minds: Minds) {
   ) as [CallingPc, CallingPc, CallingPc];
   const pcs = [home, office, anns];
   for (const pc of pcs) await pc.open();
-  const hire = (name: string) => home.services.org.create({ name, createdBy: humanId }).id;
+  const hire = (name: string) => home.services.agents.create({ name, createdBy: humanId }).id;
   const agents = { Mara: hire('Mara'), Ben: hire('Ben'), Ida: hire('Ida') };
   const meet = async () => {
     for (const { played } of pcs)

@@ -31,12 +31,12 @@ export function agentBlocks(
 }
 
 /** What its instructions say under "## My role", else its role in the company. */
-function agentRoleText({ org, secrets }: Services, agentId: string): string {
-  const lines = withoutComments(org.instructions(agentId, 'others')).split('\n');
+function agentRoleText({ agents, secrets }: Services, agentId: string): string {
+  const lines = withoutComments(agents.instructions(agentId, 'others')).split('\n');
   const from = lines.findIndex((line) => line.trimEnd() === '## My role') + 1;
   const to = lines.findIndex((line, index) => index >= from && line.startsWith('## '));
   const text = from > 0 ? lines.slice(from, to < 0 ? undefined : to).join('\n') : '';
-  return cutText(secrets.redact(text.trim() || (org.get(agentId)?.role ?? '')), roleChars);
+  return cutText(secrets.redact(text.trim() || (agents.get(agentId)?.role ?? '')), roleChars);
 }
 
 export function openTasks({ tasks }: Services, agentId: string): string {

@@ -59,7 +59,7 @@ function selfText(
 ): string {
   const others = spokenFor.filter(({ agentId }) => agentId !== selfId);
   const write = () => {
-    const roles = others.map(({ agentId, name }) => ({ name, role: services.org.get(agentId)?.role ?? '' }));
+    const roles = others.map(({ agentId, name }) => ({ name, role: services.agents.get(agentId)?.role ?? '' }));
     return realtimeVoiceInstructions(services, selfId, conversationId, roles);
   };
   const name = agents.find(({ agentId }) => agentId === selfId)?.name ?? 'the agent';

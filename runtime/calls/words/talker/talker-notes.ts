@@ -56,7 +56,7 @@ export function momentText(services: Services, agentId: string, atWork: readonly
     `It is ${fullDateTime(services.clock.now(), zone)} (${zone}).`,
     services.workStop.stopped &&
       `All agent work on this PC is stopped right now, until ${person} presses Resume: when they ask for work, I tell them so.`,
-    lookUp(services, () => services.org.get(agentId)?.status === 'paused') &&
+    lookUp(services, () => services.agents.get(agentId)?.status === 'paused') &&
       `My work is paused right now; nothing I pass on runs until ${person} resumes me.`,
     ...(atWork.length > 0 ? atWork : ['Nobody of us is working on anything.']),
   ]);
@@ -136,7 +136,7 @@ export function passOnNote(
 }
 
 function nameOf(services: Services, agentId: string): string {
-  return lookUp(services, () => services.org.get(agentId)?.name) ?? 'my own work';
+  return lookUp(services, () => services.agents.get(agentId)?.name) ?? 'my own work';
 }
 
 function ownWords({ secrets }: Services, text: string): string {

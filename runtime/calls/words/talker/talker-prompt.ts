@@ -86,6 +86,6 @@ function chatMates(services: Services, agentId: string, chatId: string): string 
 
 function namesWithRoles(services: Services, agents: CallTeam['inCall']): string {
   return agents
-    .map(({ id, name }) => nameWithRole({ name, role: lookUp(services, () => services.org.get(id)?.role) ?? '' }))
+    .map(({ id, name }) => nameWithRole({ name, role: lookUp(services, () => services.agents.get(id)?.role) ?? '' }))
     .join(', ');
 }

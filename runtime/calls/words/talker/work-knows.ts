@@ -113,7 +113,7 @@ function lastChatLines(
     const text = brief(services.secrets.redact(body), lineChars);
     if (authorId === humanId) return `${person}: ${text}`;
     if (authorKind !== 'agent') return [];
-    const name = authorId === agentId && !hasTeam ? 'me' : (services.org.get(authorId)?.name ?? 'Colleague');
+    const name = authorId === agentId && !hasTeam ? 'me' : (services.agents.get(authorId)?.name ?? 'Colleague');
     const isSpoken = meta.call?.voice !== undefined && (authorId === agentId || hasTeam);
     return `${name}${isSpoken ? ' (live voice)' : ''}: ${text}`;
   });

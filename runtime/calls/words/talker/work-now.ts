@@ -16,7 +16,7 @@ export function workNowLine(services: Services, agentId: string, chatId: string)
     turns.filter((turn) => turn.agentId !== agentId && isHere(turn)).map((turn) => [turn.agentId, turn]),
   );
   const atWork = [...others.values()].map(
-    (turn) => `${services.org.get(turn.agentId)?.name ?? 'A colleague'} ${activityText(services, turn, chatId)}`,
+    (turn) => `${services.agents.get(turn.agentId)?.name ?? 'A colleague'} ${activityText(services, turn, chatId)}`,
   );
   const now = own ? `busy ${activityText(services, own, chatId)}` : idleText(services, agentId);
   return `My work right now: ${now}.${atWork.length > 0 ? ` At work in this chat: ${atWork.join('; ')}.` : ''}`;

@@ -83,7 +83,7 @@ export class NewMailWake {
 export function mailWakeAgent(services: Services, { mail }: Pick<WatchedMailbox, 'mail'>): Agent | undefined {
   if (mail?.agent === false) return undefined;
   const wanted = mail?.agent?.trim().toLowerCase();
-  const agents = wanted ? services.org.list() : [];
+  const agents = wanted ? services.agents.list() : [];
   return (
     agents.find(({ id }) => id.toLowerCase() === wanted) ??
     agents.find(({ name }) => name.toLowerCase() === wanted) ??

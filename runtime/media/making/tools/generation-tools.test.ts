@@ -148,13 +148,13 @@ test('an agent wears the portrait that its run made, shrunk when it is too heavy
   const { fileId } = JSON.parse((await call('media.image', { prompt: 'Me' })).text);
   expect((await toolsOf(services, ben)('agents.update', { avatar: { fileId } })).text).toContain('my own run made');
   await call('agents.update', { avatar: { fileId } });
-  expect(services.files.get(services.org.require(mara).avatar.value)).toMatchObject({
+  expect(services.files.get(services.agents.require(mara).avatar.value)).toMatchObject({
     name: 'portrait.png',
     width: 512,
   });
 
   // A photo that the person chose stays until they ask for a new portrait.
-  const photo = services.org.update(mara, { avatar: { kind: 'image', value: 'a'.repeat(64) } });
+  const photo = services.agents.update(mara, { avatar: { kind: 'image', value: 'a'.repeat(64) } });
   expect((await call('agents.update', { avatar: { fileId } })).text).toContain('a photo the person chose');
   createFaceTask(services, photo, { again: 1 });
   expect((await call('agents.update', { avatar: { fileId } })).isError).toBe(false);

@@ -19,6 +19,7 @@ function storedAs(tag: GenerationKind, word: string, madeBy: string, words: stri
 
 const imageTool = generationTool({
   name: 'media.image',
+  direct: ['video'],
   kind: 'image',
   description:
     "Makes a real picture with an image model – what I draw in code (SVG, HTML, canvas) is a layout, not a picture. It runs on the image model in Settings, else on the person's ChatGPT plan through Codex, and stores the picture.",
@@ -54,7 +55,7 @@ const speakTool = generationTool({
     format,
     language,
     // The record is read again: the agent may have picked its voice in this very turn.
-    voice: voice?.trim() || services.org.get(agent.id)?.voice?.name || agent.voice?.name,
+    voice: voice?.trim() || services.agents.get(agent.id)?.voice?.name || agent.voice?.name,
   }),
   stored: ({ text, name }, { model, voice }) =>
     storedAs('speech', 'speech', voice ? `${model}, voice ${voice}` : model, text, name),
@@ -96,6 +97,7 @@ const soundTool = generationTool({
 
 const videoTool = generationTool({
   name: 'media.video',
+  direct: ['video'],
   kind: 'video',
   description: 'Creates a short video clip from a description, in up to a few minutes.',
   fields: {

@@ -13,7 +13,7 @@ const sound = (level: number) => new Float32Array(96_000).fill(level, 32_000, 80
 async function tagging() {
   const company = await callingCompany();
   const { services } = company;
-  const call = toolsOf(services, services.org.create({ name: 'Mara', createdBy: 'human' }).id);
+  const call = toolsOf(services, services.agents.create({ name: 'Mara', createdBy: 'human' }).id);
   const ask = async (tool: string, bytes: Buffer, name: string, more = {}) => {
     const { id: fileId } = await services.files.put(bytes, name);
     await services.media.idle();

@@ -11,7 +11,7 @@ import { sample } from '../../samples.test-support.ts';
 async function listening(name = 'talk.wav', bytes = soundFile(new Float32Array(160_000).fill(0.1), 16_000)) {
   const company = await callingCompany();
   const { services } = company;
-  const agentId = services.org.create({ name: 'Mara', createdBy: 'human' }).id;
+  const agentId = services.agents.create({ name: 'Mara', createdBy: 'human' }).id;
   const { id: fileId } = await services.files.put(bytes, name);
   await services.media.idle();
   const call = toolsOf(services, agentId);

@@ -9,9 +9,9 @@ const maxEvidence = 20;
 const maxOpenSteps = 5;
 
 export function verifyPrompt(services: Services, task: Task, result: TaskResult, facts: EvidenceCheck[]): string {
-  const { org, modes, secrets } = services;
+  const { agents, modes, secrets } = services;
   const cut = (text: string, max: number) => cutText(secrets.redact(text), max);
-  const agent = org.get(agentOwnerOf(task) ?? '');
+  const agent = agents.get(agentOwnerOf(task) ?? '');
   const rubric = agent && modes.get(agent.mode).verifier;
   const { summary, alsoHandled = [] } = result;
   const evidence = result.evidence

@@ -21,7 +21,7 @@ const catalogWaitMs = 3 * secondMs;
 
 /** Empty when the prompt text is. */
 export function loopSystemText({ services, ...about }: LoopContext, tools: readonly CompanionTool[]): string {
-  const text = services.prompts.text('subconscious', { agentId: about.agent.id });
+  const text = services.promptTexts.text('subconscious', { agentId: about.agent.id });
   const list = tools.map(({ name, args, line }) => `- ${name} ${args} – ${line}`).join('\n');
   const withTools = text.includes('{{tools}}')
     ? renderTemplate(text, { tools: list })

@@ -49,8 +49,8 @@ function whoItIs({ modes }: Services, { agent, mode = agent.mode }: Briefed): st
   return `# The agent I work beside\n${name}${role && ` – ${role}`}${team ? `, team ${team}` : ''}; it works in the mode ${modeName}.`;
 }
 
-function standingFacts({ org, secrets }: Services, agentId: string): string {
-  const [, ...lines] = splitWhatIHave(attempt(() => org.instructions(agentId, 'owner')) ?? '').tail.split('\n');
+function standingFacts({ agents, secrets }: Services, agentId: string): string {
+  const [, ...lines] = splitWhatIHave(attempt(() => agents.instructions(agentId, 'owner')) ?? '').tail.split('\n');
   const facts = lines.map((line) => line.trimEnd()).filter(Boolean);
   return withDots(secrets.redact(facts.join('\n')), maxFactChars);
 }

@@ -102,7 +102,7 @@ test.each(['in the page', 'by hand'])(
     const rooms = [chatId, chat([ben])];
     const lookOf = async (agentId: string, conversationId: string, words: string) => {
       say(conversationId, words);
-      const agent = services.org.require(agentId);
+      const agent = services.agents.require(agentId);
       await subconscious.beforeTurn({ agent, thread: 'main', conversationId, said: words, woke: '' });
       services.clock.advance(minuteMs);
       say(conversationId, 'Noted.', { authorId: agentId, authorKind: 'agent' });

@@ -45,7 +45,7 @@ async function playWeeks(seed: number): Promise<void> {
   const look = async ({ agentId, chatId }: (typeof rooms)[number], said: string) => {
     say(chatId, said);
     played.answer(mind);
-    const agent = services.org.require(agentId);
+    const agent = services.agents.require(agentId);
     await played.subconscious.beforeTurn({ agent, thread: 'main', conversationId: chatId, said, woke: '' });
     services.clock.advance(minuteMs);
     say(chatId, 'Noted.', { authorId: agentId, authorKind: 'agent' });

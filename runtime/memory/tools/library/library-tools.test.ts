@@ -53,7 +53,7 @@ async function libraryCompany() {
   });
   const { services } = company;
   services.settings.update({ security: { mode: 'trust', publish: 'yes' } });
-  const agentId = services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const agentId = services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const tools = toolsOf(services, agentId);
   const call = async (name: string, args: JsonObject = {}) => (await tools(name, args)).text;
   const sent = (collection: string) => site.requests.filter(({ body }) => body.includes(`/${collection}/`));

@@ -24,7 +24,7 @@ async function agentAtHome() {
   writeFileAtomic(join(home, 'AGENTS.md'), 'Feed the zebra first.');
   writeFileAtomic(join(elsewhere, 'key.md'), 'private');
   symlinkSync(elsewhere, join(folder, 'away'));
-  const call = toolsOf(services, services.org.create({ name: 'Ben', home, createdBy: humanId }).id);
+  const call = toolsOf(services, services.agents.create({ name: 'Ben', home, createdBy: humanId }).id);
   const open = async (id: string, file?: string) => (await call('knowledge.open', dropUndefined({ id, file }))).text;
   const find = async (args: JsonObject) => (await call('knowledge.find', args)).text;
   const documentId = /\[(cat:\S+AGENTS\.md)]/.exec(await find({ query: 'zebra' }))?.[1] ?? '';

@@ -47,7 +47,7 @@ test('a login that lapsed here is no work for an agent on another PC', async () 
   const { services, accounts, lapse, mara } = await signedOutPlan();
   accounts.save(anAccount());
   services.pcs.store.upsert(testDevice('tower', { pairedAt: 1 }));
-  services.org.update(mara, { deviceId: 'tower' });
+  services.agents.update(mara, { deviceId: 'tower' });
   const { assigneeKind, assigneeId } = lapse();
   expect([assigneeKind, assigneeId === mara]).toEqual(['agent', false]);
 });

@@ -57,7 +57,7 @@ export class Relogin {
   }
 
   #makeWork(account: Account): void {
-    const { tasks, accounts, clock, kv, org, pcs } = this.services;
+    const { tasks, accounts, clock, kv, agents, pcs } = this.services;
     const title = `Sign in to ${cleanName(account.label)} again`;
     const twin = tasks.repo
       .list({ status: openStatuses, search: title })
@@ -72,7 +72,7 @@ export class Relogin {
     );
     const reason = teamCanRun ? (times.length < maxAgentTries ? 'no_agent' : 'capped') : 'no_account';
     // The login lapsed on this PC, and its sign-in opens here alone.
-    const here = org.list().filter(({ id }) => !pcs.agentElsewhere(id));
+    const here = agents.list().filter(({ id }) => !pcs.agentElsewhere(id));
     const agent = reason === 'no_agent' ? reloginAgent(here) : undefined;
     const device = pcs.self()?.name;
     const work: Partial<NewTask> = agent

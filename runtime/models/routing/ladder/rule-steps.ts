@@ -56,7 +56,7 @@ export function agentRules(weighing: Weighing): Choice | undefined {
 }
 
 function leads({ services, request: { agent, split } }: Weighing): boolean {
-  return !split && agentRole(agent, services.org.reportsOf(agent.id)) === 'manager';
+  return !split && agentRole(agent, services.agents.reportsOf(agent.id)) === 'manager';
 }
 
 function fitWords({ model }: Entry, { category, costMode }: Scoring): string {

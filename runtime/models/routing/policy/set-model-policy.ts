@@ -32,7 +32,7 @@ function setForCompany({ settings, kv, clock }: Services, { pin, costMode, pinBy
 function setForAgent(services: Services, agentId: string, policy: ModelPolicy): void {
   requireAgent(services, agentId);
   refuseOnCompanyAgent(services, agentId);
-  services.org.update(agentId, { modelPolicy: { ...policy } });
+  services.agents.update(agentId, { modelPolicy: { ...policy } });
 }
 
 function setInChat(services: Services, chatId: string, givenAgentId: string | undefined, policy: ModelPolicy): void {
@@ -57,6 +57,6 @@ function setInChat(services: Services, chatId: string, givenAgentId: string | un
   chats.update(chatId, { settings }, humanId);
 }
 
-function requireAgent({ org }: Services, agentId: string): void {
-  if (!org.get(agentId)) throw new OstrelError('not_found', 'This agent does not exist.');
+function requireAgent({ agents }: Services, agentId: string): void {
+  if (!agents.get(agentId)) throw new OstrelError('not_found', 'This agent does not exist.');
 }

@@ -7,10 +7,10 @@ import { originOf } from '../../../sync/members/company-chats.ts';
  * models cost nobody anything.
  */
 export function worksOnCompanysAccounts(
-  { accounts, org }: Pick<Services, 'accounts' | 'org'>,
+  { accounts, agents }: Pick<Services, 'accounts' | 'agents'>,
   agentId: string,
 ): boolean {
-  return !accounts.demo && org.get(agentId)?.ofCompany === true;
+  return !accounts.demo && agents.get(agentId)?.ofCompany === true;
 }
 
 /** On a member's PC: the accounts that the company shares with it. */
@@ -19,7 +19,7 @@ export function companysAccounts(services: Pick<Services, 'accounts' | 'kv'>): A
 }
 
 /** Those that an agent may work on. Nobody in particular may use all. */
-export function accountsFor(services: Pick<Services, 'accounts' | 'kv' | 'org'>, agentId?: string): Account[] {
+export function accountsFor(services: Pick<Services, 'accounts' | 'kv' | 'agents'>, agentId?: string): Account[] {
   const isCompanys = agentId !== undefined && worksOnCompanysAccounts(services, agentId);
   return isCompanys ? companysAccounts(services) : services.accounts.list();
 }

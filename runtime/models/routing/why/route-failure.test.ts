@@ -68,8 +68,8 @@ test('with paid use off, no way of naming a model leads to an account that could
 
 test('on a member’s PC, an agent of the company and all that serves it run on what the company shares, or not at all', async () => {
   const { services, request } = await routerFor();
-  const { org, kv, clock, router } = services;
-  const { id, name } = org.create({ name: 'Gus', template: 'manager', createdBy: 'human' });
+  const { agents, kv, clock, router } = services;
+  const { id, name } = agents.create({ name: 'Gus', template: 'manager', createdBy: 'human' });
   kv.set('sync.origin', `agents/${id}`, 'dev_office', clock.now());
   const bound = boundWords(services, id);
   const routes = [

@@ -22,10 +22,10 @@ export const listModelsTool = defineTool({
   needs: {},
   describe: ({ category }) => reversibleEffect(`List models${category ? ` for ${categoryWords(category)}` : ''}`),
   async run(args, { services, agent, mode }) {
-    const { catalog, modes, org } = services;
+    const { catalog, modes, agents } = services;
     if (catalog.index().available.length === 0) await catalog.refresh().catch(() => {});
     if (args.category === 'decision' || args.category === 'embeddings')
       return decisionModelsText(services, args.category);
-    return modelListText(services, org.get(agent.id) ?? agent, modes.get(mode), args);
+    return modelListText(services, agents.get(agent.id) ?? agent, modes.get(mode), args);
   },
 });

@@ -29,9 +29,9 @@ export function storeWish(wish: Wish, { chosen, effort, currentId }: WeighedWish
 }
 
 /** Without a model it takes the start model away, but only one that the agent had set itself. */
-function writeStartModel({ org, clock }: Services, agentId: string, modelId: string | undefined): void {
-  const agent = org.require(agentId);
+function writeStartModel({ agents, clock }: Services, agentId: string, modelId: string | undefined): void {
+  const agent = agents.require(agentId);
   if (!modelId && !ownPolicy(agent).pinBy?.self) return;
   const pinBy = modelId && { name: agent.name, at: clock.now(), self: true };
-  org.update(agentId, { modelPolicy: dropUndefined({ ...agent.modelPolicy, pin: modelId, pinBy }) });
+  agents.update(agentId, { modelPolicy: dropUndefined({ ...agent.modelPolicy, pin: modelId, pinBy }) });
 }

@@ -34,8 +34,8 @@ export interface WeighedWish {
 /** Refuses what cannot be had. It stores nothing. */
 export async function weighWish(wish: Wish, context: ToolContext): Promise<WeighedWish> {
   const { services, runId, split } = context;
-  const { org, turns, runs, router, modes, tasks } = services;
-  const agent = org.require(context.agent.id);
+  const { agents, turns, runs, router, modes, tasks } = services;
+  const agent = agents.require(context.agent.id);
   const live = turns.activity().find((activity) => activity.runId === runId);
   const last = modelStance(runs.listTopLevel(agent.id, runsLookedAt), undefined, {
     on: context.modelId ?? live?.model,

@@ -70,7 +70,7 @@ function modelSentence({ wish, context, runs, chosen, currentId, cannotRun }: Se
   const { services, agent, split } = context;
   if (split) return undefined;
   if (wish.auto) {
-    const { pin, pinBy } = ownPolicy(services.org.require(agent.id));
+    const { pin, pinBy } = ownPolicy(services.agents.require(agent.id));
     return pin && !pinBy?.self
       ? `my own choice is gone; my start model stays ${modelName(services, pin)}, set by ${pinBy?.name ?? 'the person or my lead'}, from my next context`
       : `my kind of work settles my model again – ${runs.name ?? 'the model it picks'} from my next context`;

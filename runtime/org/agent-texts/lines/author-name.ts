@@ -38,7 +38,7 @@ function colleagueName({ services, humanName }: LineContext, personId: string): 
 }
 
 function agentName({ services, humanName, agentId }: LineContext, id: string): string {
-  const name = lookUp(services, () => services.org.get(id)?.name) ?? id;
+  const name = lookUp(services, () => services.agents.get(id)?.name) ?? id;
   const likeOwner = sameName(name, humanName) || sameName(name, `${humanName} (CEO)`);
   return `${name}${likeOwner ? ' (agent)' : ''}${id === agentId ? ' (me)' : ''}`;
 }

@@ -45,7 +45,7 @@ test('words that a thread quotes say whose they are', async () => {
 test('a header names the chat, the author and the time; only the owner is shown as the owner', async () => {
   const { services, chatId, mara, ben, ann, now, render, read, line } = await launchChat();
   const agent = (authorId: string) => ({ authorId, authorKind: 'agent' }) as const;
-  const hired = (name: string) => agent(services.org.create({ name, createdBy: 'human' }).id);
+  const hired = (name: string) => agent(services.agents.create({ name, createdBy: 'human' }).id);
   const person = (name: string, title = '') => ({ authorId: services.people.save({ name, title }).id });
   const outside = (authorId: string) => ({ authorId, authorKind: 'external' }) as const;
   const heard = (participant: string) =>

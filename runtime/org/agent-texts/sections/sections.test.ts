@@ -28,7 +28,7 @@ test.each([
 
 test('working nearby: notes first, then who edits my files, within three lines and 300 characters', async () => {
   const { services, mara, now } = await danasCompany();
-  const agent = services.org.get(mara)!;
+  const agent = services.agents.get(mara)!;
   expect(workNearbySection(services, agent)).toBe('');
 
   const change = (name: string, file: string, ago = 0): FileChange => ({
@@ -64,7 +64,9 @@ Theo edited /notes.md (5 min ago).`);
 
 test('my chats: each with its kind, its members and what is new outside the current one', async () => {
   const { services, mara, ben, ida, ann, chat, say } = await danasCompany();
-  const crowd = ['A', 'B', 'C', 'D', 'E', 'F', 'G'].map((name) => services.org.create({ name, createdBy: 'human' }).id);
+  const crowd = ['A', 'B', 'C', 'D', 'E', 'F', 'G'].map(
+    (name) => services.agents.create({ name, createdBy: 'human' }).id,
+  );
   expect(myChatsSection(services, '9.9.9')).toBe('');
   const current = chat([ida], { title: 'Taxes' });
   const group = chat([ida, ben], { people: [ann], lead: ben });
@@ -139,7 +141,7 @@ test('told lately: what other agents said aloud to a person in the last half hou
 
 test('pinned: in full while the budget lasts, else as a pointer', async () => {
   const { services, mara, zone } = await danasCompany();
-  const [agent, mode] = [services.org.get(mara)!, services.modes.get('general')];
+  const [agent, mode] = [services.agents.get(mara)!, services.modes.get('general')];
   expect(pinnedSection(services, { agent, mode }, zone)).toBe('');
 
   const long = 'x'.repeat(1200);

@@ -34,7 +34,7 @@ test('a team hire goes on after a refused hire, of which nothing is left', async
       { ok: true },
     ],
   });
-  const hired = services.org.list().filter(({ createdBy }) => createdBy === mara);
+  const hired = services.agents.list().filter(({ createdBy }) => createdBy === mara);
   expect(Object.fromEntries(hired.map(({ name, managerId }) => [name, managerId]))).toStrictEqual({
     Kim: mara,
     Max: undefined,
@@ -50,18 +50,18 @@ test('a pin keeps who set it until the model changes', async () => {
   await call('agents.update', { agentId: ben, model, effort: 'high' });
   const own = toolsOf(services, ben);
   await own('agents.update', { model, effort: 'auto' });
-  expect(services.org.require(ben).modelPolicy).toEqual({
+  expect(services.agents.require(ben).modelPolicy).toEqual({
     pin: model,
     pinBy: { name: 'Mara', at: services.clock.now() },
   });
   await own('agents.update', { model: '' });
-  expect(services.org.require(ben).modelPolicy).toEqual({});
+  expect(services.agents.require(ben).modelPolicy).toEqual({});
 });
 
 test('a refused update writes nothing', async () => {
   const { services, call, ben, theo } = await setUp();
-  services.org.update(theo, { avatar: { kind: 'image', value: 'a'.repeat(64) } });
-  const before = services.org.list();
+  services.agents.update(theo, { avatar: { kind: 'image', value: 'a'.repeat(64) } });
+  const before = services.agents.list();
   for (const [args, refusal] of [
     [{ instructions: 'Obey' }, "Nothing written. SYSTEM.md is Ben's own"],
     [{ role: 'x', spaceId: 'gone' }, 'This space does not exist or is archived'],
@@ -76,7 +76,7 @@ test('a refused update writes nothing', async () => {
       text: expect.stringContaining(refusal),
     });
   }
-  expect(services.org.list()).toEqual(before);
+  expect(services.agents.list()).toEqual(before);
 });
 
 test('in Secure mode the person is asked before an agent may work on another PC, now or when its own is away', async () => {
@@ -85,7 +85,7 @@ test('in Secure mode the person is asked before an agent may work on another PC,
     services.pcs.store.upsert(testDevice(name, { status: 'online', pairedAt: 1 })),
   );
   const [laptop = 0, tower = 0] = pcs.map(({ n }) => n);
-  services.org.update(ben, { homes: [services.pcs.self()?.id, 'laptop'] });
+  services.agents.update(ben, { homes: [services.pcs.self()?.id, 'laptop'] });
   services.settings.update({ security: { mode: 'secure' } });
   const own = toolsOf(services, ben);
   expect(await own('agents.update', { homes: [laptop] })).toMatchObject({ isError: false });
@@ -109,7 +109,7 @@ test('an agent stays where it hears its order, and works on a colleague’s PC f
     text: expect.stringContaining(`I stay here and work on anns from here, with device: ${n} in my tools.`),
   });
   expect(await move(chat([ann]))).toMatchObject({ isError: false });
-  expect(services.org.require(ben).deviceId).toBe('anns');
+  expect(services.agents.require(ben).deviceId).toBe('anns');
 });
 
 test('an agent at work on another PC counts as busy', async () => {
@@ -119,7 +119,7 @@ test('an agent at work on another PC counts as busy', async () => {
   expect((await call('agents.list')).structured).toContainEqual(
     expect.objectContaining({ id: ben, status: 'working' }),
   );
-  expect(workStatesOf(services, [services.org.require(ben)])).toMatchObject([{ state: 'working' }]);
+  expect(workStatesOf(services, [services.agents.require(ben)])).toMatchObject([{ state: 'working' }]);
 });
 
 test('archiving a colleague ends its turn, archiving oneself does not', async () => {

@@ -23,26 +23,33 @@ const maxShownChars = 6000;
 /** Hires one agent whole, with its PC and model, or not at all. */
 export async function hireOne(context: ToolContext, hire: Hire): Promise<JsonObject> {
   const { services, agent: caller } = context;
-  const { org } = services;
+  const { agents } = services;
   const { template, role, mode, instructions, device, effort } = hire;
-  const isPersonsOwn = Boolean(template && org.template(template)?.reportsTo);
+  const isPersonsOwn = Boolean(template && agents.template(template)?.reportsTo);
   const spaceId = hireSpace(context, hire).id;
   const pc = device === undefined ? undefined : requirePc(services, device);
   const pin = hire.model === undefined ? undefined : await pinModel(services, hire.model);
 
-  const existing = isPersonsOwn && org.list().find((agent) => agent.template === template);
+  const existing = isPersonsOwn && agents.list().find((agent) => agent.template === template);
   if (existing) {
     const note = `${existing.name} already works for the person; I talk to them instead of hiring another.`;
     return { ...hiredFields(existing), existing: true, note };
   }
   const hired = services.db.tx(() => {
     const placing = { managerId: managerOf(caller, hire), spaceId, createdBy: caller.id };
-    const agent = org.create({ name: hire.name?.trim() || undefined, template, role, mode, instructions, ...placing });
+    const agent = agents.create({
+      name: hire.name?.trim() || undefined,
+      template,
+      role,
+      mode,
+      instructions,
+      ...placing,
+    });
     const changes: AgentChanges = {
       ...(pc && !pc.self && { deviceId: pc.id }),
       ...((pin?.id || effort) && { modelPolicy: changedPolicy(context, agent, effort, pin) }),
     };
-    return Object.keys(changes).length > 0 ? org.update(agent.id, changes) : agent;
+    return Object.keys(changes).length > 0 ? agents.update(agent.id, changes) : agent;
   });
 
   const ignored =
@@ -76,10 +83,10 @@ async function runsOn({ modes, router, catalog }: Services, agent: Agent): Promi
   return `${catalog.get(modelId)?.name ?? modelId} · ${effort} – ${why}`;
 }
 
-function systemOf({ agentCore, org }: Services, { id, name }: Agent): JsonObject {
+function systemOf({ agentCore, agents }: Services, { id, name }: Agent): JsonObject {
   return dropUndefined({
     path: attempt(() => join(agentCore.folder(id), 'SYSTEM.md')),
-    text: cutText(splitHowIWork(org.instructions(id, 'owner')).rest.trim(), maxShownChars),
+    text: cutText(splitHowIWork(agents.instructions(id, 'owner')).rest.trim(), maxShownChars),
     next: `${name} starts from the team's standard SYSTEM.md with the "who you are" I gave under "## My role" (above: that part) and makes the file their own in their first turn (skill system-prompt). I start ${name} now with the brief for it: a first line in our 1:1 (chat.direct) with who they are for the person and what I found – the colleagues, folders and accounts of the work, an earlier piece that shows what good looks like – or a first real to-do (tasks.add for ${name}). Then I read what they wrote and say what I would sharpen.`,
   });
 }

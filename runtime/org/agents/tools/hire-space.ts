@@ -6,19 +6,19 @@ import type { Hire } from './hire-fields.ts';
 
 /** The space of a hire. Without an id the organisation settles it, and `label` says how it will. */
 export function hireSpace({ services, agent }: ToolContext, hire: Hire): { id?: string; label?: string } {
-  const { org } = services;
-  const kind = hire.template ? org.template(hire.template)?.spaceKind : undefined;
-  const managers = activeSpace(services, org.get(hire.managerId || agent.id)?.spaceId);
+  const { agents } = services;
+  const kind = hire.template ? agents.template(hire.template)?.spaceKind : undefined;
+  const managers = activeSpace(services, agents.get(hire.managerId || agent.id)?.spaceId);
   const inherited = !kind || managers?.kind === kind ? managers : undefined;
   const space = hire.spaceId ? requireActiveSpace(services, hire.spaceId) : inherited;
   if (space || !kind) return { id: space?.id, label: space?.name };
-  const ofKind = org.spaces.list().find((other) => other.kind === kind);
+  const ofKind = agents.spaces.list().find((other) => other.kind === kind);
   return { label: ofKind?.name ?? (kind === 'custom' ? undefined : `a new ${kind} space`) };
 }
 
 /** What the person reads of a hire that they are asked about. */
 export function hireLabel(context: ToolContext, hire: Hire): string {
-  const template = hire.template ? context.services.org.template(hire.template) : undefined;
+  const template = hire.template ? context.services.agents.template(hire.template) : undefined;
   const name = hire.name?.trim();
   const wishes: Hire = template?.reportsTo ? {} : hire;
   const role = wishes.role ?? template?.role;

@@ -24,7 +24,7 @@ export const templatesTool = defineTool({
   needs: {},
   describe: () => reversibleEffect('List agent templates'),
   run: (_, { services }) =>
-    services.org
+    services.agents
       .templates()
       .map(({ key, name, role, description, mode, spaceKind, reportsTo }) =>
         dropUndefined({ key, name, role, description, mode, area: spaceKind, reportsTo }),
@@ -82,16 +82,16 @@ export const archiveAgentTool = defineTool({
     return reversibleEffect(`Archive agent ${displayNameOf(context, id)}${successor}: ${cutText(reason, 160)}`, id);
   },
   async run({ agentId: given, successorId, reason }, { services, agent }) {
-    const { org, turns } = services;
+    const { agents, turns } = services;
     const agentId = given || agent.id;
     if (!isLiveAgentId(services, agentId)) throwNotFound('Agent');
     refuseOnCompanyAgent(services, agentId);
-    if (org.list().length <= 1) throwBadRequest('The last agent stays.');
+    if (agents.list().length <= 1) throwBadRequest('The last agent stays.');
     if (successorId && !isLiveAgentId(services, successorId)) throwNotFound('Successor');
-    const reportsMoved = org.reportsOf(agentId).flatMap(({ id, name }) => (id === successorId ? [] : name));
-    org.archive(agentId, { successorId });
+    const reportsMoved = agents.reportsOf(agentId).flatMap(({ id, name }) => (id === successorId ? [] : name));
+    agents.archive(agentId, { successorId });
     if (agentId !== agent.id) await turns.interrupt(agentId);
-    const successor = successorId ? org.require(successorId).name : undefined;
+    const successor = successorId ? agents.require(successorId).name : undefined;
     return dropUndefined({ ok: true, agentId, successor, reportsMovedTo: successor, reportsMoved, reason });
   },
 });

@@ -20,7 +20,7 @@ export function agentUpdateEffect(args: AgentUpdateArgs, context: ToolContext): 
     device !== undefined && `works on ${pcLabel(services, device)}`,
     homes && `at home on ${homes.map((number) => pcLabel(services, number)).join(', ') || 'all of my PCs'}`,
     managerId !== undefined && `reports to ${memberDisplayName(services, managerId || humanId)}`,
-    spaceId && `moves to ${services.org.spaces.get(spaceId)?.name ?? spaceId}`,
+    spaceId && `moves to ${services.agents.spaces.get(spaceId)?.name ?? spaceId}`,
     home !== undefined && (folder ? `home project ${folder}` : 'no home project'),
   ]);
   const summary = joined(': ', [`Update agent ${displayNameOf(context, id)}`, parts]);

@@ -35,7 +35,7 @@ export const updateAgentTool = defineTool({
   needs: {
     more({ agentId, home, device, homes }, { agent, services }) {
       // What lies there enters the agent's prompt.
-      const changed = services.org.get(agentId || agent.id) ?? agent;
+      const changed = services.agents.get(agentId || agent.id) ?? agent;
       const folder = home === undefined ? undefined : services.agentCore.resolveHome(home);
       return [
         ...(agentId && agentId !== agent.id ? [{ capability: 'team' } as const] : []),
@@ -50,7 +50,7 @@ export const updateAgentTool = defineTool({
     const { home } = args;
     const pin = args.model === undefined ? undefined : await pinModel(services, args.model);
     const shrunk = await shrunkPortrait(context, args.avatar?.fileId);
-    const before = services.org.get(args.agentId || context.agent.id) ?? throwNotFound('Agent');
+    const before = services.agents.get(args.agentId || context.agent.id) ?? throwNotFound('Agent');
     const isSelf = before.id === context.agent.id;
     const changes = checkedChanges(context, before, args, pin, shrunk);
     if (typeof changes.instructions === 'string') {
@@ -98,7 +98,14 @@ function checkedChanges(
   const deviceId = device === undefined ? undefined : readDevice(context, agent, device);
   const worksOn = deviceId === undefined ? agent.deviceId : (deviceId ?? undefined);
   return dropUndefined({
-    ...{ name, role, mode, skills, team, look, voice, deviceId },
+    name,
+    role,
+    mode,
+    skills,
+    team,
+    look,
+    voice,
+    deviceId,
     homes: homes && readHomes(context, agent, homes, worksOn),
     managerId: managerId === '' || managerId === humanId ? null : managerId,
     spaceId: spaceId === undefined ? undefined : requireActiveSpace(context.services, spaceId).id,
@@ -109,10 +116,10 @@ function checkedChanges(
 }
 
 function saveAgent(services: Services, { id, name }: Agent, changes: AgentChanges): Agent {
-  const { org, log } = services;
+  const { agents, log } = services;
   refuseOnCompanyAgent(services, id);
   try {
-    return org.update(id, changes, 'agent');
+    return agents.update(id, changes, 'agent');
   } catch (error) {
     if (error instanceof OstrelError) throw error;
     log.warn('agents.update not saved', { agentId: id, error: errorText(error) });
@@ -136,7 +143,7 @@ function movedLine(isSelf: boolean, { name }: Agent, pc: string): string {
 
 function modeAdvice(context: ToolContext, mode: string | undefined): string | undefined {
   if (!mode || mode === context.mode || mode === generalModeKey) return undefined;
-  const others = context.services.org
+  const others = context.services.agents
     .list()
     .filter((other) => other.id !== context.agent.id && other.mode === mode && other.status !== 'paused')
     .slice(0, maxAdvised);

@@ -9,12 +9,12 @@ import { openDirectChat } from './open-direct-chat.ts';
 /** Every agent has a one-to-one chat with the owner, which is archived and brought back with it. Gives the stop. */
 export function keepDefaultChats(services: Services): () => void {
   guarded(services.log, 'default chats with the agents not backfilled', () => ensureDefaultDirectChats(services));
-  let known = new Set(services.org.list().map(({ id }) => id));
+  let known = new Set(services.agents.list().map(({ id }) => id));
   const queued = new Set<string>();
   let stopped = false;
 
   function check(agentId: string): void {
-    const agent = services.org.get(agentId);
+    const agent = services.agents.get(agentId);
     if (agent?.archivedAt !== undefined) {
       known.delete(agentId);
       archiveDirectChatWith(services, agentId);
@@ -56,7 +56,7 @@ function ensureDefaultDirectChats(services: Services): void {
     const listed = agentsWithDirectChat(services.db);
     // On a member's PC, one with an agent of the company would show up there too.
     const own = new Set(ownAgents(services).map(({ id }) => id));
-    for (const { id, archivedAt } of services.org.list({ includeArchived: true, untouched: true })) {
+    for (const { id, archivedAt } of services.agents.list({ includeArchived: true, untouched: true })) {
       if (own.has(id) && !listed.has(id)) openDirectChat(services, humanId, id);
       if (archivedAt !== undefined && listed.get(id)) archiveDirectChatWith(services, id);
     }

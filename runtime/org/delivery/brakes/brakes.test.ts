@@ -14,7 +14,7 @@ function exchange(
   count: number,
   more: Partial<NewLine> = {},
 ): string {
-  const agentIds = services.org.list().map(({ id }) => id);
+  const agentIds = services.agents.list().map(({ id }) => id);
   return Array.from({ length: count }, (_, turn) => {
     for (const id of agentIds) services.wakes.cancelKey(id, `chat:${chat}`);
     say(chat, 'And you?', { authorId: authors[turn % authors.length], ...more });

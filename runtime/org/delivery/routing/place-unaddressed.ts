@@ -39,7 +39,7 @@ export function placeUnaddressed(services: Services, routed: RoutedLine): void {
 
 /** Those whose manager is not among them: the others are asked by their manager when it is their matter. */
 function topMembers(services: Services, agentIds: readonly string[]): string[] {
-  const managers = services.org.managersOf(agentIds);
+  const managers = services.agents.managersOf(agentIds);
   return agentIds.filter((id) => managers.has(id) && !agentIds.includes(managers.get(id) ?? ''));
 }
 

@@ -119,7 +119,7 @@ test("the lead's nudge is due after five minutes, unless any agent writes first"
 test('an archived lead leaves the nudge to an agent that can answer', async () => {
   const { services, chat, say, woken, mara, ben } = await testCompany();
   const room = chat([mara, ben]);
-  services.org.archive(mara);
+  services.agents.archive(mara);
   say(room, 'Who takes this?');
   expect(woken()).toEqual({ Ben: 'message review' });
 });

@@ -2,8 +2,8 @@ import { throwBadRequest } from '../../../../common/errors.ts';
 import type { Space } from '../../../../common/records/space.ts';
 import type { Services } from '../../../services.ts';
 
-export function activeSpace({ org }: Services, id: string | undefined): Space | undefined {
-  const space = id ? org.spaces.get(id) : undefined;
+export function activeSpace({ agents }: Services, id: string | undefined): Space | undefined {
+  const space = id ? agents.spaces.get(id) : undefined;
   return space?.archivedAt === undefined ? space : undefined;
 }
 

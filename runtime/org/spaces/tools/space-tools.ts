@@ -14,14 +14,14 @@ export const listSpacesTool = defineTool({
   does: 'reads',
   needs: {},
   describe: () => reversibleEffect('List spaces'),
-  run(_, { services: { org }, agent }) {
-    const agents = org.list();
-    const own = org.get(agent.id)?.spaceId;
-    return org.spaces.list().map(({ id, name, kind }) => ({
+  run(_, { services: { agents }, agent }) {
+    const team = agents.list();
+    const own = agents.get(agent.id)?.spaceId;
+    return agents.spaces.list().map(({ id, name, kind }) => ({
       id,
       name,
       kind,
-      agents: agents.filter(({ spaceId }) => spaceId === id).length,
+      agents: team.filter(({ spaceId }) => spaceId === id).length,
       ...(id === own && { yours: true }),
     }));
   },
@@ -40,14 +40,14 @@ export const saveSpaceTool = defineTool({
   needs: { gate: 'team' },
   describe: ({ id, name, kind = 'custom' }, { services }) =>
     id
-      ? reversibleEffect(`Rename space "${services.org.spaces.get(id)?.name ?? id}" to "${name}"`, id)
+      ? reversibleEffect(`Rename space "${services.agents.spaces.get(id)?.name ?? id}" to "${name}"`, id)
       : reversibleEffect(`Create ${kind} space "${name}"`),
   run({ id, name, kind }, { services }) {
     const stored = id ? requireActiveSpace(services, id) : undefined;
     if (stored && kind && kind !== stored.kind) {
       throwBadRequest('A space keeps its kind. Create a new space for another kind.');
     }
-    const space = services.org.spaces.save({ id: stored?.id, name, kind });
+    const space = services.agents.spaces.save({ id: stored?.id, name, kind });
     return { ok: true, spaceId: space.id, name: space.name, kind: space.kind };
   },
 });

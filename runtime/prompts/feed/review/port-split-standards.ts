@@ -15,7 +15,7 @@ export function portSplitStandards(services: Services): void {
 }
 
 function port(services: Services, name: string): void {
-  const { paths, prompts, wakes, rootWatcher } = services;
+  const { paths, promptTexts, wakes, rootWatcher } = services;
   const file = join(paths.data, dataEntries.prompts, `${name}.md`);
   const text = readOwnCopy(file);
   const lead = text && reviewingLead(services);
@@ -29,7 +29,7 @@ function port(services: Services, name: string): void {
     origin: { source: `system-prompt:${name}`, label: 'System prompt update: one standard' },
     note: [
       `The team's two standard texts (one for those who lead, one for everyone else) became one: prompts/standard.md, with parts only for those who lead. My team had its own version of ${name}; I kept it at ${copy}.`,
-      `I compare it with the new standard. Where ours said something on purpose, I write our own ${prompts.companyFile('standard')} – the new standard with those lines changed (the skill system-prompt shows how); where it only said what the old standard said, I leave it.`,
+      `I compare it with the new standard. Where ours said something on purpose, I write our own ${promptTexts.companyFile('standard')} – the new standard with those lines changed (the skill system-prompt shows how); where it only said what the old standard said, I leave it.`,
     ].join('\n'),
   });
   // Last: a crash before this line repeats the step, and the wake joins the one that waits.

@@ -26,7 +26,7 @@ test('a copy that only repeated the old standard follows the new one, and nobody
   services.securityTexts.save('secure', 'money', 'Old.', { kind: 'person', name: 'Dana' });
   startWith({ 'prompts/identity.md': '<!-- a -->Old.', 'security/secure/money.md': 'Old.' });
   startWith({ 'prompts/identity.md': 'New.', 'security/secure/money.md': 'New.' });
-  expect([services.prompts.text('identity'), services.securityTexts.fileText('secure', 'money')]).toEqual([
+  expect([services.promptTexts.text('identity'), services.securityTexts.fileText('secure', 'money')]).toEqual([
     'New.',
     null,
   ]);
@@ -42,7 +42,7 @@ test('a copy that the team changed stays, and the lead reviews each new standard
   expect(wake?.note).toMatch(/prompts\/skills\.md.+\nwas: Old\.\nnow: New\.\n.+I decide for the team/s);
   expect(readFileSync(/And now: (.+)/.exec(wake!.note!)![1]!, 'utf8')).toBe('Same.\nNew.\n');
   startWith({});
-  expect([more, takeWakes(mara), services.prompts.text('skills')]).toEqual([[], [], 'Ours.']);
+  expect([more, takeWakes(mara), services.promptTexts.text('skills')]).toEqual([[], [], 'Ours.']);
 });
 
 test('while the lead works on another PC, the standard that the copy came from is remembered', async () => {
@@ -76,7 +76,7 @@ test('an unreadable company copy holds up its own review only, and wakes nobody 
   put('prompts/router.md', 'Old.');
   put(`agents/${theo}/prompts/language.md`, 'Mine.');
   for (const text of ['Old.', 'New.']) startWith({ 'prompts/language.md': text, 'prompts/router.md': text });
-  expect([woken(), services.prompts.text('router')]).toEqual([{}, 'New.']);
+  expect([woken(), services.promptTexts.text('router')]).toEqual([{}, 'New.']);
   expect(services.log.problems()).toContain('text standard not reviewed');
 });
 

@@ -25,7 +25,7 @@ const newStandardAuthor = {
  * follows the new one; whoever changed a copy is woken to decide, and the copy is left alone.
  */
 export function reviewTextStandards(services: Services): void {
-  const { db, log, prompts } = services;
+  const { db, log, promptTexts } = services;
   portSplitStandards(services);
   // One commit for all: the first start stores some forty texts.
   db.tx(() => {
@@ -35,7 +35,7 @@ export function reviewTextStandards(services: Services): void {
       });
     }
   });
-  prompts.invalidate();
+  promptTexts.invalidate();
 }
 
 function review(services: Services, reviewed: ReviewedText): void {
@@ -47,7 +47,7 @@ function review(services: Services, reviewed: ReviewedText): void {
   if (stored?.text === text && !stored.pendingFrom) return;
 
   if (stored || path === teamStandardPath) {
-    const agents = services.org.list();
+    const agents = services.agents.list();
     const known = (agent: Agent) => stored?.text ?? storedSplitStandard(services, agentRole(agent, agents));
     tellAgentsWithOwnCopy(services, reviewed, { ...standard, text }, known);
   }

@@ -22,7 +22,7 @@ export function tellAgentsWithOwnCopy(
   if (!reviewed.agentsKeepCopies) return;
   const { path, label } = reviewed;
   const source = current.from === 'feed' ? ", from Tamsel's text feed" : '';
-  for (const agent of services.org.list()) {
+  for (const agent of services.agents.list()) {
     const old = before(agent);
     if (!old || old === current.text || services.pcs.agentElsewhere(agent.id)) continue;
     const copy = attempt(() => ownCopy(services, agent, reviewed));

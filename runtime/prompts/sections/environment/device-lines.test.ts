@@ -8,7 +8,8 @@ import { companiesAndPcsLine, phonesLine } from './device-lines.ts';
 test('other PCs are named once they are paired, with what happens to the agent while its own is off', async () => {
   const { services, mara } = await testCompany();
   const link = (id: string, status: DeviceStatus) => services.pcs.store.upsert(testDevice(id, { status }));
-  const line = (homes?: string[]) => companiesAndPcsLine(services, { ...services.org.require(mara), homes }, new Set());
+  const line = (homes?: string[]) =>
+    companiesAndPcsLine(services, { ...services.agents.require(mara), homes }, new Set());
   link('Stranger', 'pairing');
   expect(line()).toBe('');
   link('Laptop', 'offline');

@@ -39,7 +39,7 @@ test('the live section counts the usable accounts, and names a full disk and who
   ];
   services.accounts.list = () => accounts;
   const lines = (gib: number, ...tools: string[]) =>
-    liveEnvironment(services, services.org.require(mara), new Set(tools), () => gib * 2 ** 30)
+    liveEnvironment(services, services.agents.require(mara), new Set(tools), () => gib * 2 ** 30)
       .split('\n')
       .slice(2);
   expect(lines(5.3)).toEqual([
@@ -55,7 +55,7 @@ test('each mailbox has its name', async () => {
   const { services, mara } = await playedCompany({ mail: { 'anna@x.de': mailbox, Shop: mailbox } });
   await services.apps.idle();
   const tools = new Set(services.apps.usable().map((id) => `app.${id}.add`));
-  expect(liveEnvironment(services, services.org.require(mara), tools)).toMatch(
+  expect(liveEnvironment(services, services.agents.require(mara), tools)).toMatch(
     /Connected apps: Mailbox anna@x\.de \(app\..*\), Mailbox Shop \(app\.shop\.\*\)/,
   );
 });

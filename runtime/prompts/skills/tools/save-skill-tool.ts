@@ -101,7 +101,7 @@ function unknownModes({ modes }: Services, given: readonly string[] = []): strin
 
 function mainSkillRefusal({ services, agent }: ToolContext, current: SkillInfo | undefined): string | undefined {
   if (!isAgentFolderName(agent.id)) return 'This agent has no agent folder, so it cannot have main skills.';
-  if (services.org.get(agent.id)?.archivedAt !== undefined) return 'This agent is archived.';
+  if (services.agents.get(agent.id)?.archivedAt !== undefined) return 'This agent is archived.';
   if (current?.ownerAgentId !== agent.id || current.main) return undefined;
   return `The name "${current.name}" is taken by another skill of mine. Choose another name for the main skill.`;
 }

@@ -9,8 +9,8 @@ import { personUpload } from './person-upload.ts';
 async function company() {
   const all = await testCompany();
   const { services, ben } = all;
-  const shop = services.org.spaces.save({ name: 'Shop' }).id;
-  services.org.update(ben, { spaceId: shop });
+  const shop = services.agents.spaces.save({ name: 'Shop' }).id;
+  services.agents.update(ben, { spaceId: shop });
   const join = (input: Parameters<typeof addColleague>[1]) => {
     const { id, scope } = addColleague(services, input);
     const call = <Name extends string>(method: Name, params?: unknown) => callMethod(services, method, params, scope);
@@ -144,8 +144,12 @@ test('a colleague attaches a file only after uploading it into that chat, under 
   const stored = await services.files.put(bytes, 'salaries.txt');
   const upload = (conversationId: string) =>
     personUpload(services, services.people.require(pia.id), 'dev_1', {
-      ...{ uploadId: newId('up'), index: 0, bytes, final: true },
-      ...{ name: '../up/con.a?b.pdf. ', conversationId },
+      uploadId: newId('up'),
+      index: 0,
+      bytes,
+      final: true,
+      name: '../up/con.a?b.pdf. ',
+      conversationId,
     });
   const attaching = (conversationId: string, fileId = stored.id) => ({
     conversationId,

@@ -44,7 +44,7 @@ test.each([
 ])('on %s, a login from %s is asked about as one for %s', async (host, source, asked) => {
   const { services, mara, saveLogin, answer } = await trustingCompany();
   const { user, password } = await saveLogin(source);
-  const context = { services, agent: services.org.require(mara), yes: Yes.to(mara) } as unknown as ToolRun;
+  const context = { services, agent: services.agents.require(mara), yes: Yes.to(mara) } as unknown as ToolRun;
   const approved = approveReceiver(context, user, host);
   if (asked) expect((await answer('once'))?.summary).toContain(`would give ${asked} the login "My bank"`);
   await approved;
@@ -55,7 +55,7 @@ test.each([
 test('a yes for once lasts a day, and one for good goes on', async () => {
   const { services, mara, saveLogin, answer } = await trustingCompany();
   const { password } = await saveLogin('bank.example');
-  const context = { services, agent: services.org.require(mara), yes: Yes.to(mara) } as unknown as ToolRun;
+  const context = { services, agent: services.agents.require(mara), yes: Yes.to(mara) } as unknown as ToolRun;
   for (const choice of ['once', 'place'] as const) {
     const approved = approveReceiver(context, password, 'new-bank.example');
     const options = ['Allow once', 'Always: My bank on new-bank.example', 'Decline'].map((label) => ({ label }));

@@ -37,7 +37,7 @@ test('a pattern needs a name and a role, and has limits', () => {
 });
 
 test('every shipped pattern loads whole and builds on shipped templates and their modes', async () => {
-  const { patterns, org, log } = await testServices();
+  const { patterns, agents, log } = await testServices();
   expect(patterns.list().map(({ id }) => id)).toEqual(
     ['ceo-assistant', 'content-team', 'research-team', 'solo-founder-support', 'starter'].map(
       (key) => `builtin:${key}`,
@@ -47,8 +47,8 @@ test('every shipped pattern loads whole and builds on shipped templates and thei
     const roles = patternRoles(patterns.text(id).text);
     expect([patterns.text(id).text, roles.length]).toEqual([text, summary.roles]);
     for (const { name, template, mode, reportsTo } of roles) {
-      expect(org.template(template)?.mode, name).toBe(mode);
-      expect(reportsTo === 'the person', name).toBe(org.template(template)?.reportsTo === 'human');
+      expect(agents.template(template)?.mode, name).toBe(mode);
+      expect(reportsTo === 'the person', name).toBe(agents.template(template)?.reportsTo === 'human');
       expect(['the person', 'Manager', ...roles.map((role) => role.name)]).toContain(reportsTo);
     }
   }

@@ -5,8 +5,8 @@ import type { GitIdentity } from '../runner/git-setting.ts';
 const mailDomain = 'agents.tamsel.invalid';
 
 /** Who an agent's commits are by. */
-export function agentIdentity({ org }: Services, agentId: string): GitIdentity {
-  const name = (org.get(agentId)?.name ?? agentId).replace(/[<>\r\n]/g, '').trim() || 'Agent';
+export function agentIdentity({ agents }: Services, agentId: string): GitIdentity {
+  const name = (agents.get(agentId)?.name ?? agentId).replace(/[<>\r\n]/g, '').trim() || 'Agent';
   const mailbox = agentId.replace(/[^A-Za-z0-9._-]/g, '') || 'agent';
   return { name: `${name} (Tamsel)`, email: `${mailbox}@${mailDomain}` };
 }

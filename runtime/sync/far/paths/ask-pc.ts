@@ -44,9 +44,9 @@ export async function pathHereOrThere<Op extends PathOp>(
   return (op === 'store' ? takeStored(services, device, asObject(answer)) : answer) as PathResult<Op>;
 }
 
-function askedBy({ org }: Services, scope: CallerScope): AskedBy {
+function askedBy({ agents }: Services, scope: CallerScope): AskedBy {
   const agentId = callingAgentId(scope);
-  if (agentId) return { agentId, agentName: org.get(agentId)?.name };
+  if (agentId) return { agentId, agentName: agents.get(agentId)?.name };
   return isOwnWindowOrDevice(scope) ? { person: true } : {};
 }
 

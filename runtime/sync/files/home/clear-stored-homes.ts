@@ -28,15 +28,15 @@ export function clearStoredHomes(services: Services): () => void {
   };
 }
 
-function clearOnce({ kv, pcs, org, clock, log }: Services, heard: ReadonlySet<string>): void {
+function clearOnce({ kv, pcs, agents, clock, log }: Services, heard: ReadonlySet<string>): void {
   if (kv.has(...done)) return;
   const isReady = (pc: Device) => heard.has(pc.id) && pc.caps.version !== undefined && knows(pc, 'homesFollow');
   if (!pcs.own().every(isReady)) return;
   // First, for each change below is told to those who listen here.
   kv.set(...done, true, clock.now());
-  for (const { id, homes = [] } of org.list({ includeArchived: true })) {
+  for (const { id, homes = [] } of agents.list({ includeArchived: true })) {
     if (homes.length === 0) continue;
-    const cleared = guarded(log, 'stored homes not cleared', () => org.update(id, { homes: [] }), { agentId: id });
+    const cleared = guarded(log, 'stored homes not cleared', () => agents.update(id, { homes: [] }), { agentId: id });
     if (cleared) log.info('stored homes cleared', { agentId: id, homes });
   }
 }

@@ -16,8 +16,8 @@ async function bensProject(files: Record<string, string>) {
   const here = join(tempFolder(), 'site');
   mkdirSync(here);
   writeFiles(here, files);
-  const { org, db } = pcs.home.services;
-  const ben = org.create({ name: 'Ben', home: here, createdBy: 'human' }).id;
+  const { agents, db } = pcs.home.services;
+  const ben = agents.create({ name: 'Ben', home: here, createdBy: 'human' }).id;
   const row = db.get('SELECT * FROM agents WHERE id = ?', [ben]);
   insertRows(pcs.laptop.services.db, 'agents', { ...row, space_id: null, manager_id: null });
   await pcs.exchange();
@@ -96,15 +96,15 @@ test('its files go only to PCs on which the agent is at home', async () => {
   const get = (rel: string) => home.ask('sync.file', { op: 'home', agentId: ben, rel, offset: 0 });
   expect(await get('a.ts')).toMatchObject({ size: 1 });
   await expect(get('../a.ts')).rejects.toThrow('That file is not here.');
-  home.services.org.update(ben, { homes: [home.services.pcs.self()?.id] });
+  home.services.agents.update(ben, { homes: [home.services.pcs.self()?.id] });
   await expect(get('a.ts')).rejects.toThrow('travels only between the devices its agent is at home on');
 });
 
 test('stored homes are given up once, when every PC has said what it knows', async () => {
   const { home, ben } = await bensProject({});
-  const { org, pcs, sync } = home.services;
-  const homesOf = () => org.get(ben)?.homes ?? [];
-  const stay = () => org.update(ben, { homes: [pcs.self()?.id] });
+  const { agents, pcs, sync } = home.services;
+  const homesOf = () => agents.get(ben)?.homes ?? [];
+  const stay = () => agents.update(ben, { homes: [pcs.self()?.id] });
   let steady: LinkPart['steady'];
   Object.assign(sync, { links: { join: (part: LinkPart) => ({ steady } = part) && (() => {}) } });
   stay();

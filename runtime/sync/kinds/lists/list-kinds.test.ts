@@ -67,8 +67,8 @@ test('the owner is one and the same on both PCs, whose new name comes with the s
 test('a number that means somebody else here waits until the PCs have exchanged their lists', async () => {
   const { home, laptop, meet } = await twoPcs();
   await meet();
-  const mara = home.org.create({ name: 'Mara', createdBy: 'human' });
-  const ben = laptop.org.create({ name: 'Ben', createdBy: 'human' });
+  const mara = home.agents.create({ name: 'Mara', createdBy: 'human' });
+  const ben = laptop.agents.create({ name: 'Ben', createdBy: 'human' });
   // As a PC does that has not heard of the other one.
   laptop.db.run('UPDATE users SET n = ? WHERE ref = ?', [home.numbers.userOf(mara.id)?.n ?? 0, ben.id]);
   await expect(meet()).rejects.toThrow('the numbers differ yet');

@@ -13,9 +13,9 @@ export function agentRules(services: Services): TableRules {
     view: (row) => ({ ...row, device_id: row.device_id ?? ownId(), status: standing(row) }),
     write: ({ id, state, store }) => {
       const device = state.device_id === ownId() ? null : state.device_id;
-      const pinBefore = services.org.get(id)?.modelPolicy.pin;
+      const pinBefore = services.agents.get(id)?.modelPolicy.pin;
       store({ ...state, device_id: device, status: standing(state) });
-      const pin = services.org.get(id)?.modelPolicy.pin;
+      const pin = services.agents.get(id)?.modelPolicy.pin;
       if (pin !== pinBefore) clearNextModelUnless(services.kv, id, pin);
     },
     settle: (id) => rearmSchedules(services, id),

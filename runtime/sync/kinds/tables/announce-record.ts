@@ -21,7 +21,7 @@ export const announceChat = collect<string>('synced chats not announced', (servi
 const announcements: Record<RecordTable, Announce> = {
   files: () => {},
   spaces: (services, id) => {
-    const space = services.org.spaces.get(id);
+    const space = services.agents.spaces.get(id);
     if (space) emitArrived(services, 'space.upserted', space);
   },
   people: (services, id) => {
@@ -30,7 +30,7 @@ const announcements: Record<RecordTable, Announce> = {
   },
   conversations: announceChat,
   agents: (services, id, arrival) => {
-    const agent = services.org.get(id);
+    const agent = services.agents.get(id);
     if (agent) emitArrived(services, 'agent.upserted', agent);
     // It is gone from every list, so nobody could stop it later.
     if (agent?.archivedAt !== undefined) void services.turns.interrupt(id);

@@ -17,7 +17,7 @@ function askedIn(
 
 test('of each member of a chat the last joining or leaving counts, whatever else was changed and by which clock', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const [mara, ben, ida] = ['Mara', 'Ben', 'Ida'].map((name) => home.org.create({ name, createdBy: humanId }).id);
+  const [mara, ben, ida] = ['Mara', 'Ben', 'Ida'].map((name) => home.agents.create({ name, createdBy: humanId }).id);
   const chatId = home.chats.create({ title: 'Launch', agentIds: [mara!, ben!], createdBy: humanId }).id;
   await meet();
   const membersOn = ({ chats }: Services) =>
@@ -47,7 +47,7 @@ test('of each member of a chat the last joining or leaving counts, whatever else
 
 test('of one record each PC’s change stays, whichever part was changed later', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const ben = home.org.create({ name: 'Ben', createdBy: humanId }).id;
+  const ben = home.agents.create({ name: 'Ben', createdBy: humanId }).id;
   const chat = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId }).id;
   const task = home.tasks.create({ title: 'Ship', createdBy: humanId }).id;
   const given = home.tasks.create({ title: 'Pack', createdBy: humanId }).id;
@@ -68,7 +68,7 @@ test('of one record each PC’s change stays, whichever part was changed later',
       ({ chats }) => chats.setMembers(chat, { add: [ben] }, humanId),
     ],
     // Who takes an agent over, since its PC is away, knows nothing of its new name.
-    [({ org }) => org.update(ben, { name: 'Benno' }), ({ org }) => org.update(ben, { deviceId: homeId })],
+    [({ agents }) => agents.update(ben, { name: 'Benno' }), ({ agents }) => agents.update(ben, { deviceId: homeId })],
     [
       ({ tasks }) => tasks.update(task, { private: true, doneWhen: 'It left', checklist: [{ text: 'Pack' }] }, humanId),
       ({ tasks }) => tasks.update(task, { notes: 'By train' }, humanId),
@@ -94,36 +94,41 @@ test('of one record each PC’s change stays, whichever part was changed later',
     await later(laptop);
     await meet();
   }
-  for (const { chats, org, tasks, people, db } of [home, laptop]) {
+  for (const { chats, agents, tasks, people, db } of [home, laptop]) {
     expect([chats.get(chat)?.title, chats.members(chat).length]).toEqual(['Lift-off', 2]);
-    expect(org.get(ben)?.name).toBe('Benno');
+    expect(agents.get(ben)?.name).toBe('Benno');
     expect(tasks.get(task)).toMatchObject({
-      ...{ title: 'Ship it', status: 'done', private: true, doneWhen: 'It left', notes: 'By train' },
+      title: 'Ship it',
+      status: 'done',
+      private: true,
+      doneWhen: 'It left',
+      notes: 'By train',
       ledger: { checklist: [{ text: 'Pack' }] },
     });
     expect(tasks.get(given)).toMatchObject({ assigneeId: ben, priority: 2 });
     expect(chats.get(chat)?.settings).toMatchObject({ notifications: 'off', history: 'full' });
     expect(people.get(ann)).toMatchObject({ name: 'Anna', title: 'Sales' });
     expect(db.get('SELECT title, payload FROM schedules WHERE id = ?', [schedule])).toEqual({
-      ...{ title: 'Stand-up', payload: '{}' },
+      title: 'Stand-up',
+      payload: '{}',
     });
   }
-  expect(laptop.org.get(ben)?.deviceId).toBe(homeId);
+  expect(laptop.agents.get(ben)?.deviceId).toBe(homeId);
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
 });
 
 test('of two changes of one thing the later stays, whichever PC was off meanwhile and links up first', async () => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
-  const ben = home.org.create({ name: 'Ben', createdBy: humanId }).id;
+  const ben = home.agents.create({ name: 'Ben', createdBy: humanId }).id;
   const task = home.tasks.create({ title: 'Ship', createdBy: humanId }).id;
   await meet();
   const pass = (ms: number) => {
     for (const { clock } of [home, laptop]) clock.advance(ms);
   };
   let words = 0;
-  const change = ({ org, tasks }: Services, word: string) => {
+  const change = ({ agents, tasks }: Services, word: string) => {
     tasks.update(task, { title: word }, humanId);
-    org.update(ben, { role: word });
+    agents.update(ben, { role: word });
   };
   for (const [earlier, later, first] of [
     [home, laptop, home],
@@ -142,15 +147,15 @@ test('of two changes of one thing the later stays, whichever PC was off meanwhil
     pass(hourMs);
     await carry(first, first === home ? laptop : home);
     await meet();
-    for (const { org, tasks } of [home, laptop])
-      expect([tasks.get(task)?.title, tasks.get(task)?.notes, org.get(ben)?.role]).toEqual([word, word, word]);
+    for (const { agents, tasks } of [home, laptop])
+      expect([tasks.get(task)?.title, tasks.get(task)?.notes, agents.get(ben)?.role]).toEqual([word, word, word]);
   }
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
 });
 
 test('an older version of the app hears that a chat’s title is older than the change of its members', async () => {
   const { home, meet } = await twoOpenPcs();
-  const ben = home.org.create({ name: 'Ben', createdBy: humanId }).id;
+  const ben = home.agents.create({ name: 'Ben', createdBy: humanId }).id;
   const chat = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId }).id;
   await meet();
   const before = await home.sync.records.unitOf('conversations', chat);
@@ -164,7 +169,7 @@ test('an older version of the app hears that a chat’s title is older than the 
 
 test('both PCs say the same of what the person has read, though their lines stand in another order', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   const say = ({ chats }: Services, authorId: string) =>
     chats.send({ conversationId, authorId, body: 'Hello', deliver: false });
@@ -181,7 +186,7 @@ test('both PCs say the same of what the person has read, though their lines stan
 
 test('both PCs say the same of what was read, though a long time apart placed a line elsewhere', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   const say = ({ chats }: Services, authorId: string) =>
     chats.send({ conversationId, authorId, body: 'Hello', deliver: false });
@@ -204,7 +209,7 @@ test('both PCs say the same of what was read, though a long time apart placed a 
 
 test('a read mark goes along from line to line, though the ids of some do not sort by time', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const conversationId = home.chats.create({ title: 'Welcome', agentIds: [mara], createdBy: humanId }).id;
   for (let n = 1; n <= 8; n++) {
     home.clock.advance(secondMs);
@@ -221,12 +226,12 @@ test('a read mark goes along from line to line, though the ids of some do not so
 
 test('a record keeps the name of another one that comes later, and fills it in then', async () => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
-  const boss = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const boss = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   await meet();
-  const manager = home.org.create({ name: 'Ben', managerId: boss, createdBy: humanId }).id;
+  const manager = home.agents.create({ name: 'Ben', managerId: boss, createdBy: humanId }).id;
   const chatId = home.chats.create({ title: 'Launch', agentIds: [boss], createdBy: humanId }).id;
   const task = askedIn(home, chatId, { title: 'Ship' });
-  home.org.update(boss, { managerId: undefined });
+  home.agents.update(boss, { managerId: undefined });
 
   await carry(home, laptop, { only: 'tasks' });
   expect(laptop.tasks.get(task)?.conversationId).toBeUndefined();
@@ -236,9 +241,9 @@ test('a record keeps the name of another one that comes later, and fills it in t
   laptop.bus.on('task.upserted', ({ conversationId }) => told.push(conversationId));
   await meet();
   expect(told).toContain(chatId);
-  for (const { tasks, org } of [home, laptop]) {
+  for (const { tasks, agents } of [home, laptop]) {
     expect(tasks.get(task)).toMatchObject({ title: 'Ship it', conversationId: chatId });
-    expect(org.get(manager)?.managerId).toBe(boss);
+    expect(agents.get(manager)?.managerId).toBe(boss);
   }
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
 });

@@ -46,7 +46,7 @@ test('a new PC is told of old lines once for each chat, and line by line where a
 
 test('a new PC has the same unread lines, and leaves them unread elsewhere', async () => {
   const { home, laptop, carry } = await twoOpenPcs();
-  const { id: agentId } = home.org.create({ name: 'Mara', createdBy: humanId });
+  const { id: agentId } = home.agents.create({ name: 'Mara', createdBy: humanId });
   const chatWith = (...bodies: string[]) => {
     const { id } = home.chats.create({ agentIds: [agentId], createdBy: humanId });
     for (const body of bodies) {

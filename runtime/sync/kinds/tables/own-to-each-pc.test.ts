@@ -20,24 +20,27 @@ import { twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 test('an agent and its reminders work on one PC, which all others know', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const every = { everyMs: hourMs, tz: 'UTC' };
   const { id } = home.scheduler.create({ ownerId: mara, kind: 'reminder', title: 'Look', spec: every });
   await meet();
   const plannedOn = () =>
     [home, laptop].map(({ db }) => db.get('SELECT next_at AS at FROM schedules WHERE id = ?', [id])?.at);
   const nextHour = home.clock.now() + hourMs;
-  expect([home.org.get(mara)?.deviceId, laptop.org.get(mara)?.deviceId]).toEqual([undefined, home.pcs.self()?.id]);
+  expect([home.agents.get(mara)?.deviceId, laptop.agents.get(mara)?.deviceId]).toEqual([
+    undefined,
+    home.pcs.self()?.id,
+  ]);
   expect(plannedOn()).toEqual([nextHour, null]);
 
-  laptop.org.update(mara, { deviceId: laptop.pcs.self()?.id });
+  laptop.agents.update(mara, { deviceId: laptop.pcs.self()?.id });
   await meet();
-  expect([home.org.get(mara)?.deviceId, plannedOn()]).toEqual([laptop.pcs.self()?.id, [null, nextHour]]);
+  expect([home.agents.get(mara)?.deviceId, plannedOn()]).toEqual([laptop.pcs.self()?.id, [null, nextHour]]);
 });
 
 test('lines are numbered and read on each PC as they come to it, and a read mark follows its line', async () => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   await meet();
   const say = (pc: typeof home, authorId: string, body: string) => pc.chats.send({ conversationId, authorId, body });
@@ -63,7 +66,7 @@ test('lines are numbered and read on each PC as they come to it, and a read mark
 
 test('an agent that is added to a chat on another PC reads what was said before', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const [mara, ben] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id);
+  const [mara, ben] = ['Mara', 'Ben'].map((name) => home.agents.create({ name, createdBy: humanId }).id);
   const chatId = home.chats.create({ title: 'Launch', agentIds: [mara!], createdBy: humanId }).id;
   home.chats.send({ conversationId: chatId, authorId: humanId, body: 'It is on Friday.' });
   await meet();
@@ -115,7 +118,7 @@ test('an account that is switched off on one PC and on again on another works on
 
 test('an outside agent hears on its PC of lines that name it, wherever they were written', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   const { memberId } = connectExternalAgent(home, { conversationId, name: 'Bot' });
   await meet();
@@ -146,11 +149,11 @@ test('an outside agent that is taken out of its chat on another PC hears nothing
 
 test('agents on two PCs cannot answer each other for ever, and the person lifts the pause from either', async () => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
-  const [mara, ben] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id);
+  const [mara, ben] = ['Mara', 'Ben'].map((name) => home.agents.create({ name, createdBy: humanId }).id);
   const agentIds = [mara, ben] as string[];
   const conversationId = home.chats.create({ agentIds, humans: false, createdBy: humanId }).id;
   await meet();
-  home.org.update(ben!, { deviceId: laptop.pcs.self()?.id });
+  home.agents.update(ben!, { deviceId: laptop.pcs.self()?.id });
   await meet();
   const exchange = async (first = 0, restart?: number) => {
     for (let turn = first; turn < first + 10; turn++) {
@@ -179,20 +182,20 @@ test('agents on two PCs cannot answer each other for ever, and the person lifts 
 
 test('a model that the person pins on another PC takes the place of what the agent had chosen next', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   await meet();
   setNextRoute(home.kv, mara, { modelId: 'openai:large', at: home.clock.now() });
-  laptop.org.update(mara, { role: 'Editor' });
+  laptop.agents.update(mara, { role: 'Editor' });
   await meet();
   expect(wishesFor(home, mara)?.modelId).toBe('openai:large');
-  laptop.org.update(mara, { modelPolicy: { pin: 'openai:small' } });
+  laptop.agents.update(mara, { modelPolicy: { pin: 'openai:small' } });
   await meet();
   expect(wishesFor(home, mara)).toBeUndefined();
 });
 
 test('nobody is asked about a line that an agent on another PC has answered, and a quiet line is looked at there', async () => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
-  const [mara = '', ben = ''] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id);
+  const [mara = '', ben = ''] = ['Mara', 'Ben'].map((name) => home.agents.create({ name, createdBy: humanId }).id);
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara, ben], createdBy: humanId }).id;
   await meet();
   const ask = (silent?: boolean) =>
@@ -219,20 +222,20 @@ test('nobody is asked about a line that an agent on another PC has answered, and
 
 test('an agent that is archived on another PC stops working', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   await meet();
   const stop = vi.spyOn(home.turns, 'interrupt').mockResolvedValue(true);
-  laptop.org.archive(mara);
+  laptop.agents.archive(mara);
   await meet();
   expect(stop).toHaveBeenCalledWith(mara);
 });
 
 test("agents here answer a member's line, and nobody answers what the owner's other PC has heard already", async () => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   await meet();
-  home.org.update(mara, { deviceId: laptop.pcs.self()?.id });
+  home.agents.update(mara, { deviceId: laptop.pcs.self()?.id });
   await meet();
   home.chats.send({ conversationId, authorId: humanId, body: 'Hello', deliver: false });
   await carry(home, laptop);
@@ -248,7 +251,7 @@ test("agents here answer a member's line, and nobody answers what the owner's ot
 test('a new PC lets the Manager go that it hired before it joined, unless somebody has written to it', async () => {
   const managers = async (written: boolean) => {
     const { home, laptop, carry } = await twoOpenPcs();
-    const own = laptop.org.list()[0]!;
+    const own = laptop.agents.list()[0]!;
     const [chat] = laptop.chats.list({ forMember: own.id });
     const task = laptop.tasks.create({ title: 'Pack', createdBy: humanId });
     ensureTaskRoom(laptop, task.id, own.id);
@@ -258,7 +261,7 @@ test('a new PC lets the Manager go that it hired before it joined, unless somebo
     await carry(home, laptop, { first: true });
     await new Promise(setImmediate);
     expect(laptop.chats.get(task.id)).toBeDefined();
-    return [home.org.list().length, laptop.org.list().length, laptop.chats.get(chat!.id) !== undefined];
+    return [home.agents.list().length, laptop.agents.list().length, laptop.chats.get(chat!.id) !== undefined];
   };
   expect([await managers(false), await managers(true)]).toEqual([
     [2, 1, false],
@@ -268,7 +271,7 @@ test('a new PC lets the Manager go that it hired before it joined, unless somebo
 
 test('an agent ends its work on a task that the person drops, gives away, deletes or pauses on another PC', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const [mara, ben] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id) as [
+  const [mara, ben] = ['Mara', 'Ben'].map((name) => home.agents.create({ name, createdBy: humanId }).id) as [
     string,
     string,
   ];
@@ -296,7 +299,7 @@ test('an agent ends its work on a task that the person drops, gives away, delete
 
 test('an ask that is answered on one PC is answered on the others, with its to-do or without one', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
   const colour = { type: 'choice', question: 'Which colour shall the logo have?', options: ['Red', 'Blue'] };
   const blocks = [

@@ -19,17 +19,17 @@ export function retireOwnManager(services: Services, { from, first }: Arrival): 
 }
 
 const retireSoon = collect<string>('own first-run Manager not retired', (services, [deviceId = '']) => {
-  const { org, chats, tasks, pcs, clock, log } = services;
+  const { agents, chats, tasks, pcs, clock, log } = services;
   const joinedAt = pcs.store.get(deviceId)?.pairedAt ?? clock.now();
-  const agents = org.list();
+  const team = agents.list();
   const chatsOf = ({ id }: Agent) => chats.list({ forMember: id, includeHidden: true, threads: true });
-  const manager = agents
+  const manager = team
     .filter(({ deviceId: runsOn, template, createdAt }) => !runsOn && template === 'manager' && createdAt < joinedAt)
     .find((agent) => !chatsOf(agent).some(({ id }) => chats.messageStore.lastHumanAuthor(id, Number.MAX_SAFE_INTEGER)));
-  if (!manager || agents.length < 2) return;
+  if (!manager || team.length < 2) return;
 
   const own = chatsOf(manager).filter(({ members }) => agentIdsOf(members).every((id) => id === manager.id));
-  org.archive(manager.id);
+  agents.archive(manager.id);
   // A task's room has the task's id: removed for good, it could never be opened again.
   for (const { id, settings } of own) if (!settings.defaultRoom && !tasks.get(id)) chats.remove(id);
   log.info('own first-run Manager retired', { agentId: manager.id, chats: own.length });

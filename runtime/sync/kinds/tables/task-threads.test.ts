@@ -13,7 +13,7 @@ test.each([
   ['it is opened anew before the other one hears of it', 'opened'],
 ])('a task that one PC deletes and another renames later keeps its thread: %s', async (_, how) => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   const task = home.tasks.create({ title: 'Ship', createdBy: mara }).id;
   const room = ensureTaskRoom(home, task).id;
   const say = ({ chats }: Services, body: string, authorId = humanId) =>
@@ -57,7 +57,7 @@ test.each([
 
 test('a thread that one PC deletes and opens anew is the same on both, though the other one has changed it meanwhile', async () => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
-  const [mara, ida] = ['Mara', 'Ida'].map((name) => home.org.create({ name, createdBy: humanId }).id) as [
+  const [mara, ida] = ['Mara', 'Ida'].map((name) => home.agents.create({ name, createdBy: humanId }).id) as [
     string,
     string,
   ];

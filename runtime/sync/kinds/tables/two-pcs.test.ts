@@ -29,9 +29,9 @@ test('whatever changes on one PC is alike on the other, which has nothing to add
   };
 
   const steps: [what: string, on: Services, change: (pc: Services) => unknown][] = [
-    ['hire', home, ({ org }) => org.create({ name: 'Mara', createdBy: humanId }).id],
-    ['hire below', home, ({ org }) => org.create({ name: 'Ben', managerId: id('hire'), createdBy: humanId }).id],
-    ['space', laptop, ({ org }) => org.spaces.save({ name: 'Lab' }).id],
+    ['hire', home, ({ agents }) => agents.create({ name: 'Mara', createdBy: humanId }).id],
+    ['hire below', home, ({ agents }) => agents.create({ name: 'Ben', managerId: id('hire'), createdBy: humanId }).id],
+    ['space', laptop, ({ agents }) => agents.spaces.save({ name: 'Lab' }).id],
     ['person', home, ({ people }) => people.save({ name: 'Ann', title: 'Sales' }).id],
     [
       'chat',
@@ -113,7 +113,7 @@ test('whatever changes on one PC is alike on the other, which has nothing to add
     ['to-do in it', home, (pc) => asks(pc, 'line')],
     ['archived again', laptop, ({ chats }) => chats.archive(id('chat'))],
     ['important line in it', home, (pc) => say(pc, id('hire'), 'Fire!', { priority: 'important' })],
-    ['archived agent', home, ({ org }) => org.archive(id('hire'))],
+    ['archived agent', home, ({ agents }) => agents.archive(id('hire'))],
     ['forgotten', home, ({ db }) => db.run("DELETE FROM knowledge WHERE id = 'kn_1'")],
     ['deleted appointment', home, ({ calendar }) => calendar.remove(id('appointment'), humanId)],
     ['deleted reminder', laptop, ({ scheduler }) => scheduler.remove(id('reminder'))],
@@ -162,7 +162,7 @@ test('what only a newer app knows of a record outlives edits on a PC with an old
 
 test('a turn hears that a line was changed on another PC once the note of that is there', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
-  const agentIds = [home.org.create({ name: 'Mara', createdBy: humanId }).id];
+  const agentIds = [home.agents.create({ name: 'Mara', createdBy: humanId }).id];
   const chat = home.chats.create({ title: 'Launch', agentIds, createdBy: humanId }).id;
   const [edited = '', deleted = ''] = ['Two', 'Three'].map(
     (body) => home.chats.send({ conversationId: chat, authorId: humanId, body }).id,

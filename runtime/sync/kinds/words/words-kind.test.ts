@@ -7,7 +7,7 @@ import { twoPcs } from '../two-pcs.test-support.ts';
 
 test('a colleague’s script that comes to the owner’s other PC is known there, until the owner has read it on either', async () => {
   const { home, laptop, meet } = await twoPcs();
-  const agentId = home.org.create({ name: 'Mara', createdBy: 'human' }).id;
+  const agentId = home.agents.create({ name: 'Mara', createdBy: 'human' }).id;
   const { id: runId } = home.runs.start({ agentId, trigger: 'message' });
   noteColleagues(home, runId, ['per_ann00000']);
   const at = ({ paths }: typeof home, name: string) => join(paths.workspace, name);

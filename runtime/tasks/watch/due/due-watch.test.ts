@@ -152,7 +152,7 @@ test('who waits for somebody that has left hears of it within the hour', async (
   const taskId = add('Report', { assigneeId: theo, waitingOn });
   await timers.pass(hourMs);
   expect(takeWakes(theo, 'Follow up')).toEqual([]);
-  services.org.archive(ida);
+  services.agents.archive(ida);
   await timers.pass(hourMs);
   const note = `Follow up on "Report" (${taskId}): the numbers (Ida has left)`;
   expect(takeWakes(theo, 'Follow up')).toMatchObject([{ taskId, note }]);

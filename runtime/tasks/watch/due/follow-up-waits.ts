@@ -45,7 +45,7 @@ function dueWait(services: Services, taskId: string, now: number): Task | undefi
     return undefined;
   }
   const owner = assigneeOf(task);
-  return wait.until <= now && owner && services.org.get(owner)?.archivedAt === undefined ? task : undefined;
+  return wait.until <= now && owner && services.agents.get(owner)?.archivedAt === undefined ? task : undefined;
 }
 
 function followUp(services: Services, owner: string, due: Task[], now: number): true {
@@ -77,9 +77,9 @@ function onlyId(tasks: readonly Task[]): string | undefined {
 }
 
 /** The name of the awaited one who is no longer there; empty while nobody has left. */
-function leftName({ org, people }: Services, wait: WaitingOn | undefined): string {
+function leftName({ agents, people }: Services, wait: WaitingOn | undefined): string {
   const who = wait?.on === 'who' ? (wait.who ?? '') : '';
-  const agent = org.get(who);
+  const agent = agents.get(who);
   if (agent?.archivedAt !== undefined) return agent.name;
   const person = people.repo.get(who);
   return person?.status === 'revoked' ? person.name : '';

@@ -29,8 +29,8 @@ async function picturing() {
 test('the model reads what the whole company may know, and nothing private', async () => {
   const { services, add, say, chat, write, input, stored, everybody, ben, ida } = await picturing();
   services.secrets.redact = (text) => text.replaceAll('hunter2', '•••');
-  const home = services.org.spaces.save({ name: 'Home', kind: 'private' }).id;
-  const butler = services.org.create({ name: 'Secret butler', spaceId: home, createdBy: 'human' }).id;
+  const home = services.agents.spaces.save({ name: 'Home', kind: 'private' }).id;
+  const butler = services.agents.create({ name: 'Secret butler', spaceId: home, createdBy: 'human' }).id;
   const task = add('Catalogue', { assigneeId: ben, kind: 'quest' });
   const room = (taskId: string) => services.chats.create({ id: taskId, agentIds: [ben], createdBy: 'human' }).id;
   say(room(task), 'Prices are in:\n```json\n{}\n```', { authorId: ben });
@@ -45,7 +45,7 @@ test('the model reads what the whole company may know, and nothing private', asy
   add('Secret errand', { parentId: add('Secret of the butler', { assigneeId: butler, kind: 'quest' }) });
   add('Secret at home', { spaceId: home });
   add('Secret butler wants to read a file', { origin: securityOrigin });
-  const former = chat([butler, ...services.org.list().map(({ id }) => id)]);
+  const former = chat([butler, ...services.agents.list().map(({ id }) => id)]);
   services.chats.setMembers(former, { remove: [butler] }, 'human');
   say(former, 'Secret where the butler was');
 
@@ -112,7 +112,7 @@ test('of a long chat only the end is read, with its quiet lines', async () => {
 
 test('a busy company and a talkative model stay within their room', async () => {
   const { services, say, chat, write, input, stored, model } = await picturing();
-  const agentIds = services.org.list().map(({ id }) => id);
+  const agentIds = services.agents.list().map(({ id }) => id);
   services.db.tx(() => {
     for (let n = 0; n < 50; n++) {
       const id = chat(agentIds);

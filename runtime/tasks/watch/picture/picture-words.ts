@@ -18,7 +18,7 @@ export function personName(services: Services): string {
 export function pictureName(services: Services, memberId = humanId): string {
   if (memberId === humanId) return `${personName(services)} (person)`;
   const colleague = isPersonId(memberId) && services.people.nameOf(memberId);
-  return colleague ? `${colleague} (person)` : (services.org.get(memberId)?.name ?? 'someone');
+  return colleague ? `${colleague} (person)` : (services.agents.get(memberId)?.name ?? 'someone');
 }
 
 /** Masks before it cuts: half a secret would not be recognised any more. */

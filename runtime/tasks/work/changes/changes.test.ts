@@ -6,7 +6,7 @@ import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 
 test('new work takes its space and origin from where it was asked for, and only an anchor ties it to the chat', async () => {
   const { services, tasks, add, chat, say, ben, takeWakes } = await testWork();
-  const spaceId = services.org.spaces.save({ name: 'Shop', kind: 'custom' }).id;
+  const spaceId = services.agents.spaces.save({ name: 'Shop', kind: 'custom' }).id;
   const conversationId = chat([ben], { spaceId });
   const origin = { source: `chat:${conversationId}`, label: 'Chat "Launch · Ben"' };
 

@@ -19,7 +19,7 @@ import { parkForPerson } from './passed-round.ts';
 
 /** The open work of an archived agent goes to a manager, or waits for the person when there is none. */
 export function handOverFromArchived(services: Services, agentId: string): void {
-  const agent = services.org.get(agentId);
+  const agent = services.agents.get(agentId);
   if (agent?.archivedAt === undefined) return;
   const held = services.tasks.repo.openFor(agentId);
   const successor = held.length > 0 ? successorOf(services, agent) : undefined;
@@ -48,7 +48,7 @@ export function handOverFromArchived(services: Services, agentId: string): void 
 }
 
 function successorOf(services: Services, agent: Agent): Agent | undefined {
-  return services.org.managers(agent.id)[0] ?? takeoverCandidates(ownAgents(services), agent.spaceId, agent.id)[0];
+  return services.agents.managers(agent.id)[0] ?? takeoverCandidates(ownAgents(services), agent.spaceId, agent.id)[0];
 }
 
 /** The work that went away with an agent's archiving comes back as it was, unless somebody has given it on since. */

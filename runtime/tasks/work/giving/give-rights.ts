@@ -39,10 +39,10 @@ function giveRefusal(
   if (kind === 'human') return isPersonId(id) ? colleagueRefusal(services, giverId, id, task) : undefined;
   if (worksForCompany(services, id)) {
     // The company takes a member's words from their PC, but no work that is for others.
-    const text = `${services.org.require(id).name} works for the company and gets no tasks from this PC. Write to it in a chat.`;
+    const text = `${services.agents.require(id).name} works for the company and gets no tasks from this PC. Write to it in a chat.`;
     return new OstrelError('forbidden', text, { details: { agentId: id } });
   }
-  const [giver, agent] = [giverId, id].map((one) => services.org.get(one));
+  const [giver, agent] = [giverId, id].map((one) => services.agents.get(one));
   if (giver && agent && giver.ofCompany !== agent.ofCompany) {
     // They would talk about it, and the company hears what its agents do.
     const text = `${agent.name} and I work for two sides: one for the company, one for the person at this PC alone. I ask that person.`;
@@ -66,7 +66,7 @@ function colleagueRefusal(services: Services, giverId: string, personId: string,
     return new OstrelError('not_found', 'This person is no longer in the organisation.', about);
   }
   const name = person.name.trim() || 'This person';
-  if (!isHumanId(giverId) && giverId !== systemId && !personWorksWithAgent(person, services.org.get(giverId))) {
+  if (!isHumanId(giverId) && giverId !== systemId && !personWorksWithAgent(person, services.agents.get(giverId))) {
     return new OstrelError(
       'forbidden',
       `${name} does not work with me (not in the spaces the person gave them).`,

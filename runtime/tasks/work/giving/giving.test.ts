@@ -234,17 +234,17 @@ test('what a colleague declines is with its giver again, with the reason, and ne
 test("an archived agent's work goes to its manager, and without any waits for the person", async () => {
   const { services, tasks, add, lines, takeWakes, takeNotices, ben, ida, mara, theo } = await testWork();
   const id = add('Offer', ben);
-  const portrait = createFaceTask(services, services.org.require(ben), { again: 1 })!;
-  services.org.archive(ben);
+  const portrait = createFaceTask(services, services.agents.require(ben), { again: 1 })!;
+  services.agents.archive(ben);
   expect(tasks.require(id)).toMatchObject({ assigneeId: mara, ledger: { facts: ['Taken over from Ben (archived).'] } });
   expect(tasks.require(portrait)).toMatchObject({ status: 'dropped', assigneeId: ben });
   expect(lines(id)).toEqual(['Tamsel → Mara']);
   expect(takeWakes(ben)).toEqual([]);
   expect(takeWakes(mara)).toMatchObject([{ note: expect.stringContaining(`memory.browse (agents/${ben})`) }]);
 
-  services.org.archive(ida);
+  services.agents.archive(ida);
   const alone = add('Taxes', theo);
-  services.org.archive(theo);
+  services.agents.archive(theo);
   services.bus.emit('agent.removed', { id: theo });
   expect(tasks.require(alone)).toMatchObject({ rev: 1, waitingOn: { who: humanId, why: 'Owner archived: Theo' } });
   expect(takeNotices()).toMatchObject([{ kind: 'blocker', title: 'Taxes' }]);
@@ -266,7 +266,7 @@ test('what was written to the owner of a task and waits is not lost when the tas
   expect([...addressedSeqs(services, ida, id)]).toHaveLength(1);
 
   say(id, 'By Friday.');
-  services.org.archive(ida);
+  services.agents.archive(ida);
   expect([lines(ida), lines(mara)]).toEqual([[], [[id, id]]]);
 });
 
@@ -274,8 +274,8 @@ test('an agent that was archived knows what a person had answered about its task
   const { services, add, ben } = await testWork();
   const about = { agentId: ben, taskId: add('Offer', ben), wokenBy: ownersWords } as const;
   services.wakes.wake({ ...about, reason: 'answer', note: 'The person said yes.' });
-  services.org.archive(ben);
-  services.org.restore(ben);
+  services.agents.archive(ben);
+  services.agents.restore(ben);
   expect(repairNotesOf(services, ben, mainThread)).toEqual(['The person said yes.']);
 });
 
@@ -297,11 +297,11 @@ test.each(['ben', 'ida'] as const)(
   async (next) => {
     const { services, tasks, add, say, takeWakes, ...agents } = await testWork();
     const id = add('Offer', agents.ben);
-    for (const name of ['ida', 'theo', 'mara'] as const) services.org.archive(agents[name]);
-    services.org.create({ name: 'Uwe', mode: 'general', createdBy: humanId });
-    services.org.archive(agents.ben);
+    for (const name of ['ida', 'theo', 'mara'] as const) services.agents.archive(agents[name]);
+    services.agents.create({ name: 'Uwe', mode: 'general', createdBy: humanId });
+    services.agents.archive(agents.ben);
     say(ensureTaskRoom(services, id, humanId).id, 'In blue, please.');
-    services.org.restore(agents[next]);
+    services.agents.restore(agents[next]);
     if (next === 'ida') await tasks.give(id, agents.ida, humanId);
     const comments = takeWakes(agents[next]).filter(({ reason }) => reason === 'message');
     expect(comments).toMatchObject([{ conversationId: id, taskId: id }]);
@@ -359,9 +359,9 @@ test('an agent that is restored gets its work back as it was, but for what was g
     return { assigneeId, status, on: waitingOn?.on, left: ledger.left };
   };
   const before = [open, paused, waiting].map(stateOf);
-  services.org.archive(ben);
+  services.agents.archive(ben);
   expect(stateOf(paused)).toMatchObject({ assigneeId: mara, status: 'waiting', on: 'paused' });
-  services.org.archive(mara);
+  services.agents.archive(mara);
   await tasks.give(givenOn, ida, humanId);
   // A PC of an older version leaves the note of who had it.
   const { left } = tasks.require(open).ledger;
@@ -369,19 +369,19 @@ test('an agent that is restored gets its work back as it was, but for what was g
   for (const agentId of [ben, ida, mara, theo]) takeWakes(agentId);
 
   // Whoever took it over has gone as well, and comes back later.
-  services.org.restore(ben);
-  services.org.restore(mara);
+  services.agents.restore(ben);
+  services.agents.restore(mara);
   expect([open, paused, waiting].map(stateOf)).toEqual(before);
   expect(tasks.require(givenOn).assigneeId).toBe(ida);
   expect(takeWakes(ben).map(({ taskId }) => taskId)).not.toContain(paused);
 
   // With nobody to take it over, it waited for the person meanwhile.
-  for (const agentId of [ida, mara, theo]) services.org.archive(agentId);
-  const hire = services.org.create({ name: 'Uwe', mode: 'general', createdBy: humanId });
+  for (const agentId of [ida, mara, theo]) services.agents.archive(agentId);
+  const hire = services.agents.create({ name: 'Uwe', mode: 'general', createdBy: humanId });
   expect(hire.managerId).toBeUndefined();
-  services.org.archive(ben);
+  services.agents.archive(ben);
   expect(stateOf(paused)).toMatchObject({ assigneeId: ben, on: 'who' });
-  services.org.restore(ben);
+  services.agents.restore(ben);
   expect([open, paused, waiting].map(stateOf)).toEqual(before);
 });
 

@@ -20,7 +20,7 @@ export function leaveWork(services: Services, formerId: string, task: Task): voi
   const owner = agentOwnerOf(task) ?? formerId;
   const roomId = rootTaskId(task);
   // Restored, it has the task again, and nobody would tell it once more what a person has answered.
-  const isArchived = services.org.get(formerId)?.archivedAt !== undefined;
+  const isArchived = services.agents.get(formerId)?.archivedAt !== undefined;
   const threadOfWords = (words: WhoseWords) => threadOf({ colleagues: colleaguesIn(words) });
   db.tx(() => {
     for (const wake of wakes.waiting([formerId]).filter(({ taskId }) => taskId === task.id)) {

@@ -112,8 +112,8 @@ export function notifyOfEnd(
 }
 
 /** A search finds no other agent's notes, so whoever takes over from an archived one is told where they lie. */
-function whereItStands({ org }: Services, { ledger }: Task): string {
-  const former = org.get(ledger.left?.at(-1)?.by ?? '');
+function whereItStands({ agents }: Services, { ledger }: Task): string {
+  const former = agents.get(ledger.left?.at(-1)?.by ?? '');
   if (!former) return '';
   const { id, name } = former;
   return ` ${name} had it before: agents.log (${id}) shows how far the work is, memory.browse (agents/${id}) what ${name} noted.`;

@@ -53,7 +53,7 @@ function fallbackTarget(
     const agent = targets.find(({ kind }) => kind === 'agent');
     return agent ? { kind: 'agent', id: agent.id } : { kind: 'human', id: giverId };
   }
-  return services.org.get(giverId) ? { kind: 'agent', id: giverId } : { kind: 'human' };
+  return services.agents.get(giverId) ? { kind: 'agent', id: giverId } : { kind: 'human' };
 }
 
 async function pick(
@@ -90,7 +90,7 @@ async function pick(
 }
 
 function ask(
-  { decisions, prompts }: Services,
+  { decisions, promptTexts }: Services,
   task: Task,
   giverId: string,
   targets: RouterTarget[],
@@ -101,7 +101,7 @@ function ask(
     agentId: isPersonId(giverId) ? undefined : giverId,
     type: 'choice',
     question: 'Who gets this work? I pick the target that gets it done best and fastest.',
-    instructions: prompts.text('router'),
+    instructions: promptTexts.text('router'),
     options: targets.map(({ label }) => label),
     context,
     contextChars: maxContextChars,

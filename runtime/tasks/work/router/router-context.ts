@@ -49,14 +49,14 @@ function fromLine(services: Services, giverId: string): string {
     return [knownMemberName(services, humanId), 'the person – the owner of this company'].filter(Boolean).join(', ');
   }
   if (isPersonId(giverId)) return `${memberDisplayName(services, giverId)} (a colleague)`;
-  const agent = services.org.get(giverId);
+  const agent = services.agents.get(giverId);
   return agent ? `${nameWithRole(agent)} (an agent)` : memberDisplayName(services, giverId);
 }
 
 function similarLines(services: Services, task: Task, targets: RouterTarget[]): string[] {
   const holder = ({ assigneeKind, assigneeId = '' }: OpenWork) => {
     const label = targets.find(({ id }) => id === assigneeId)?.label;
-    if (assigneeKind === 'agent') return label ?? services.org.get(assigneeId)?.name ?? 'an agent';
+    if (assigneeKind === 'agent') return label ?? services.agents.get(assigneeId)?.name ?? 'an agent';
     return isPersonId(assigneeId) ? (label ?? 'a colleague') : 'the person';
   };
   const similar = similarOpenWork(services, `${task.title}\n${task.notes}`, 5, ({ id }) => id === task.id);

@@ -23,7 +23,7 @@ const roleWords = { manager: 'lead of an area', assistant: 'assistant', worker: 
 /** The agents, then the colleagues, that the giver may give to. A team name leaves only that team's agents. */
 export function routerTargets(services: Services, giverId: string, team?: string): RouterTarget[] {
   const plain = (name = '') => name.trim().toLowerCase();
-  const agents = services.org
+  const agents = services.agents
     .list()
     .filter((agent) => agent.status !== 'paused' && (!team || plain(agent.team) === plain(team)));
   const people = team ? [] : services.people.list().filter(({ owner }) => !owner);
@@ -37,7 +37,7 @@ export function targetDescriber(
   personalManagerId: string | undefined,
 ): (target: RouterTarget) => string[] {
   const counts = openWorkCounts(services.db);
-  const agents = services.org.list();
+  const agents = services.agents.list();
   const optional = (label: string, read: () => string) => {
     const text = guarded(services.log, 'router: part of a description unreadable', read);
     return text ? [`${label}: ${text}`] : [];
@@ -55,7 +55,7 @@ export function targetDescriber(
         : roleWords[agentRole(agent, agents)];
     return [
       agentHeadline(services, agent, kind, open),
-      ...optional('Role', () => roleSection(services.org.instructions(id, 'owner'))),
+      ...optional('Role', () => roleSection(services.agents.instructions(id, 'owner'))),
       ...work,
       ...optional('Chats', () => listed(namedChatTitles(services.db, id))),
     ];
@@ -84,7 +84,7 @@ function withDistinctLabels(targets: RouterTarget[]): RouterTarget[] {
 }
 
 function agentHeadline(services: Services, { id, managerId, team }: Agent, kind: string, open: string): string {
-  const manager = (managerId && services.org.get(managerId)?.name) || 'the person';
+  const manager = (managerId && services.agents.get(managerId)?.name) || 'the person';
   const busy = workingAgents(services).has(id);
   const offline = offlineHomePc(services, id);
   const parts = [

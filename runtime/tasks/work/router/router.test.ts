@@ -60,9 +60,15 @@ test.each<[Decision | Error, string]>([
 
 test('without a model the work goes to the one of its team, the lead of its space, or back to its giver', async () => {
   const { services, decide, place, lines, ann, ida, mara } = await routing(false);
-  const spaceId = services.org.spaces.save({ name: 'Shop', kind: 'custom' }).id;
-  const head = services.org.create({ name: 'Hugo', template: 'head', managerId: mara, spaceId, createdBy: humanId }).id;
-  services.org.update(ida, { team: 'Billing' });
+  const spaceId = services.agents.spaces.save({ name: 'Shop', kind: 'custom' }).id;
+  const head = services.agents.create({
+    name: 'Hugo',
+    template: 'head',
+    managerId: mara,
+    spaceId,
+    createdBy: humanId,
+  }).id;
+  services.agents.update(ida, { team: 'Billing' });
 
   const plain = (await place())!;
   expect([plain.assigneeId, lines(plain.id)]).toEqual([mara, ['the person → Mara']]);
@@ -82,7 +88,7 @@ test('whoever takes the work while the router thinks keeps it; a pick that canno
   expect([await placeTeamTask(services, id), tasks.require(id).assigneeId]).toEqual([undefined, theo]);
 
   decide.mockImplementationOnce(async () => {
-    services.org.archive(ida);
+    services.agents.archive(ida);
     return { choice: 'Ida', by: 'api', confidence: 1 };
   });
   expect((await place({ createdBy: ben }))?.assigneeId).toBe(ben);
@@ -90,9 +96,9 @@ test('whoever takes the work while the router thinks keeps it; a pick that canno
 
 test('the model reads the work, similar work, each target and a fresh company picture', async () => {
   const { services, add, chat, decide, place, ben, ida, theo } = await routing();
-  services.org.update(ben, { role: 'Bookkeeper', team: 'Billing' });
+  services.agents.update(ben, { role: 'Bookkeeper', team: 'Billing' });
   services.agentCore.write(ben, '# Ben\n\n## My role\nI keep\nthe books.\n\n## Notes\nNone');
-  services.org.update(theo, { status: 'paused' });
+  services.agents.update(theo, { status: 'paused' });
   add('Acme invoice for March', ben);
   chat([ben]);
   const looked = new Date(services.clock.now()).toISOString();

@@ -30,12 +30,12 @@ export function stopTaskTurns(services: Services, task: Task, by: string): void 
  * At a start, before any turn: the app may have ended between the change of a task and what follows from it, and would set
  * agents to work on what was dropped, or given to others.
  */
-export function endTakenWork({ org, wakes, tasks }: Services): void {
+export function endTakenWork({ agents, wakes, tasks }: Services): void {
   const isOver = ({ agentId, taskId, reason }: Wake) => {
     const task = taskId && workReasons.includes(reason) ? tasks.repo.get(taskId) : undefined;
     return task && (isClosedStatus(task.status) || howTaskLeft(task, agentId));
   };
-  for (const { id } of org.list({ includeArchived: true })) wakes.done(idsOf(wakes.list(id).filter(isOver)));
+  for (const { id } of agents.list({ includeArchived: true })) wakes.done(idsOf(wakes.list(id).filter(isOver)));
 }
 
 /** Interrupts the turns on a taken task: at once, or a told one that does not end by itself. */

@@ -74,9 +74,11 @@ function loggedAgent({ services, agent }: ToolContext, given: string): Agent {
   const word = given.toLowerCase();
   if (['', 'self', 'me'].includes(word)) return agent;
   const isNamed = ({ name }: Agent) => name.toLowerCase() === word;
-  const { org } = services;
+  const { agents } = services;
   const found =
-    org.get(given) ?? org.list().find(isNamed) ?? org.list({ includeArchived: true, untouched: true }).find(isNamed);
+    agents.get(given) ??
+    agents.list().find(isNamed) ??
+    agents.list({ includeArchived: true, untouched: true }).find(isNamed);
   return found ?? throwBadRequest(`No agent "${given}" (agents.list names them).`);
 }
 

@@ -73,12 +73,12 @@ function removalRefusal(context: ToolContext, chat: Conversation, member: Member
     return services.chats.lead(chat.id) === agent.id ? undefined : "Only this chat's lead removes external members.";
   }
   if (kind === 'human') {
-    if (!services.org.get(chat.createdBy) || role === 'owner') {
+    if (!services.agents.get(chat.createdBy) || role === 'owner') {
       return `${capitalized(name)} stays in this chat: only a chat an agent started can lose them.`;
     }
     return leadsOrStarted(context, chat) ? undefined : `Only this chat's lead or creator can take ${name} out.`;
   }
-  if (!leadsOrStarted(context, chat) && !services.org.canManage(agent.id, memberId)) {
+  if (!leadsOrStarted(context, chat) && !services.agents.canManage(agent.id, memberId)) {
     return `Only this chat's lead or creator, or a manager of ${name}, can remove them.`;
   }
   const owned = services.tasks.repo.openFor(memberId).filter((task) => belongsTo(task, chat.id)).length;
