@@ -6,7 +6,7 @@ export function collect<Item>(
   failure: string,
   work: (services: Services, items: Item[]) => void,
 ): (services: Services, item: Item) => void {
-  const waiting = new WeakMap<Services, Item[]>();
+  const waiting = new WeakMap<object, Item[]>();
   return (services, item) => {
     const gathered = waiting.get(services);
     if (gathered) {
