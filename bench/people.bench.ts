@@ -55,8 +55,17 @@ export function fillCompany({ db, people: team, pcs: devices, clock }: Services)
     if (n >= pcs) continue;
     const key = rawPublicKey(newKeyPair().publicKey);
     devices.store.upsert({
-      ...{ id: newId('dev', now), name: `PC ${n}`, kind: 'pc', role: 'home', self: false, status: 'offline' },
-      ...{ publicKey: toBase64Url(key), fingerprint: sha256Hex(key), addresses: [], caps: {}, pairedAt: now },
+      id: newId('dev', now),
+      name: `PC ${n}`,
+      kind: 'pc',
+      role: 'home',
+      self: false,
+      status: 'offline',
+      publicKey: toBase64Url(key),
+      fingerprint: sha256Hex(key),
+      addresses: [],
+      caps: {},
+      pairedAt: now,
       personId: person.id,
     });
   }

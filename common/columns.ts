@@ -51,8 +51,11 @@ export function orNull<T>(value: T | undefined): T | null {
   return value ?? null;
 }
 
-/** A copy without the absent keys. Deleting them would leave an object that is slow to read and to spread. */
-export function dropUndefined<T extends object>(record: T): T {
+/**
+ * A copy without the absent keys. Deleting them would leave an object that is slow to read and to spread. Its type comes
+ * from where the copy goes, so that a stray field doesn't compile; where nothing there says it, name it.
+ */
+export function dropUndefined<T extends object>(record: NoInfer<T>): T {
   const kept = {} as T;
   // Assigned, a key "__proto__" out of somebody's JSON would become the copy's prototype.
   for (const key in record) if (record[key] !== undefined && key !== '__proto__') kept[key] = record[key];

@@ -132,18 +132,36 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const workStop = new WorkStop({ rpc, shortcuts: services.shortcuts, tray, notify, stopOthers, log: line });
 
   const websites = joinWebsites({
-    ...{ shell, services, data: paths.data, link, settings, channel, log: line },
+    shell,
+    services,
+    data: paths.data,
+    link,
+    settings,
+    channel,
+    log: line,
     openWindow: () => window.loadForOthers(),
     personUses: () => person.usedWebsite(),
   });
   const mayLeave = (way: WayOut) =>
     leaveWebsites(way, { browser: websites?.browser, dialogs: services.dialogs, title, show });
   const bubble = new CompanyBubble({
-    ...{ shell: { ...shell, services }, env, packaged: app.packaged, data: paths.data, pageScripts: paths.pageScripts },
-    ...{ isFirst: company === null, rpc, pictures, channel, tray, window: () => window, log: line },
+    shell: { ...shell, services },
+    env,
+    packaged: app.packaged,
+    data: paths.data,
+    pageScripts: paths.pageScripts,
+    isFirst: company === null,
+    rpc,
+    pictures,
+    channel,
+    tray,
+    window: () => window,
+    log: line,
   });
   const cursors = new ScreenCursors({
-    ...{ rpc, screens: services.screens, log: line },
+    rpc,
+    screens: services.screens,
+    log: line,
     openOverlay: shell.openOverlay?.bind(shell),
   });
   const workers = createMediaWorkers({ shell, data: paths.data, pageScripts: paths.pageScripts, log: line });

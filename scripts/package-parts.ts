@@ -51,11 +51,24 @@ export async function buildBinding(app: string, nodeDir: string): Promise<void> 
   const headers = [join(nodeDir, 'include/node'), join(projectDir, sqlite, 'build/Release/obj/gen/sqlite3')];
   await run(
     'g++',
-    ...['-std=c++20', '-O3', '-fPIC', '-shared', '-pthread', '-fno-rtti', '-fno-exceptions', '-s'],
-    ...['-DNDEBUG', '-DBUILDING_NODE_EXTENSION', '-DNODE_GYP_MODULE_NAME=better_sqlite3'],
+    '-std=c++20',
+    '-O3',
+    '-fPIC',
+    '-shared',
+    '-pthread',
+    '-fno-rtti',
+    '-fno-exceptions',
+    '-s',
+    '-DNDEBUG',
+    '-DBUILDING_NODE_EXTENSION',
+    '-DNODE_GYP_MODULE_NAME=better_sqlite3',
     ...headers.map((folder) => `-I${folder}`),
-    ...[join(projectDir, sqlite, 'src/better_sqlite3.cpp'), sqliteLibrary],
-    ...['-Wl,-Bsymbolic', '-Wl,--exclude-libs,ALL', '-o', target],
+    join(projectDir, sqlite, 'src/better_sqlite3.cpp'),
+    sqliteLibrary,
+    '-Wl,-Bsymbolic',
+    '-Wl,--exclude-libs,ALL',
+    '-o',
+    target,
   );
 }
 

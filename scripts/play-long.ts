@@ -11,8 +11,15 @@ const bundle = { platform: 'node', format: 'esm', target: 'node22', packages: 'e
 const banner = { js: 'Error.prepareStackTrace = undefined;' };
 await build({ ...bundle, entryPoints: [file], outfile, banner, sourcemap: true, logLevel: 'error' });
 await startVitest('test', [outfile], {
-  ...{ config: false, root: projectDir, watch: false, include: ['node_modules/.played/*.test.mjs'], exclude: [] },
-  ...{ maxWorkers: 1, testTimeout: 60_000, reporters: ['minimal'], globalSetup: ['tests/support/memory-disk.ts'] },
+  config: false,
+  root: projectDir,
+  watch: false,
+  include: ['node_modules/.played/*.test.mjs'],
+  exclude: [],
+  maxWorkers: 1,
+  testTimeout: 60_000,
+  reporters: ['minimal'],
+  globalSetup: ['tests/support/memory-disk.ts'],
   execArgv: ['--enable-source-maps'],
   server: { deps: { external: [/\.played\//] } },
 });

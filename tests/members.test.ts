@@ -34,7 +34,16 @@ async function company() {
   const carl = await make('people.save', { name: 'Carl', role: 'ceo' });
   const token = colleagueToken(runtime, pia);
   return {
-    ...{ runtime, owner, make, shop, mara, ben, butler, pia, carl, token },
+    runtime,
+    owner,
+    make,
+    shop,
+    mara,
+    ben,
+    butler,
+    pia,
+    carl,
+    token,
     member: await runtime.connect({ token }),
     /** Resolves only in a later millisecond, so that whoever joins next has joined after the line. */
     async say(conversationId: string, body: string) {

@@ -36,7 +36,10 @@ export async function openNotice(notice: Notification): Promise<void> {
   const given = new URL(dataOf(notice).url ?? '/', home);
   const url = given.hash || given.origin !== home.origin ? home.href + given.hash : given.href;
   const [page] = await windows();
-  if (!page) return void (await worker.clients.openWindow(url));
+  if (!page) {
+    await worker.clients.openWindow(url);
+    return;
+  }
   page.postMessage({ type: 'ot.navigate', url });
   await page.focus();
 }

@@ -45,13 +45,28 @@ const samples: Record<BlockType, object> = {
 };
 
 const wrongValues = [
-  ...['null', 'true', '0', '-1', '1e308', '""', '" "', '[]', '{}', '[null]', '[[1]]', '[{}]', `"${'9'.repeat(305)}m"`],
-  ...['"__proto__"', '"constructor"', '"toString"', '{"toString":1,"valueOf":1}', '{"__proto__":{"polluted":1}}'],
-  ...[
-    '{"constructor":{"prototype":{"polluted":1}}}',
-    '{"type":"confirm","text":"t"}',
-    `${'['.repeat(70)}${']'.repeat(70)}`,
-  ],
+  'null',
+  'true',
+  '0',
+  '-1',
+  '1e308',
+  '""',
+  '" "',
+  '[]',
+  '{}',
+  '[null]',
+  '[[1]]',
+  '[{}]',
+  `"${'9'.repeat(305)}m"`,
+  '"__proto__"',
+  '"constructor"',
+  '"toString"',
+  '{"toString":1,"valueOf":1}',
+  '{"__proto__":{"polluted":1}}',
+
+  '{"constructor":{"prototype":{"polluted":1}}}',
+  '{"type":"confirm","text":"t"}',
+  `${'['.repeat(70)}${']'.repeat(70)}`,
 ];
 const debris = [
   ...'{}[]",:\'“”„\\#\n\0😀\ud83d',

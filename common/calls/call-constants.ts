@@ -2,14 +2,29 @@ import { minuteMs } from '../time/durations.ts';
 
 /** In force while the setting `calls.stopWords` is unset: German, then English. */
 export const builtInStopWords: readonly string[] = [
-  ...['stop', 'stopp', 'halt', 'warte', 'abbrechen', 'hör auf', 'mach das nicht', 'nicht machen'],
-  ...['wait', 'cancel', 'hold on', "don't do that", 'stop that'],
+  'stop',
+  'stopp',
+  'halt',
+  'warte',
+  'abbrechen',
+  'hör auf',
+  'mach das nicht',
+  'nicht machen',
+  'wait',
+  'cancel',
+  'hold on',
+  "don't do that",
+  'stop that',
 ];
 
 /** In force while the setting `calls.resumeWords` is unset. */
 export const builtInResumeWords: readonly string[] = [
-  ...['weiter', 'mach weiter', 'passt weiter'],
-  ...['go on', 'continue', 'carry on'],
+  'weiter',
+  'mach weiter',
+  'passt weiter',
+  'go on',
+  'continue',
+  'carry on',
 ];
 
 /** What the bus event `calls.voiceControl` carries. */

@@ -4,7 +4,7 @@ import type { PersonRole } from '../records/person.ts';
 import type { SessionInfo } from '../records/session-info.ts';
 import { method } from './method.ts';
 
-interface MethodInfo {
+export interface MethodInfo {
   name: string;
   params: JsonSchema;
   /** What an agent's call must pass. */

@@ -10,7 +10,7 @@ import { method } from './method.ts';
 
 const topics = is.anything<readonly string[]>().schema({ type: 'array' });
 
-interface RestoreStatus {
+export interface RestoreStatus {
   staged?: { path: string; stagedAt: number; whole?: true };
   last?: {
     ok: boolean;

@@ -1,7 +1,9 @@
 import { dropUndefined } from '../columns.ts';
-import type { ReadOf, SentOf } from '../fields/fields.ts';
+import type { Field } from '../fields/field.ts';
+import type { Fields, ReadOf, SentOf } from '../fields/fields.ts';
 import { is, readRecord } from '../fields/is.ts';
 import { readParams, rejectOversizedParam } from '../fields/params.ts';
+import { columnsThat } from '../records/shared-columns.ts';
 import { lastInstant } from '../schedules/schedule-spec.ts';
 import { maxSteps } from '../tasks/steps.ts';
 import { taskKinds } from '../tasks/task-state.ts';
@@ -35,14 +37,35 @@ export const taskField = {
   }),
 };
 
-/** What null means differs from key to key. */
+/** What colleagues may change in a task of theirs, and so everybody who has it: column by column, with the field's name. */
+export const changeable = columnsThat('tasks', { member: 'change' });
+export type Changeable = (typeof changeable)[keyof typeof changeable];
+
+/** What a new task may be made with. */
+export const newTaskFields = {
+  title: taskField.title,
+  notes: taskField.notes,
+  at: taskField.time,
+  minutes: taskField.minutes,
+  priority: taskField.priority,
+  doneWhen: taskField.doneWhen,
+} satisfies Fields & Record<Changeable, unknown>;
+
+type Clearable<F extends Fields> = {
+  [Name in keyof F]: F[Name] extends Field<infer Read, infer Sent> ? Field<NonNullable<Read> | null, Sent> : never;
+};
+
+function clearable<F extends Fields>(fields: F): Clearable<F> {
+  const entries = Object.entries(fields).map(([name, field]) => [name, field.map((value) => value ?? null)]);
+  return Object.fromEntries(entries) as Clearable<F>;
+}
+
+/** What null means differs from key to key: most of it goes. */
 const patchFields = {
+  ...clearable(newTaskFields),
   title: taskField.title.unlisted(),
   notes: taskField.notes.map((notes) => notes ?? ''),
-  at: taskField.time.map((at) => at ?? null),
-  minutes: taskField.minutes.map((minutes) => minutes ?? null),
   priority: taskField.priority.map((priority) => priority ?? 0),
-  doneWhen: taskField.doneWhen.map((doneWhen) => doneWhen ?? null),
   dependsOn: taskField.dependsOn.map((ids) => ids ?? []),
   sort: is.number(-maxSort, maxSort).maybe(),
   plan: taskField.plan.map((plan) => plan ?? []),
@@ -52,7 +75,15 @@ const patchFields = {
   kind: taskField.kind,
 };
 
+const patchNames = Object.keys(patchFields);
+const shared: readonly string[] = Object.values({ ...changeable, ...columnsThat('tasks', { member: 'ask' }) });
+
+/** Of a patch, what a colleague may send. They may let a finished task go on, too. */
+export const colleaguesPatch = patchNames.filter(
+  (name) => shared.includes(name) || name === 'plan' || name === 'status',
+);
+
 export const taskPatchField = is
   .anything<Partial<SentOf<typeof patchFields>>>()
   .map((sent): Partial<ReadOf<typeof patchFields>> => dropUndefined(readRecord(patchFields, readParams(sent), 'patch')))
-  .about(`An object with any of ${Object.keys(patchFields).join(', ')}.`);
+  .about(`An object with any of ${patchNames.join(', ')}.`);

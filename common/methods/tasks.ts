@@ -6,7 +6,7 @@ import { closedStatuses, openStatuses } from '../tasks/task-state.ts';
 import { attachmentsField } from './line-fields.ts';
 import { lineFromField } from './line-from-field.ts';
 import { longList, method } from './method.ts';
-import { taskField, taskPatchField } from './task-fields.ts';
+import { newTaskFields, taskField, taskPatchField } from './task-fields.ts';
 
 const id = is.id;
 const { title, target, time, clientId } = taskField;
@@ -41,14 +41,9 @@ export const taskMethods = {
   'tasks.create': method<TaskView>().takes('Makes a quest or a to-do for "me", "team", an agent or a colleague.', {
     conversationId: id.maybe(),
     kind: taskField.kind,
-    title,
-    notes: taskField.notes,
+    ...newTaskFields,
     plan: taskField.plan,
     to: target.maybe(),
-    at: time,
-    minutes: taskField.minutes,
-    priority: taskField.priority,
-    doneWhen: taskField.doneWhen,
     dependsOn: taskField.dependsOn,
     parentId: id.maybe(),
     widget: is.object().maybe(),

@@ -1,5 +1,7 @@
-import { dropUndefined, intToBool, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { dropUndefined, numberOrUndefined, type Row } from '../columns.ts';
+import { chatColumns } from './chat-columns.ts';
 import type { Message } from './message.ts';
+import { type RecordOf, RowForm } from './record-of.ts';
 
 export const chatNotificationLevels = ['default', 'all', 'mentions', 'off'] as const;
 export type ChatNotifications = (typeof chatNotificationLevels)[number];
@@ -54,19 +56,9 @@ export interface ChatSettings {
 
 export type Stay = [joinedAt: number, leftAt: number];
 
-export interface Conversation {
-  id: string;
-  title: string;
-  titleNamed: boolean;
-  spaceId?: string;
-  createdBy: string;
-  pinned: boolean;
-  settings: ChatSettings;
+export interface Conversation extends RecordOf<typeof chatColumns> {
   lastMessageAt?: number;
   lastSeq: number;
-  createdAt: number;
-  updatedAt: number;
-  archivedAt?: number;
 }
 
 export type MemberKind = 'human' | 'agent' | 'external';
@@ -97,20 +89,13 @@ export interface ChatSummary extends Conversation {
   draft?: string;
 }
 
+/** Between a chat and its row, but for what each PC knows of its lines. */
+export const chatForm = new RowForm(chatColumns);
+
 export function conversationFromRow(row: Row): Conversation {
-  return dropUndefined({
-    id: String(row.id),
-    title: String(row.title),
-    titleNamed: intToBool(row.title_named),
-    spaceId: textOrUndefined(row.space_id),
-    createdBy: String(row.created_by),
-    pinned: intToBool(row.pinned),
-    settings: jsonObject<ChatSettings>(row.settings) ?? {},
+  return chatForm.read(row, {
     lastMessageAt: numberOrUndefined(row.last_message_at),
     lastSeq: Number(row.last_seq ?? 0),
-    createdAt: Number(row.created_at),
-    updatedAt: Number(row.updated_at),
-    archivedAt: numberOrUndefined(row.archived_at),
   });
 }
 

@@ -1,23 +1,17 @@
-import {
-  dropUndefined,
-  intToBool,
-  jsonList,
-  jsonObject,
-  numberOrUndefined,
-  type Row,
-  textOrUndefined,
-} from '../columns.ts';
+import { dropUndefined, type Row } from '../columns.ts';
 import type { DictationMarks } from '../dictation/marks.ts';
 import { humanId } from '../ids.ts';
 import type { JsonObject } from '../json.ts';
 import type { CallLine, CallRing } from './call.ts';
+import { lineColumns } from './line-columns.ts';
+import { type RecordOf, RowForm } from './record-of.ts';
 import type { StoredFile } from './stored-file.ts';
 
 export type AuthorKind = 'human' | 'agent' | 'system' | 'external';
 /** "task" is a task's card, which only earlier versions posted. */
-type MessageKind = 'text' | 'status' | 'answer' | 'task';
+export type MessageKind = 'text' | 'status' | 'answer' | 'task';
 export type MessageState = 'final' | 'streaming' | 'failed' | 'stopped';
-type MessagePriority = 'normal' | 'important';
+export type MessagePriority = 'normal' | 'important';
 export type MessageLevel = MessagePriority | 'silent';
 
 export interface Attachment {
@@ -146,25 +140,9 @@ export interface MessageMeta {
   modelContextRejected?: string;
 }
 
-export interface Message {
-  id: string;
-  conversationId: string;
+export interface Message extends RecordOf<typeof lineColumns> {
+  /** Its place in the chat on this PC. */
   seq: number;
-  authorId: string;
-  authorKind: AuthorKind;
-  kind: MessageKind;
-  body: string;
-  attachments: Attachment[];
-  mentions: string[];
-  priority: MessagePriority;
-  state: MessageState;
-  silent: boolean;
-  meta: MessageMeta;
-  createdAt: number;
-  replyTo?: string;
-  runId?: string;
-  taskId?: string;
-  editedAt?: number;
 }
 
 /** The person was not there when their line went out. */
@@ -190,25 +168,9 @@ export interface Draft {
   secretIds: string[];
 }
 
+/** Between a line and its row, but for its place. */
+export const lineForm = new RowForm(lineColumns);
+
 export function messageFromRow(row: Row): Message {
-  return dropUndefined({
-    id: String(row.id),
-    conversationId: String(row.conversation_id),
-    seq: Number(row.seq ?? 0),
-    authorId: String(row.author_id),
-    authorKind: row.author_kind as AuthorKind,
-    kind: row.kind as MessageKind,
-    body: String(row.body),
-    attachments: jsonList<Attachment>(row.attachments),
-    mentions: jsonList<string>(row.mentions),
-    priority: row.priority as MessagePriority,
-    state: row.state as MessageState,
-    silent: intToBool(row.silent),
-    meta: jsonObject<MessageMeta>(row.meta) ?? {},
-    createdAt: Number(row.created_at),
-    replyTo: textOrUndefined(row.reply_to) || undefined,
-    runId: textOrUndefined(row.run_id) || undefined,
-    taskId: textOrUndefined(row.task_id) || undefined,
-    editedAt: numberOrUndefined(row.edited_at),
-  });
+  return lineForm.read(row, { seq: Number(row.seq ?? 0) });
 }

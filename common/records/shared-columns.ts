@@ -1,88 +1,9 @@
-import type { ChatSettings } from './conversation.ts';
-import type { TaskLedger } from './task-ledger.ts';
-
-interface Field {
-  /**
-   * What it is changed together with: the first column or field of its part. "record": it comes with the latest version
-   * of the whole. Without it, it is changed by itself, and of two PCs' changes the later stays.
-   */
-  with?: string;
-  /** Each person's own: the company's record has the owner's, with which a member's begins. Else it is the company's. */
-  own?: true;
-  /**
-   * What a member's device gets, if their page shows the record at all. "change": a change of theirs is one of the company's,
-   * also from a PC without a link. "ask": one that only the company's PC can make for them.
-   */
-  member?: 'read' | 'ask' | 'change';
-  /** An undo brings it back. */
-  undo?: true;
-}
-
-export interface SharedColumn extends Field {
-  /** Of a JSON object whose fields are changed by themselves. Those that a newer version has added are, too. */
-  fields?: Readonly<Record<string, Field>>;
-  /** The values that are shared: among all others each PC changes it by itself. */
-  values?: readonly string[];
-}
-
-const whole = { with: 'record' } as const;
-const wholeRead = { with: 'record', member: 'read' } as const;
-const read = { member: 'read' } as const;
-const own = { own: true } as const;
-const single = {} as const;
-
-const chatSettings = {
-  system: read,
-  room: read,
-  calls: single,
-  defaultRoom: read,
-  hiddenFromList: single,
-  direct: read,
-  directPair: { with: 'direct', member: 'read' },
-  wasDirect: { with: 'direct' },
-  peopleChat: read,
-  mailboxes: single,
-  bridged: single,
-  parentId: { own: true, member: 'read' },
-  namedBy: single,
-  image: read,
-  replyModes: single,
-  notifications: own,
-  sound: own,
-  history: read,
-  stays: single,
-  models: single,
-  modelHints: { with: 'models' },
-  efforts: { with: 'models' },
-  temperatures: { with: 'models' },
-  suggestedAt: single,
-} as const satisfies Record<keyof ChatSettings, Field>;
-
-const taskLedger = {
-  movedAt: read,
-  plan: { member: 'ask' },
-  checklist: { with: 'plan', member: 'read' },
-  item: read,
-  again: read,
-  team: read,
-  askedIn: read,
-  askedFor: read,
-  typedOn: single,
-  facts: read,
-  doneCount: read,
-  ringedAt: read,
-  changes: single,
-  undoable: read,
-  givers: read,
-  had: single,
-  left: single,
-  released: single,
-  behind: single,
-  answers: single,
-  passes: read,
-  routed: read,
-  escalated: read,
-} as const satisfies Record<keyof TaskLedger, Field>;
+import { agentColumns } from './agent-columns.ts';
+import { chatColumns } from './chat-columns.ts';
+import { lineColumns } from './line-columns.ts';
+import { type FieldOf, fieldOf } from './record-of.ts';
+import { read, type SharedColumn, single, whole, wholeRead } from './shared-column.ts';
+import { taskColumns } from './task-columns.ts';
 
 /**
  * Of every column that the company's devices share: with what it is merged, whose it is, and what a member gets of it. A
@@ -115,81 +36,10 @@ export const sharedColumns = {
     joined_at: { with: 'status' },
     revoked_at: { with: 'status' },
   },
-  conversations: {
-    id: wholeRead,
-    title: read,
-    title_named: { with: 'title', member: 'read' },
-    space_id: single,
-    created_by: wholeRead,
-    pinned: own,
-    settings: { member: 'read', fields: chatSettings },
-    created_at: wholeRead,
-    updated_at: wholeRead,
-    archived_at: own,
-  },
+  conversations: chatColumns,
   // All of it goes to the PC on which the agent runs.
-  agents: {
-    id: wholeRead,
-    name: read,
-    role: read,
-    avatar: read,
-    look: { with: 'avatar' },
-    space_id: single,
-    manager_id: read,
-    person_manager_id: { with: 'manager_id', member: 'read' },
-    team: read,
-    mode: read,
-    skills: single,
-    model_policy: single,
-    permissions: single,
-    budget: single,
-    device_id: read,
-    homes: { with: 'device_id' },
-    status: { member: 'read', values: ['paused'] },
-    template: whole,
-    created_by: wholeRead,
-    created_at: wholeRead,
-    updated_at: wholeRead,
-    archived_at: read,
-    former_reports: { with: 'archived_at' },
-    based_on: whole,
-    voice: single,
-    variant: single,
-  },
-  tasks: {
-    id: wholeRead,
-    conversation_id: read,
-    message_id: read,
-    parent_id: { member: 'ask', undo: true },
-    kind: { member: 'read', undo: true },
-    title: { member: 'change', undo: true },
-    notes: { member: 'change' },
-    status: { member: 'read', undo: true },
-    waiting_on: { with: 'status', member: 'read', undo: true },
-    result: { with: 'status', member: 'read', undo: true },
-    completed_at: { with: 'status', member: 'read', undo: true },
-    assignee_kind: { member: 'ask', undo: true },
-    assignee_id: { with: 'assignee_kind', member: 'ask', undo: true },
-    assigned_by: { with: 'assignee_kind', member: 'read' },
-    created_by: wholeRead,
-    priority: { member: 'change', undo: true },
-    at: { member: 'change', undo: true },
-    minutes: { with: 'at', member: 'change', undo: true },
-    depends_on: read,
-    done_when: { member: 'change', undo: true },
-    widget: read,
-    ledger: { member: 'read', fields: taskLedger },
-    sort: { own: true, member: 'read' },
-    rev: whole,
-    client_id: whole,
-    created_at: wholeRead,
-    updated_at: wholeRead,
-    private: read,
-    space_id: single,
-    source: read,
-    source_label: { with: 'source', member: 'read' },
-    files: read,
-  },
+  agents: agentColumns,
+  tasks: taskColumns,
   schedules: {
     id: whole,
     owner_id: single,
@@ -223,25 +73,7 @@ export const sharedColumns = {
     this_pc_only: whole,
     hold: single,
   },
-  messages: {
-    id: wholeRead,
-    conversation_id: wholeRead,
-    author_id: wholeRead,
-    author_kind: wholeRead,
-    kind: wholeRead,
-    body: wholeRead,
-    attachments: wholeRead,
-    mentions: wholeRead,
-    priority: wholeRead,
-    reply_to: wholeRead,
-    run_id: whole,
-    task_id: wholeRead,
-    state: wholeRead,
-    silent: wholeRead,
-    meta: wholeRead,
-    created_at: wholeRead,
-    edited_at: wholeRead,
-  },
+  messages: lineColumns,
   chat_notes: { conversation_id: whole, text: whole, version: whole, updated_at: whole, updated_by: whole },
   knowledge: {
     id: whole,
@@ -330,14 +162,6 @@ export function sayOfMember<Table extends keyof Tables>(
 }
 
 /** What a member's device gets of a table's record, or of an object in one of its columns. */
-export function shownToMembers(entries: Readonly<Record<string, Field>>): string[] {
+export function shownToMembers(entries: Readonly<Record<string, SharedColumn>>): string[] {
   return Object.keys(entries).filter((name) => entries[name]?.member !== undefined);
-}
-
-type FieldOf<Column extends string> = Column extends `${infer First}_${infer Rest}`
-  ? `${First}${Capitalize<FieldOf<Rest>>}`
-  : Column;
-
-function fieldOf(column: string): string {
-  return column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());
 }

@@ -1,17 +1,8 @@
-import {
-  dropUndefined,
-  intToBool,
-  jsonList,
-  jsonObject,
-  numberOrUndefined,
-  type Row,
-  textOrUndefined,
-} from '../columns.ts';
+import type { Row } from '../columns.ts';
 import { humanId } from '../ids.ts';
-import type { JsonObject } from '../json.ts';
 import { chatOrigin, type Origin } from '../origin.ts';
-import type { Attachment } from './message.ts';
-import type { TaskLedger } from './task-ledger.ts';
+import { type RecordOf, RowForm } from './record-of.ts';
+import { taskColumns } from './task-columns.ts';
 
 export type TaskStatus = 'open' | 'waiting' | 'done' | 'dropped';
 export type AssigneeKind = 'agent' | 'human' | 'team';
@@ -57,38 +48,8 @@ export interface TaskResult {
   behind?: string[];
 }
 
-export interface Task {
-  id: string;
-  kind: 'quest' | 'todo';
-  title: string;
-  notes: string;
-  status: TaskStatus;
-  assigneeKind: AssigneeKind;
-  /** Absent for the owner's own to-dos and for work that nobody has yet. */
-  assigneeId?: string;
-  assignedBy?: string;
-  createdBy: string;
-  priority: number;
-  sort: number;
-  rev: number;
-  ledger: TaskLedger;
-  conversationId?: string;
-  spaceId?: string;
-  messageId?: string;
-  parentId?: string;
-  doneWhen?: string;
+export interface Task extends RecordOf<typeof taskColumns> {
   origin?: Origin;
-  at?: number;
-  minutes?: number;
-  widget?: JsonObject;
-  waitingOn?: WaitingOn;
-  result?: TaskResult;
-  private?: true;
-  dependsOn?: string[];
-  files?: Attachment[];
-  createdAt: number;
-  updatedAt: number;
-  completedAt?: number;
   /** On a member's PC, where the task service says so: it is the company's that the person works for, and a view here. */
   ofCompany?: true;
 }
@@ -104,48 +65,15 @@ export interface TaskView extends Task {
   running: boolean;
 }
 
+/** Between a task and its row, but for its origin. */
+export const taskForm = new RowForm(taskColumns);
+
 export function taskFromRow(row: Row): Task {
-  const ownersOwn = row.assignee_kind === 'human' && row.assignee_id === humanId;
-  return dropUndefined<Task>({
-    id: String(row.id),
-    kind: row.kind === 'quest' ? 'quest' : 'todo',
-    title: String(row.title),
-    notes: String(row.notes),
-    status: row.status as TaskStatus,
-    assigneeKind: row.assignee_kind as AssigneeKind,
-    assigneeId: ownersOwn ? undefined : textOrUndefined(row.assignee_id),
-    assignedBy: textOrUndefined(row.assigned_by),
-    createdBy: String(row.created_by),
-    priority: Number(row.priority),
-    sort: Number(row.sort),
-    rev: Number(row.rev),
-    ledger: jsonObject<TaskLedger>(row.ledger) ?? {},
-    conversationId: textOrUndefined(row.conversation_id),
-    spaceId: textOrUndefined(row.space_id),
-    messageId: textOrUndefined(row.message_id),
-    parentId: textOrUndefined(row.parent_id),
-    doneWhen: textOrUndefined(row.done_when),
-    origin: taskOrigin(row),
-    at: numberOrUndefined(row.at),
-    minutes: numberOrUndefined(row.minutes),
-    widget: jsonObject(row.widget),
-    waitingOn: jsonObject<WaitingOn>(row.waiting_on),
-    result: jsonObject<TaskResult>(row.result),
-    private: intToBool(row.private) || undefined,
-    dependsOn: filledList<string>(row.depends_on),
-    files: filledList<Attachment>(row.files),
-    createdAt: Number(row.created_at),
-    updatedAt: Number(row.updated_at),
-    completedAt: numberOrUndefined(row.completed_at),
-  });
+  const isOwnersOwn = row.assignee_kind === 'human' && row.assignee_id === humanId;
+  return taskForm.read(row, { origin: taskOrigin(row), ...(isOwnersOwn && { assigneeId: undefined }) });
 }
 
 function taskOrigin(row: Row): Origin | undefined {
   if (row.source) return { source: String(row.source), label: String(row.source_label ?? row.source) };
   return row.conversation_id ? chatOrigin(String(row.conversation_id)) : undefined;
-}
-
-function filledList<T>(column: unknown): T[] | undefined {
-  const list = jsonList<T>(column);
-  return list.length > 0 ? list : undefined;
 }

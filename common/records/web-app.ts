@@ -1,5 +1,5 @@
 /** A phone or browser of the owner's. */
-interface WebAppDevice {
+export interface WebAppDevice {
   id: string;
   name: string;
   createdAt: number;

@@ -3,8 +3,18 @@ export const securityModes = ['trust', 'secure'] as const;
 export type SecurityMode = (typeof securityModes)[number];
 
 export const permissionCategories = [
-  ...(['read', 'write', 'commands', 'web', 'computer', 'phone'] as const),
-  ...(['message', 'publish', 'accounts', 'setup', 'team', 'money'] as const),
+  'read',
+  'write',
+  'commands',
+  'web',
+  'computer',
+  'phone',
+  'message',
+  'publish',
+  'accounts',
+  'setup',
+  'team',
+  'money',
 ] as const;
 
 export type PermissionCategory = (typeof permissionCategories)[number];

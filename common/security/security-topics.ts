@@ -6,8 +6,16 @@ export type SecurityTopic = (typeof securityTopics)[number];
 
 /** The topics that the Trust AI prompt lists, in its order. An agent may keep its own copy of these. */
 export const trustAgreements = [
-  ...(['general', 'write', 'message', 'publish', 'accounts'] as const),
-  ...(['money', 'captcha', 'computer', 'phone', 'setup'] as const),
+  'general',
+  'write',
+  'message',
+  'publish',
+  'accounts',
+  'money',
+  'captcha',
+  'computer',
+  'phone',
+  'setup',
 ] as const satisfies SecurityTopic[];
 
 /** The topics with a standard text of their own for a PC that only the team uses. */

@@ -43,7 +43,13 @@ export function joinWebsites(parts: Parts): Websites | undefined {
   const openTabs = shell.webTabs?.bind(shell);
   if (!openTabs) return undefined;
   const browser = new WorkspaceBrowser({
-    ...{ data, openTabs, log, clock, timers, rpc: link.rpc, platform: shell.platform },
+    data,
+    openTabs,
+    log,
+    clock,
+    timers,
+    rpc: link.rpc,
+    platform: shell.platform,
     send: (name, value) => channel.send(name, value),
     reveal: (path) => services.opener.path(path, true),
     workers: () => workers,

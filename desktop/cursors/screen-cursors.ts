@@ -114,7 +114,8 @@ export class ScreenCursors {
 function stepsOn({ area, scale }: Screen, path: readonly { x: number; y: number; t: number }[]): CursorStep[] {
   const tenth = (value: number) => Math.round(value * 10) / 10;
   const steps = path.map(({ x, y, t }) => ({
-    ...{ x: tenth((x - area.x) / scale), y: tenth((y - area.y) / scale) },
+    x: tenth((x - area.x) / scale),
+    y: tenth((y - area.y) / scale),
     t: Math.max(0, Math.round(t)),
   }));
   return leanPath(steps);

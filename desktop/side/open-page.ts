@@ -67,7 +67,10 @@ async function openTab(url: string, prepare: Prepare, request: SideRequest, { ta
   const { agent, space = GLOBAL_SPACE, chat, show = false, newTab = false } = request;
   const opened = await tabs.inWindow
     .open({
-      ...{ url, space, show, keep: newTab },
+      url,
+      space,
+      show,
+      keep: newTab,
       by: { ...agent, ...(chat && { chatId: chat }) },
       before: (id: string, web: WebTab) => prepare(tabs.sessionOf(id, web)),
     })

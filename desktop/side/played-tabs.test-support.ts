@@ -68,7 +68,13 @@ export function playedTabs({ open, hold }: Pages = unseenPages()) {
   const ask = (request: Omit<SideRequest, 'agent'>): Promise<SideAnswer> =>
     side.call({ agent: { id: '1.1', name: 'Mara' }, ...request });
   return {
-    ...{ side, cast, ask, pointers, updates, uses, pages },
+    side,
+    cast,
+    ask,
+    pointers,
+    updates,
+    uses,
+    pages,
     /** The person turns to this tab. */
     lookAt: (id: string) => void (front = id),
     /** The person opens a page of their own. */

@@ -31,7 +31,11 @@ export async function runSteps(open: OpenTab, request: SideRequest, work: SideWo
   const { steps = [], agent, motion = 'human', pace } = request;
   const group = newStepGroup();
   const context: StepContext = {
-    ...{ open, agentId: agent.id, motion, pace, group },
+    open,
+    agentId: agent.id,
+    motion,
+    pace,
+    group,
     moved: (path, action, ref) => showMotion(tab, agent, { path, action, ref }, work.pointer),
   };
   const start = performance.now();

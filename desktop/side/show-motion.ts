@@ -29,7 +29,10 @@ export function showMotion(
   const end = path.at(-1);
   if (!end) return;
   const drawn = leanPath(samplePath(path, drawnPoints)).map(({ x, y, t, r }) => ({
-    ...{ x: tenth(x), y: tenth(y), t: Math.round(t), r },
+    x: tenth(x),
+    y: tenth(y),
+    t: Math.round(t),
+    r,
   }));
   const { id, name } = agent;
   const cursor = [id, firstChars(name, 40), agentPointerColour(id), drawn, action === 'click'] as const;

@@ -42,7 +42,10 @@ export async function runApp(run: AppRun): Promise<void> {
     process.exit(code);
   };
   const quit = () => {
-    if (desktop) return void desktop.quit();
+    if (desktop) {
+      desktop.quit();
+      return;
+    }
     runState.quit('person');
     exit(0);
   };

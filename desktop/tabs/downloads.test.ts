@@ -9,8 +9,12 @@ test('a page that saves files without end fills no disk, and saves again for the
   let usedAt = 0;
   let site = 'photos.example';
   const downloads = new Downloads({
-    ...{ workspace: () => workspace, usedAt: () => usedAt, siteOf: () => site },
-    ...{ reveal: async () => {}, onChange() {}, log() {} },
+    workspace: () => workspace,
+    usedAt: () => usedAt,
+    siteOf: () => site,
+    reveal: async () => {},
+    onChange() {},
+    log() {},
   });
   const save = () => downloads.begin('web-a', { name: 'a.txt', done: new Promise(() => {}) });
   for (let times = 0; times < 200; times++) save();

@@ -65,7 +65,10 @@ export class OpenTabs {
     const { rpc, history, zoom, downloads, workers, onChange, clock, timers } = parts;
     this.kept = new KeptWebsites({ rpc, timers, onChange: (change) => this.#follow(change) });
     this.pages = new LoadedPages({
-      ...{ history, zoom, clock, timers },
+      history,
+      zoom,
+      clock,
+      timers,
       follower: { onChange, onMove: (page) => this.#moved(page), onClosed: (page) => this.#closedItself(page) },
       onPage: (id, tab) => workers()?.tab(id, tab),
       isNeeded: (id) => downloads.isSaving(id) || workers()?.watched(id) === true,
@@ -166,7 +169,8 @@ export class OpenTabs {
     const opener = { agentId: asText(agentId), agentName: asText(name), ...(chatId ? { chatId: asText(chatId) } : {}) };
     const typedAt = this.parts.workers()?.writtenAt(id);
     return {
-      ...{ id, space },
+      id,
+      space,
       ...(this.pages.get(id)?.record() ?? unloaded),
       ...(typedAt && { typedAt }),
       ...this.parts.downloads.of(id),

@@ -6,8 +6,23 @@ import { isSpaceKey, isWebTabId } from '../../common/records/side-tabs.ts';
 type Reader = (sent: JsonObject) => boolean;
 
 const simple: SimpleWebTabAction[] = [
-  ...(['hide', 'keep', 'reveal', 'close', 'leave', 'back', 'forward', 'reload', 'hard-reload', 'stop'] as const),
-  ...(['allow-downloads', 'focus', 'find-stop', 'mute', 'copy', 'paste', 'devtools'] as const),
+  'hide',
+  'keep',
+  'reveal',
+  'close',
+  'leave',
+  'back',
+  'forward',
+  'reload',
+  'hard-reload',
+  'stop',
+  'allow-downloads',
+  'focus',
+  'find-stop',
+  'mute',
+  'copy',
+  'paste',
+  'devtools',
 ];
 const isMaybe = (value: unknown) => value === undefined || typeof value === 'boolean';
 

@@ -26,7 +26,12 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
   const written = new Set<string>();
   const unsent = new Set<string>();
   const workers: TabWorkers = {
-    ...{ tab() {}, personUsed() {}, usedAt: () => 0, writtenAt: () => 0, pick: async () => true, watched: () => false },
+    tab() {},
+    personUsed() {},
+    usedAt: () => 0,
+    writtenAt: () => 0,
+    pick: async () => true,
+    watched: () => false,
     isOnlyCopy: (id) => written.has(id),
     holdsUnsent: async (id) => unsent.has(id),
   };
@@ -35,7 +40,11 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
     const played = playedWindow();
     let websites = new FakeWebTabs();
     const browser = new WorkspaceBrowser({
-      ...{ data, rpc: runtime.rpc, platform: 'linux', clock, timers },
+      data,
+      rpc: runtime.rpc,
+      platform: 'linux',
+      clock,
+      timers,
       openTabs: (_, options) => (websites = new FakeWebTabs(options)),
       send: (channel, value) => void sent.push({ channel, value }),
       reveal: async (path) => void revealed.push(path),

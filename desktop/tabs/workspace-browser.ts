@@ -75,15 +75,23 @@ export class WorkspaceBrowser {
     this.#zoom = new SiteZoom(join(data, 'workspace-zoom.json'), { log, timers });
     const onChange = () => this.#tellSoon();
     this.#downloads = new Downloads({
-      ...{ reveal, onChange, log },
+      reveal,
+      onChange,
+      log,
       workspace: () => this.#workspace,
       usedAt: (id) => workers()?.usedAt(id) ?? 0,
       siteOf: (id) => hostOf(this.#tabs.pages.get(id)?.tab.state.url ?? ''),
     });
     this.#tabs = new OpenTabs({
-      ...{ rpc, workers, onChange, clock, timers },
+      rpc,
+      workers,
+      onChange,
+      clock,
+      timers,
       onFull: (id) => parts.send('workspace-browser:key', { id, action: 'full' } satisfies WebTabKey),
-      ...{ history: this.#history, zoom: this.#zoom, downloads: this.#downloads },
+      history: this.#history,
+      zoom: this.#zoom,
+      downloads: this.#downloads,
     });
     this.forOthers = new AgentsTabs({
       tabs: this.#tabs,

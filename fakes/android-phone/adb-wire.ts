@@ -104,7 +104,10 @@ function packet(type: number, data: Buffer): Buffer {
 
 function takeInput(stream: Stream, data: Buffer): void {
   const { stdin } = stream.child;
-  if (!stream.isSplit) return void stdin?.write(data);
+  if (!stream.isSplit) {
+    stdin?.write(data);
+    return;
+  }
   stream.rest = Buffer.concat([stream.rest, data]);
   while (stream.rest.length >= 5 && stream.rest.length >= 5 + stream.rest.readUInt32LE(1)) {
     const end = 5 + stream.rest.readUInt32LE(1);

@@ -119,8 +119,10 @@ export function gptVoice(send: (message: object) => void, mind: Mind): (message:
         if (!items.has(item_id)) return refuse('item_truncate_invalid_item_id');
         return say({ type: 'conversation.item.truncated', item_id, content_index, audio_end_ms });
       }
-      case 'response.create':
-        return void respond(mind.reply(lastWords));
+      case 'response.create': {
+        respond(mind.reply(lastWords));
+        return;
+      }
       case 'response.cancel':
         if (!responding) return refuse('response_cancel_not_active');
         responding.cancelled = true;

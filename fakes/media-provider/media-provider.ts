@@ -63,7 +63,10 @@ export class MediaProvider {
     const place = this.#scripted.findIndex((step) => step.path.test(path));
     const answer = (place >= 0 && this.#scripted.splice(place, 1)[0]?.answer) || usualAnswer(request, this);
     if (answer === 'hang') return;
-    if (answer === 'reset') return void response.destroy();
+    if (answer === 'reset') {
+      response.destroy();
+      return;
+    }
     await answer.wait;
     const type = answer.bytes ? 'application/octet-stream' : 'application/json';
     response.writeHead(answer.status ?? 200, { 'content-type': type, ...answer.headers });

@@ -65,12 +65,30 @@ describe('a backup', () => {
     symlinkSync(otherDisk, join(data, 'blobs'));
     const { path, manifest } = await backUp(paths, outside());
     expect(readdirSync(path, { recursive: true }).sort()).toEqual([
-      ...['agents', 'agents/1.1.2', 'agents/1.1.2/SYSTEM.md', 'agents/1.1.2/notes', 'agents/1.1.2/notes/plan.txt'],
-      ...['blobs', 'blobs/ab', 'blobs/ab/abcd', 'contents.json', 'manifest.json'],
-      ...['memory', 'memory/company', 'memory/company/rent.md', 'ostrel.db', 'secrets', 'secrets/web.md'],
-      ...['settings.json', 'workspace-agent-skills', 'workspace-agent-skills/1.1.2'],
-      ...['workspace-agent-skills/1.1.2/own', 'workspace-agent-skills/1.1.2/own/SKILL.md'],
-      ...['workspace-skills', 'workspace-skills/bill', 'workspace-skills/bill/SKILL.md'],
+      'agents',
+      'agents/1.1.2',
+      'agents/1.1.2/SYSTEM.md',
+      'agents/1.1.2/notes',
+      'agents/1.1.2/notes/plan.txt',
+      'blobs',
+      'blobs/ab',
+      'blobs/ab/abcd',
+      'contents.json',
+      'manifest.json',
+      'memory',
+      'memory/company',
+      'memory/company/rent.md',
+      'ostrel.db',
+      'secrets',
+      'secrets/web.md',
+      'settings.json',
+      'workspace-agent-skills',
+      'workspace-agent-skills/1.1.2',
+      'workspace-agent-skills/1.1.2/own',
+      'workspace-agent-skills/1.1.2/own/SKILL.md',
+      'workspace-skills',
+      'workspace-skills/bill',
+      'workspace-skills/bill/SKILL.md',
     ]);
     expect(manifest).toMatchObject({ format: 'ostrel-backup', version: 3, schemaVersion: currentSchema, files: 9 });
   });

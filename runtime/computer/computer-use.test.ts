@@ -106,7 +106,10 @@ const persons: [seen: object, refusal: string | undefined][] = [
 test.each(persons)('with %j seen of the person, a click hears %s', async (seen, refusal) => {
   const { helper, computer } = await desktop({ presence: seen });
   const click = computer.input.click({ x: 5, y: 5, caller: cody });
-  if (!refusal) return void (await expect(click).resolves.toMatchObject({ window: 7 }));
+  if (!refusal) {
+    await expect(click).resolves.toMatchObject({ window: 7 });
+    return;
+  }
   await expect(click).rejects.toThrow(refusal);
   expect(helper.ops).not.toContain('path');
 });

@@ -34,7 +34,8 @@ export function playedDesktop(services: Services, process: string, nodes: UiNode
     find: (args) => ({ hwnd: 7, nodes: named(args), truncated: false }),
     focused: () => ({ hwnd: 7, nodes: state.nodes.filter(({ focused }) => focused) }),
     act: ({ rid }) => ({ element: state.nodes.find((node) => node.rid === rid) }),
-    ...{ type: undefined, key: undefined },
+    type: undefined,
+    key: undefined,
     screenshot: { data: '', mime: 'image/png', width: 1, height: 1, x: 0, y: 0 },
   });
   services.computer = new ComputerUse(services, { helper, platform: 'linux' });

@@ -22,9 +22,13 @@ const transfer = {
 };
 const invoiceMail = { ...text, around: 'Please pay 20 € to DE02 1203 0000 0000 2020 51' };
 const dropDown = (chosen: string, facts: Partial<StepFacts> = {}) => ({
-  ...{ action: 'select', role: 'combobox', chosen: [chosen], ...facts },
+  action: 'select',
+  role: 'combobox',
+  chosen: [chosen],
+  ...facts,
   options: ['Choose…', 'Send now', 'Buy now', 'Pay by invoice', 'Priority'].map((label, index) => ({
-    ...{ value: String(index), label },
+    value: String(index),
+    label,
   })),
 });
 

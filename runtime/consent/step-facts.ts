@@ -52,8 +52,17 @@ export interface StepFacts extends Partial<WebFacts>, OutOfSight {
 }
 
 const socialHosts = [
-  ...['x.com', 'twitter.com', 'linkedin.com', 'facebook.com', 'instagram.com', 'threads.net', 'bsky.app'],
-  ...['reddit.com', 'youtube.com', 'tiktok.com', 'mastodon.social'],
+  'x.com',
+  'twitter.com',
+  'linkedin.com',
+  'facebook.com',
+  'instagram.com',
+  'threads.net',
+  'bsky.app',
+  'reddit.com',
+  'youtube.com',
+  'tiktok.com',
+  'mastodon.social',
 ];
 
 export function isSocial(url = ''): boolean {

@@ -7,9 +7,17 @@ import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } 
 import { placeOf } from './step-question.ts';
 
 const shownFacts = [
-  ...(['where', 'window', 'role', 'name', 'shown', 'address', 'nearbyText'] as const),
-  ...(['fields', 'pageFields', 'unseen'] as const),
-];
+  'where',
+  'window',
+  'role',
+  'name',
+  'shown',
+  'address',
+  'nearbyText',
+  'fields',
+  'pageFields',
+  'unseen',
+] as const;
 const billFacts = ['cart', 'unseenCart'] as const;
 
 /** The same step has it again when it is taken later, in a page that was loaded anew. */

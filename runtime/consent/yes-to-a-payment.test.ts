@@ -21,7 +21,8 @@ const pages: Record<string, string> = {
   '/order/address': `${card} <p>Blue cup 45.00 €</p> <p>Total 45.00 €</p> <form action="/code"><label>Street <input name="street"></label> <button>Place order</button></form>`,
   '/code': `${card} <p>Total 45.00 €</p> <label>SMS code <input></label> <button ${go('/paid')}>Confirm</button>`,
   '/known': `<p>Tickets 45.00 €</p> <form action="/paid"><label>Name <input name="name"></label> <button>Submit</button></form>`,
-  ...{ '/thanks': 'See you.', '/paid': 'Thank you.' },
+  '/thanks': 'See you.',
+  '/paid': 'Thank you.',
 };
 
 type Step = [tool: string, args: JsonObject];

@@ -61,7 +61,7 @@ export function deviceFacts(services: StatusServices): DeviceFact[] {
     .flatMap((device) => {
       const fact = stateOf(services, device, phones.get(device.id), views.get(device.id));
       const { n, name, kind } = device;
-      return fact ? dropUndefined({ n, name: cleanName(name), kind: kind as 'pc' | 'phone', ...fact }) : [];
+      return fact ? dropUndefined<DeviceFact>({ n, name: cleanName(name), kind: kind as 'pc' | 'phone', ...fact }) : [];
     })
     .sort((a, b) => (a.n ?? Number.POSITIVE_INFINITY) - (b.n ?? Number.POSITIVE_INFINITY) || 0);
 }

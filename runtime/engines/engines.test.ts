@@ -77,7 +77,9 @@ test('every text on its way into an engine is masked, and the engine is otherwis
     structured: { deep: ['***'] },
   });
   expect([engine.tell, engine.caps, await engine.steer?.('run', 'key', undefined, 'next')]).toEqual([
-    ...[undefined, inner.caps, false],
+    undefined,
+    inner.caps,
+    false,
   ]);
   expect(steer).toHaveBeenCalledWith('run', '***', undefined, 'next');
 });

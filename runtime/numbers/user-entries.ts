@@ -43,7 +43,14 @@ function entryReader(db: Database, profileName: () => string, known: Known): (ro
     const { name, role, title, status } = n === ownUser ? ownFacts(row, record, ownName()) : othersFacts(row, record);
     const manager = record && ref !== humanId ? numberOf(record.managerRef || ownerEntryId) : undefined;
     return dropUndefined({
-      ...{ n, ref, kind, addedAt, name, role, title, status },
+      n,
+      ref,
+      kind,
+      addedAt,
+      name,
+      role,
+      title,
+      status,
       manager: manager === n ? undefined : manager,
     });
   };

@@ -31,7 +31,9 @@ export function playedPhone(services: Pick<Services, 'pcs' | 'bus'>) {
     ui_tree: () => ({
       screen: { width: 1080, height: 2400 },
       nodes: [{ cls: 'FrameLayout', bounds: [0, 0, 1080, 2400] }, ...phone.elements].map((element, at) => ({
-        ...{ pkg: phone.front, parent: at ? 0 : -1, depth: at ? 1 : 0 },
+        pkg: phone.front,
+        parent: at ? 0 : -1,
+        depth: at ? 1 : 0,
         ...element,
       })),
     }),

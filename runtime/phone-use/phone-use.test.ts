@@ -126,7 +126,10 @@ test('an order and its amount are read first, whichever way the finger pays', as
     bounds: [left, at, left + 300, at + 60],
   });
   phone.elements = [
-    ...[row('Blue cup', 50, 300), row('12.50 €', 700, 305), row('Total', 50, 400), row('16.50 €', 700, 398)],
+    row('Blue cup', 50, 300),
+    row('12.50 €', 700, 305),
+    row('Total', 50, 400),
+    row('16.50 €', 700, 398),
     { cls: 'ViewGroup', clickable: true, bounds: [0, 1000, 1080, 1200] },
     { ...row('Slide to pay', 300, 1050), parent: 5, depth: 2 },
   ] as never;
@@ -222,11 +225,11 @@ test('a stored password goes into a password field alone, and into no picture, a
   const picture = await decodePng(Buffer.from(image?.type === 'image' ? image.dataBase64 : '', 'base64'));
   const at = (x: number, y: number) => [...(picture?.pixels.subarray((y * 540 + x) * 4, (y * 540 + x) * 4 + 4) ?? [])];
   expect([at(2, 1001), at(448, 1048), at(452, 1001), at(2, 990)]).toEqual([
-    ...[black, black],
-    ...[
-      [255, 255, 255, 255],
-      [255, 255, 255, 255],
-    ],
+    black,
+    black,
+
+    [255, 255, 255, 255],
+    [255, 255, 255, 255],
   ]);
   expect((await call('phone.ui_tree')).text).toContain(`"secret://${key.id}"`);
   expect(JSON.stringify(call.items())).not.toMatch(/Rosenkohl|sk-lab/);

@@ -20,7 +20,12 @@ async function secureCompany(security: Partial<SecuritySettings> = {}) {
   services.settings.update({ security: { mode: 'secure', ...security } });
   const chatId = company.chat([ben]);
   const step = (more: Partial<GateRequest> = {}): GateRequest => ({
-    ...{ agentId: ben, runId: undefined, capability: 'commands', summary: 'Run  ls', fingerprint: 'ls', chatId },
+    agentId: ben,
+    runId: undefined,
+    capability: 'commands',
+    summary: 'Run  ls',
+    fingerprint: 'ls',
+    chatId,
     ...more,
   });
   return {

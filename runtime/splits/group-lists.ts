@@ -42,7 +42,11 @@ function inNumbers(core: SplitCore, group: SplitGroup): ActiveGroup {
   const statuses = core.partsOf(group).map(({ status }) => status);
   const count = (...wanted: typeof statuses) => statuses.filter((status) => wanted.includes(status)).length;
   return dropUndefined({
-    ...{ id, goal, thread, conversationId, parts },
+    id,
+    goal,
+    thread,
+    conversationId,
+    parts,
     status: group.status === 'pending' ? 'pending' : 'running',
     done: count('done'),
     running: count('running'),

@@ -23,7 +23,12 @@ export function sendResultsAlong(core: SplitCore, agentId: string): void {
         shown.map(({ id }) => id),
       );
       services.wakes.wake({
-        ...{ agentId, conversationId, taskId, note, reason: 'child', coalesceKey: `splits-moved:${group.id}` },
+        agentId,
+        conversationId,
+        taskId,
+        note,
+        reason: 'child',
+        coalesceKey: `splits-moved:${group.id}`,
         origin: fullOrigin(services, group),
         wokenBy: wordsOfTurn(services, parentRunId),
       });

@@ -60,7 +60,7 @@ export class SplitStore {
 
   updateGroup(id: string, patch: GroupPatch): SplitGroup | undefined {
     const group = this.getGroup(id);
-    const changed = group && dropUndefined({ ...group, ...patch });
+    const changed = group && dropUndefined<SplitGroup>({ ...group, ...patch });
     if (changed) this.saveGroup(changed);
     return changed;
   }
@@ -87,7 +87,7 @@ export class SplitStore {
 
   updateSplit(id: string, patch: SplitPatch): SplitPart | undefined {
     const part = this.getSplit(id);
-    const changed = part && dropUndefined({ ...part, ...patch });
+    const changed = part && dropUndefined<SplitPart>({ ...part, ...patch });
     if (changed) this.saveSplit(changed);
     return changed;
   }

@@ -34,8 +34,20 @@ function partRun(run: Run): PartRun {
   const { id, model, effort, engine, status, costUsd, notionalUsd, costBasis, summary, error } = run;
   const { startedAt, endedAt, inputTokens, outputTokens } = run;
   return dropUndefined({
-    ...{ id, model, effort, engine, status, costUsd, notionalUsd, costBasis, summary, error },
-    ...{ startedAt, endedAt, inputTokens, outputTokens },
+    id,
+    model,
+    effort,
+    engine,
+    status,
+    costUsd,
+    notionalUsd,
+    costBasis,
+    summary,
+    error,
+    startedAt,
+    endedAt,
+    inputTokens,
+    outputTokens,
   });
 }
 

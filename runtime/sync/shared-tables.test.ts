@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { type SharedColumn, sharedColumns } from '../../common/records/shared-columns.ts';
+import type { SharedColumn } from '../../common/records/shared-column.ts';
+import { sharedColumns } from '../../common/records/shared-columns.ts';
 import { databaseAt } from '../../tests/support/database-at.ts';
 import { isRecordTable, type SharedTable, sharedTables } from './shared-tables.ts';
 

@@ -2,6 +2,7 @@ import { dropUndefined } from '../../common/columns.ts';
 import { throwBadRequest } from '../../common/errors.ts';
 import { is } from '../../common/fields/is.ts';
 import { installBuild } from '../storage/installs/install-build.ts';
+import type { InstalledBy } from '../storage/installs/install-record.ts';
 import { defineTool } from './define-tool.ts';
 
 export const installTool = defineTool({
@@ -24,7 +25,7 @@ export const installTool = defineTool({
   }),
   async run({ installer }, { services, agent, runId, conversationId, taskId }) {
     const installing = installer.trim() || throwBadRequest('installer is the full path of the Setup .exe.');
-    const by = dropUndefined({ agentId: agent.id, runId, conversationId, taskId });
+    const by: InstalledBy = dropUndefined({ agentId: agent.id, runId, conversationId, taskId });
     const { from, to } = await installBuild(services, installing, by);
     const next = 'Tamsel ends this turn, installs and starts again; my next turn hears whether it landed.';
     return dropUndefined({ ok: true, installing, from, to, next });

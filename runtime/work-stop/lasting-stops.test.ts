@@ -113,14 +113,12 @@ test.each(ofChats.filter(([what]) => !what.includes('archived')))(
     const { services, say, next, turn, room, ben: agentId } = company;
     services.settings.update({ security: { mode: 'secure' } });
     const asked = services.security.gate({
-      ...{
-        agentId,
-        runId: turn.runId,
-        chatId: room,
-        capability: 'commands',
-        summary: 'Run: book',
-        fingerprint: 'book',
-      },
+      agentId,
+      runId: turn.runId,
+      chatId: room,
+      capability: 'commands',
+      summary: 'Run: book',
+      fingerprint: 'book',
     });
     await expect.poll(() => services.security.requests()).toHaveLength(1);
     services.security.endWaits(turn.runId);

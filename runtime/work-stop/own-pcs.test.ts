@@ -53,7 +53,10 @@ async function threePcs() {
     clock,
     deaf,
     async link(name: Name, isBack: boolean) {
-      if (!isBack) return void away.add(name);
+      if (!isBack) {
+        away.add(name);
+        return;
+      }
       away.delete(name);
       for (const other of names) {
         if (other === name || !isLinked(name, other)) continue;

@@ -107,7 +107,10 @@ test('a shut keyring leaves nothing to restore, and opens the app again', async 
   expect(await names()).toEqual(['Try again', 'More…']);
   await page.getByRole('button', { name: 'More…' }).click();
   expect((await names()).slice(2)).toEqual([
-    ...['Other version…', 'Export my data', 'Start fresh – keep my old data', 'Export diagnostics'],
+    'Other version…',
+    'Export my data',
+    'Start fresh – keep my old data',
+    'Export diagnostics',
   ]);
   await page.getByRole('button', { name: 'Try again' }).click();
   await page.getByText('Starting again…').waitFor();

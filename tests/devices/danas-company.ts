@@ -34,7 +34,8 @@ export async function ask(home: RuntimeProcess, device: ScriptedDevice) {
 export async function join(home: RuntimeProcess, device: ScriptedDevice, owner: object | number) {
   const { asked, id } = await ask(home, device);
   await home.call('remote.decide', {
-    ...{ id, accept: true },
+    id,
+    accept: true,
     ...(typeof owner === 'number' ? { user: owner } : { newPerson: owner }),
   });
   return device.collect(asked);

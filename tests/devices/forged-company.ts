@@ -55,8 +55,13 @@ export async function forgeCompany(device: ScriptedDevice, key: { pub: string; p
     const row = { device: listed(3, joiner), user };
     const sig = device.sign(`ot-row-v1|${canonicalJson(row)}|${device.pub}`);
     const grant = {
-      ...{ v: 1, company: { key, name: 'Acme' }, cert: certify(3, joiner.pub), me: { user: 1, device: 3 } },
-      ...{ row: { ...row, by: device.pub, sig }, users: [user], removed: [] },
+      v: 1,
+      company: { key, name: 'Acme' },
+      cert: certify(3, joiner.pub),
+      me: { user: 1, device: 3 },
+      row: { ...row, by: device.pub, sig },
+      users: [user],
+      removed: [],
       devices: [{ ...listed(2, device), addresses }, listed(3, joiner)],
     };
     const proof = ['ot-pair-v1', 'remote-accept', canonicalJson(info), canonicalJson(b64(t))].join('|');
@@ -66,10 +71,7 @@ export async function forgeCompany(device: ScriptedDevice, key: { pub: string; p
   }
 
   const fingerprint = Buffer.from(await crypto.subtle.digest('SHA-256', device.keys.raw)).toString('hex');
-  const hello = {
-    ...{ a: 'ot-hello', v: 1, deviceId: device.id, pub: device.pub, fingerprint, addresses },
-    users: [1],
-  };
+  const hello = { a: 'ot-hello', v: 1, deviceId: device.id, pub: device.pub, fingerprint, addresses, users: [1] };
   const socket = createSocket({ type: 'udp4', reuseAddr: true });
   onTestFinished(() => void socket.close());
   socket.on('message', (query, from) => {

@@ -41,9 +41,7 @@ async function openBubble(heard: Promise<unknown> = Promise.resolve()) {
       status,
       headers,
       body: answer,
-    } = await requests.serve({
-      ...{ method: request.method(), url: request.url(), headers: request.headers(), body },
-    });
+    } = await requests.serve({ method: request.method(), url: request.url(), headers: request.headers(), body });
     await route.fulfill({ status, headers, body: String(answer ?? '') });
   });
   await page.goto(floatAddress);

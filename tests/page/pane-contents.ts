@@ -26,7 +26,16 @@ export async function openChatWithFiles(files: Record<string, string | Buffer>, 
   const pane = page.getByRole('tabpanel');
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
   return {
-    ...{ runtime, personId, chatId, page, link, chat, pane, button, pathOf, write },
+    runtime,
+    personId,
+    chatId,
+    page,
+    link,
+    chat,
+    pane,
+    button,
+    pathOf,
+    write,
     read: (name: string) => readFileSync(pathOf(name), 'utf8'),
     editor: pane.getByRole('textbox', { name: 'File text' }),
     says: (text: string | RegExp) => pane.getByText(text).first().waitFor(),

@@ -104,7 +104,10 @@ export class PlayedWindow {
     const { currentIndex, entries } = await this.devtools.send('Page.getNavigationHistory');
     const { url = '', title = '' } = entries[currentIndex] ?? {};
     return {
-      ...{ url, title, back: currentIndex > 0, forward: currentIndex < entries.length - 1 },
+      url,
+      title,
+      back: currentIndex > 0,
+      forward: currentIndex < entries.length - 1,
       ...(this.#dialog && { dialog: { type: this.#dialog.type(), message: this.#dialog.message() } }),
       ...(this.#editing && { editing: this.#editing }),
     };

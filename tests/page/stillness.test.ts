@@ -40,7 +40,14 @@ test.each([
   for (const chatId of [shortId, shortId, ...Array(30).fill(longId)]) await say(chatId);
 
   const paths = [
-    ...['/tasks', '/chats', `/chat/${shortId}`, `/chat/${longId}`, `/chat/${askedId}`, '/calls', '/team', '/settings'],
+    '/tasks',
+    '/chats',
+    `/chat/${shortId}`,
+    `/chat/${longId}`,
+    `/chat/${askedId}`,
+    '/calls',
+    '/team',
+    '/settings',
     ...['', '/work', '/prompt'].map((page) => `/team/${agentId}${page}`),
     ...settingsPages.map((page) => `/settings/${page}`),
   ];

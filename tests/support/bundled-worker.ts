@@ -12,9 +12,6 @@ const fromHere: Plugin = {
 /** A thread's source as the built runtime would start it. Gives the file. */
 export async function bundledWorker(entry: string): Promise<string> {
   const outfile = join(tempFolder(), 'worker.mjs');
-  await build({
-    ...{ entryPoints: [entry], outfile, bundle: true, platform: 'node', format: 'esm' },
-    plugins: [fromHere],
-  });
+  await build({ entryPoints: [entry], outfile, bundle: true, platform: 'node', format: 'esm', plugins: [fromHere] });
   return outfile;
 }

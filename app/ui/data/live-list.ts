@@ -51,7 +51,8 @@ export function liveList<Name extends Method, Item extends Identified = ItemOf<R
     do {
       again = false;
       try {
-        take(await rpc.call(method, ...([params?.()] as CallArguments<Name>)));
+        const given = [params?.()] as CallArguments<Name>;
+        take(await rpc.call(method, ...given));
       } catch (failure) {
         error.value = errorText(failure);
       }

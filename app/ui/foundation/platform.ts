@@ -22,7 +22,10 @@ export const modKeyPrefix = osName === 'mac' ? '⌘' : 'Ctrl+';
 /** Web and mail addresses only; anything else is ignored. */
 export function openOutside(address: string): void {
   if (!/^(?:https?:\/\/|mailto:)/i.test(address)) return;
-  if (!desktopBridge) return void window.open(address, '_blank', 'noopener,noreferrer');
+  if (!desktopBridge) {
+    window.open(address, '_blank', 'noopener,noreferrer');
+    return;
+  }
   Promise.resolve()
     .then(() => desktopBridge?.openExternal(address))
     .catch((error) => console.warn('[ostrel] the link could not be opened', error));

@@ -82,8 +82,11 @@ export class Joining {
     [this.#session, this.#key] = [session, key];
     const { company, person } = asked;
     this.show({
-      ...{ status: 'waiting', kind: meaning.kind, code: matchCode(t, na, nb) },
-      ...{ company: asText(company), person: asText(person) },
+      status: 'waiting',
+      kind: meaning.kind,
+      code: matchCode(t, na, nb),
+      company: asText(company),
+      person: asText(person),
     });
     const answer = await this.#answer();
     if (answer?.status !== 'accepted') return undefined;

@@ -59,7 +59,10 @@ function followRun(runId: string, agentId: string, live: boolean, known: Signal<
     } catch (error) {
       if (state.left) return;
       // A turn shows as live a moment before its run is stored.
-      if (live && failedWith(error, 'not_found')) return void (known.value = { steps });
+      if (live && failedWith(error, 'not_found')) {
+        known.value = { steps };
+        return;
+      }
       state.refused = failedWith(error, 'forbidden', 'not_found');
       if (state.refused && !live && refusedRuns.size < 500) refusedRuns.set(runId, errorText(error));
       known.value = { ...known.peek(), error: errorText(error) };

@@ -57,7 +57,7 @@ function buildBlock(entry: CatalogEntry, source: JsonObject, warnings: string[])
     ...props,
   };
   const missing = Object.entries(entry.props).find(([name, prop]) => prop.required && isEmpty(block[name]));
-  return missing ? `"${missing[0]}" missing` : (dropUndefined(block) as UiBlock);
+  return missing ? `"${missing[0]}" missing` : (dropUndefined<JsonObject>(block) as UiBlock);
 }
 
 function askFields(source: JsonObject): AskFields {

@@ -213,7 +213,8 @@ export class FloatBar {
     if (gesture !== 'pull' && !this.#pulling) return;
     if (gesture === 'park') {
       this.#pulling = false;
-      return void this.setHidden(true);
+      this.setHidden(true);
+      return;
     }
     // The next gesture may come before the answer.
     this.#pulling = true;
@@ -291,8 +292,10 @@ export class FloatBar {
           { label: 'Open Tamsel', run: () => void this.act({ act: 'app' }) },
           { label: 'Hide bubble (Ctrl+Alt+N brings it back)', run: () => void this.setHidden(true) },
         ]);
-      case 'hide':
-        return void this.setHidden(true);
+      case 'hide': {
+        this.setHidden(true);
+        return;
+      }
       case 'app':
         return open(this.#call ? { conversationId: this.#call.conversationId } : {});
       case 'hangup':

@@ -184,7 +184,13 @@ export class Frame {
     const { width, height } = minimum;
     const minimumAndPlace = 16 | 1;
     await desk.setProperty(id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', [
-      ...[minimumAndPlace, 0, 0, 0, 0, width, height],
+      minimumAndPlace,
+      0,
+      0,
+      0,
+      0,
+      width,
+      height,
       ...Array<number>(11).fill(0),
     ]);
     await this.setTitle(title);

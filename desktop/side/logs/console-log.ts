@@ -116,7 +116,8 @@ export class ConsoleLog implements PageLog {
     const line = from.withoutLine ? '' : `:${(asNumber(from.lineNumber) ?? 0) + 1}`;
     this.#entries.push({
       at: from.at ?? this.now(),
-      ...{ level, page: from.page },
+      level,
+      page: from.page,
       text: keptText(text),
       ...(url && { where: url + line }),
       ...(from.stack === true && { stack: true }),

@@ -23,8 +23,14 @@ function thisPc(company: string | null = null) {
   const dataDir = company ? join(companies.dir, company) : companies.first;
   const note = (what: string) => () => void did.push(what);
   const actions = new CompanyActions({
-    ...{ app: { companies, dataDir }, company, command, isShown: () => true },
-    ...{ show: note('show'), quit: note('quit'), sweep: note('sweep'), startMs: 0 },
+    app: { companies, dataDir },
+    company,
+    command,
+    isShown: () => true,
+    show: note('show'),
+    quit: note('quit'),
+    sweep: note('sweep'),
+    startMs: 0,
   });
   return { parent, companies, command, actions, did };
 }

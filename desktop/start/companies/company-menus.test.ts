@@ -4,7 +4,9 @@ import type { JumpTask, MenuEntry } from '../../platform/services.ts';
 import { CompanyMenus } from './company-menus.ts';
 
 const company = (id: string | null, label = id ?? 'Ada & Co'): CompanyView => ({
-  ...{ id, label, folder: `/${id}` },
+  id,
+  label,
+  folder: `/${id}`,
   current: id === null,
 });
 
@@ -34,7 +36,11 @@ function onEverySystem(...companies: CompanyView[]) {
     log: (line) => void lines.push(line),
   });
   return {
-    ...{ menus, companies, lines, list, open },
+    menus,
+    companies,
+    lines,
+    list,
+    open,
     labels: () => dock.map((entry) => entry !== 'line' && [entry.label, entry.checked]),
     choose: (at: number) => dock[at] !== 'line' && dock[at]?.run?.(),
     jumps: () => jumps,

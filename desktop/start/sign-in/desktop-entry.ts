@@ -14,10 +14,17 @@ interface Entry {
 /** How the desktop lists a program, and starts it at sign-in. */
 export function desktopEntry({ name, command, icon, more = [] }: Entry): string[] {
   return [
-    ...['[Desktop Entry]', 'Type=Application', `Name=${name}`],
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${name}`,
     'Comment=Local-first AI ostrel: agents, chats, tasks and a calm to-do list',
-    ...[`Exec=${command.join(' ')}`, `Icon=${icon}`, 'Terminal=false', 'Categories=Office;'],
-    ...['StartupWMClass=tamsel', ...more, ''],
+    `Exec=${command.join(' ')}`,
+    `Icon=${icon}`,
+    'Terminal=false',
+    'Categories=Office;',
+    'StartupWMClass=tamsel',
+    ...more,
+    '',
   ];
 }
 

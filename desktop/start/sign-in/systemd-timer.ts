@@ -23,15 +23,29 @@ export async function applySystemdTimer(on: boolean, context: LauncherContext): 
   const command = [quoted(executable), ...args.map((arg) => (/^[\w./=@:+-]+$/.test(arg) ? arg : quoted(arg)))];
   const changed = [
     writeChanged(service, [
-      ...['[Unit]', `Description=${title}: keep agents running`, ''],
-      ...['[Service]', 'Type=simple', `ExecStart=${command.join(' ')}`, 'Restart=on-failure', 'RestartSec=30'],
+      '[Unit]',
+      `Description=${title}: keep agents running`,
+      '',
+      '[Service]',
+      'Type=simple',
+      `ExecStart=${command.join(' ')}`,
+      'Restart=on-failure',
+      'RestartSec=30',
       // Other companies, and the helper that wakes this one, may have been started from here, and go on without it.
-      ...['KillMode=process', ''],
+      'KillMode=process',
+      '',
     ]),
     writeChanged(timer, [
-      ...['[Unit]', `Description=${title}: start after sign-in`, ''],
-      ...['[Timer]', 'OnStartupSec=2min', `Unit=${base}.service`, ''],
-      ...['[Install]', 'WantedBy=timers.target', ''],
+      '[Unit]',
+      `Description=${title}: start after sign-in`,
+      '',
+      '[Timer]',
+      'OnStartupSec=2min',
+      `Unit=${base}.service`,
+      '',
+      '[Install]',
+      'WantedBy=timers.target',
+      '',
     ]),
   ];
   if (!changed.includes(true)) return;

@@ -1,7 +1,7 @@
 import { tabKeyCommand } from '../../../common/desktop/tab-keys.ts';
 import type { WebTabCommand, WebTabKey } from '../../../common/desktop/web-tab-record.ts';
 import type { PressedKey, WebTab } from '../../platform/web-tabs.ts';
-import { FeedbackKey } from '../../window/keys/feedback-key.ts';
+import { FeedbackKey, type KeyPress } from '../../window/keys/feedback-key.ts';
 
 interface Parts {
   isMac: boolean;
@@ -37,9 +37,15 @@ export class TabKeys {
   press({ id, space, tab }: KeyTab, { key, ctrl, shift, alt, meta, phase }: PressedKey): boolean {
     const { isMac, send, focusApp, lendKeys, run } = this.parts;
     const isDown = phase === 'down';
-    const press = {
-      ...({ type: isDown ? 'keydown' : 'keyup', key, code: '', repeat: isDown && this.#held === key } as const),
-      ...{ shiftKey: shift, ctrlKey: ctrl, altKey: alt, metaKey: meta },
+    const press: KeyPress = {
+      type: isDown ? 'keydown' : 'keyup',
+      key,
+      code: '',
+      repeat: isDown && this.#held === key,
+      shiftKey: shift,
+      ctrlKey: ctrl,
+      altKey: alt,
+      metaKey: meta,
     };
     this.#held = isDown ? key : '';
     const feedback = this.#feedback.step(press);

@@ -92,7 +92,11 @@ export class OpenPage {
     // A page that comes back has none until it has loaded.
     const title = this.tab.state.title || this.parts.history.titleOf(url);
     return {
-      ...{ url, title, loading, back, forward },
+      url,
+      title,
+      loading,
+      back,
+      forward,
       ...(focused && { focused }),
       ...(this.error !== undefined && { error: this.error }),
       ...(this.#icon?.data && { favicon: this.#icon.data }),

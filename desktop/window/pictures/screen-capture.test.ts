@@ -39,7 +39,9 @@ test('all screens come in one picture, as they stand beside each other', async (
 test('a picture of the window shows the websites over its page', async () => {
   const picture = (width: number, height: number, color: number[]) =>
     encodePng({
-      ...{ width, height, channels: 3 },
+      width,
+      height,
+      channels: 3,
       pixels: Buffer.from(Array.from({ length: width * height }, () => color).flat()),
     });
   const page = { capture: () => picture(40, 30, [255, 0, 0]) } as unknown as ShellPage;

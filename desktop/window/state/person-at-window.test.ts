@@ -11,7 +11,9 @@ test('a person is at the focused window until two minutes after their last touch
   const told: WindowUse[] = [];
   let power: Parameters<Power['onEvent']>[0] = () => {};
   const person = new PersonAtWindow({
-    ...{ window, clock, tell: (use) => void told.push(use) },
+    window,
+    clock,
+    tell: (use) => void told.push(use),
     power: {
       onEvent(listener) {
         power = listener;

@@ -73,7 +73,9 @@ const honest: Record<string, string> = {
 };
 const frames: Record<string, string | Promise<string>> = {
   '/silent': new Promise(() => {}),
-  ...{ '/fields': '<input>', '/saved': means.card, '/total': total },
+  '/fields': '<input>',
+  '/saved': means.card,
+  '/total': total,
   '/bill': `${total} ${means.card}`,
 };
 

@@ -183,7 +183,11 @@ test('a stored password reaches the fields of its own site alone, and no agent',
   );
   const { side } = playedWindow(services);
   const { id } = await services.secrets.save({
-    ...{ label: 'Shop', kind: 'password', value: 'correct-horse-9', createdBy: mara, source: '127.0.0.1' },
+    label: 'Shop',
+    kind: 'password',
+    value: 'correct-horse-9',
+    createdBy: mara,
+    source: '127.0.0.1',
   });
   const call = toolsOf(services, mara, { conversationId: chat([mara]) });
   await call('browser.open', { url: at('1'), where: 'chat' });

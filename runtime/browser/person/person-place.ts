@@ -115,7 +115,12 @@ export class PersonPlace implements BrowserPlace {
     const answer = await new PersonSteps({ ...this.context, yes }, this.#line, this.#in(tab), options, steps).run();
     const { done, error, timeUp, mayHaveRun } = answer;
     return {
-      ...{ ...this.#facts(answer), text: this.#news(answer), done, total: steps.length, timeUp, mayHaveRun },
+      ...this.#facts(answer),
+      text: this.#news(answer),
+      done,
+      total: steps.length,
+      timeUp,
+      mayHaveRun,
       ...(!answer.ok && !timeUp && { failure: error || 'unknown' }),
     };
   }

@@ -34,7 +34,11 @@ export function blockEvent(
     summary: cutText(entry.state === 'planned' ? title : `✓ ${title}`, entryLimits.title),
     ...blockTimes(entry, zone),
     extendedProperties: {
-      private: dropUndefined({ eventId: entry.id, pcId, taskId: entry.taskId }) as Record<string, string>,
+      private: dropUndefined<{ [name: string]: string | undefined }>({
+        eventId: entry.id,
+        pcId,
+        taskId: entry.taskId,
+      }) as Record<string, string>,
     },
     transparency: 'opaque',
     // The person may share that calendar: others then see it as busy time.

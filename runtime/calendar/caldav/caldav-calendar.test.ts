@@ -51,9 +51,14 @@ async function connected() {
   const pages = { ...answers };
   const server = createServer((request, response) => {
     const { url = '' } = request;
-    if (play.fault) return void play.fault(response, url);
-    if (request.headers.authorization !== `Basic ${btoa(`dana:${play.password}`)}`)
-      return void response.writeHead(401).end();
+    if (play.fault) {
+      play.fault(response, url);
+      return;
+    }
+    if (request.headers.authorization !== `Basic ${btoa(`dana:${play.password}`)}`) {
+      response.writeHead(401).end();
+      return;
+    }
     response.writeHead(url in pages ? 207 : 404).end(xml(pages[url] ?? ''));
   });
   const play: { password: string; fault?: Play } = { password: 'pass' };

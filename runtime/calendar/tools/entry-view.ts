@@ -48,8 +48,12 @@ export function entriesElsewhere(
       known.add(key);
       const { allDay } = entry;
       return dropUndefined({
-        ...{ kind: 'event', title: untrusted(entry.title), ...spanTexts(entry, zone) },
-        ...{ source: 'connected', allDay, onPc: pc },
+        kind: 'event',
+        title: untrusted(entry.title),
+        ...spanTexts(entry, zone),
+        source: 'connected',
+        allDay,
+        onPc: pc,
       });
     }),
   );

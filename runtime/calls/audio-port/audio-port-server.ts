@@ -24,7 +24,10 @@ export class AudioPortServer {
   readonly #links = new Set<AudioPortLink>();
   readonly #keepAlive: KeepAlive;
   readonly #endpoint = new WebSocketServer({
-    ...{ noServer: true, clientTracking: false, perMessageDeflate: false, maxPayload: mostFrameBytes },
+    noServer: true,
+    clientTracking: false,
+    perMessageDeflate: false,
+    maxPayload: mostFrameBytes,
   });
   #bound?: Bound;
 

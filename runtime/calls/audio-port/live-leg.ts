@@ -103,7 +103,9 @@ class LiveLine implements PortLeg {
     const { source } = this.place;
     const { key, name } = audioPortSeat(source);
     return {
-      ...{ key, name, source },
+      key,
+      name,
+      source,
       cut: (on) => {
         this.#isCut = on;
         this.#media.setOutputCut(on);

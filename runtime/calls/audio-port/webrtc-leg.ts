@@ -36,10 +36,16 @@ export class WebRtcLeg {
     const curves: number[] = werift.NamedCurveAlgorithmList;
     if (!curves.includes(secp384r1)) curves.push(secp384r1);
     const codec = new werift.RTCRtpCodecParameters({
-      ...{ mimeType: 'audio/PCMU', clockRate: 8000, channels: 1, payloadType: pcmu },
+      mimeType: 'audio/PCMU',
+      clockRate: 8000,
+      channels: 1,
+      payloadType: pcmu,
     });
     const peer = new werift.RTCPeerConnection({
-      ...{ codecs: { audio: [codec], video: [] }, iceServers: [], iceUseTcp: false, bundlePolicy: 'max-bundle' },
+      codecs: { audio: [codec], video: [] },
+      iceServers: [],
+      iceUseTcp: false,
+      bundlePolicy: 'max-bundle',
     });
     this.#peer = peer;
     this.#out = new werift.MediaStreamTrack({ kind: 'audio' });

@@ -44,8 +44,11 @@ function dropLapsed(floor: CallFloor, { now, taken }: FloorView): CallFloor {
 
 function applyEvent(floor: CallFloor, event: FloorEvent, { now, speaking }: FloorView): CallFloor {
   const wish = (agentId: string, why: FloorWish['why'], about = ''): FloorWish => ({
-    ...{ agentId, why, about: brief(about, aboutChars) },
-    ...{ at: now, expiresAt: now + wishMs },
+    agentId,
+    why,
+    about: brief(about, aboutChars),
+    at: now,
+    expiresAt: now + wishMs,
   });
   switch (event.type) {
     case 'personBegan':

@@ -68,7 +68,10 @@ export class CallHub {
   constructor(readonly needs: HubNeeds) {
     const { log, clock, timers } = needs;
     this.floor = new FloorControl({
-      ...{ clock, timers, isOn: needs.isFloorOn, isHeld: needs.isHeld },
+      clock,
+      timers,
+      isOn: needs.isFloorOn,
+      isHeld: needs.isHeld,
       grant: (call, { agentId, why, about }) => {
         const isIn = call.agent(agentId)?.role === 'in';
         if (!isIn) this.setRole(call, { agentId, role: 'in', by: 'gate', why: about || 'given the floor' });
@@ -124,13 +127,17 @@ export class CallHub {
     if (open) this.follow(open);
     if (open || !record) return;
     const call = new LiveCall(openState(team, conversationId, record, clock.now()), record, {
-      ...{ clock, timers, publish, answers: () => this.needs.answers(conversationId) },
+      clock,
+      timers,
+      publish,
+      answers: () => this.needs.answers(conversationId),
       write: (change) => log.write(callId, change),
       shown: (now, state) => fromRecord(team, now, state, clock.now()),
     });
     call.person = new PersonTurn(timers, () => this.#personChanged(call));
     call.mouths = new Mouths(call, {
-      ...{ clock, timers },
+      clock,
+      timers,
       openVoice: (agentId) => this.needs.openVoice(callId, agentId),
       closeVoice: (agentId) => {
         const voice = call.voices.get(agentId);

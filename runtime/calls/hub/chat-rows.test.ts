@@ -45,7 +45,13 @@ test('a call that comes from another PC brings what people said there, and nothi
   const { hub, call } = new PlayedCall({ voice: 'realtime', floor: false });
   const rows = new ChatRows(hub, () => undefined);
   const said = (body: string, authorId: string, participant: string, name?: string) => ({
-    ...{ id: body, conversationId: 'chat', kind: 'text', state: 'final', createdAt: 1, authorId, body },
+    id: body,
+    conversationId: 'chat',
+    kind: 'text',
+    state: 'final',
+    createdAt: 1,
+    authorId,
+    body,
     authorKind: authorId === 'system' ? 'system' : 'human',
     meta: { call: { id: call.id, participant, name } },
   });

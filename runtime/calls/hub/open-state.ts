@@ -23,7 +23,11 @@ export function openState(team: CallTeam, conversationId: string, record: CallRe
     startedAt: record.startedAt,
     lead,
     agents: agents.map(({ id, name }) => ({
-      ...{ agentId: id, name, by: 'start', since: now, speaking: false },
+      agentId: id,
+      name,
+      by: 'start',
+      since: now,
+      speaking: false,
       role: isIn.has(id) ? 'in' : isOut(id) ? 'out' : 'listening',
     })),
     people: [],
@@ -62,7 +66,9 @@ export function stoppedIn({ stop }: CallRecord, { agents }: LiveCallState): Pick
     stop:
       stop && work.length > 0
         ? {
-            ...{ at: stop.at, by: stop.by, agents: work.map(({ agentId }) => agentId) },
+            at: stop.at,
+            by: stop.by,
+            agents: work.map(({ agentId }) => agentId),
             doing: Object.fromEntries(work.map(({ agentId, doing }) => [agentId, doing])),
           }
         : undefined,

@@ -67,7 +67,9 @@ export class LiveParts {
 
     const question = new GateQuestion(services);
     new CallGate(calls, {
-      ...{ clock, timers, log: services.log },
+      clock,
+      timers,
+      log: services.log,
       ask: (...asked) => question.ask(...asked),
       mayJoin: ({ state }, agentId) =>
         whyNotInCall(services, state.conversationId, agentId, { by: 'gate' }) === undefined,
@@ -146,7 +148,9 @@ export class LiveParts {
     const { services } = this;
     const { bus, clock, settings, log } = services;
     return new CallHub({
-      ...{ log: this.log, clock, timers },
+      log: this.log,
+      clock,
+      timers,
       team: {
         agentsOf(chatId) {
           const lead = directAgentOf(services, chatId) ?? services.chats.lead(chatId);

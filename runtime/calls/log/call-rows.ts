@@ -36,7 +36,10 @@ export class CallRows {
 
   post(conversationId: string, text: string, record: CallRecord): Message {
     return this.services.chats.send({
-      ...{ conversationId, authorId: systemId, kind: 'status', body: text },
+      conversationId,
+      authorId: systemId,
+      kind: 'status',
+      body: text,
       meta: { status: { type: 'note', text }, call: record },
     });
   }

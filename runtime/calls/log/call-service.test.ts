@@ -14,7 +14,8 @@ test('a call passes from device to device, and ends with the last one', async ()
   const id = calls.start(chatId, seat('pc'), signal);
   const now = () => inCall(calls.row(chatId, id).record);
   expect([calls.start(chatId, seat('pc'), signal), calls.start(chatId, seat('phone'), signal), now()]).toEqual([
-    ...[id, id],
+    id,
+    id,
     'pc phone',
   ]);
 
@@ -36,7 +37,9 @@ test('a call passes from device to device, and ends with the last one', async ()
   const notes = services.chats.messages(chatId).map(({ body }) => body);
   expect(notes).toEqual([
     'Call from the pc',
-    ...['the phone joined the call', 'the guest joined the call', 'the guest left the call'],
+    'the phone joined the call',
+    'the guest joined the call',
+    'the guest left the call',
   ]);
 });
 

@@ -34,7 +34,10 @@ export function joinNoteLine(conversationId: string, { callId, device, left }: J
   const text = `${device.name} ${left ? 'left' : 'joined'} the call`;
   const details = { callId, device, ...(left && { left }) };
   return {
-    ...{ conversationId, authorId: systemId, kind: 'status', body: text },
+    conversationId,
+    authorId: systemId,
+    kind: 'status',
+    body: text,
     meta: { status: { type: 'note', text, details } },
   };
 }

@@ -44,7 +44,10 @@ export class LostPcs {
       const end = () => this.#isStopped || resolve();
       const timer = this.timers.set(end, returnMs);
       const look = () => {
-        if (!isHeard()) return void this.#waiting.push(look);
+        if (!isHeard()) {
+          this.#waiting.push(look);
+          return;
+        }
         this.timers.clear(timer);
         end();
       };

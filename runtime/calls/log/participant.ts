@@ -12,7 +12,9 @@ export function participantOf(
 ): CallParticipant {
   const person = stranger === undefined ? firstChars(settings.get().profile.name.trim(), 60) : sourceName(stranger);
   return dropUndefined({
-    ...{ participant: `device:${key}`, name, pc: pcs.self()?.id },
+    participant: `device:${key}`,
+    name,
+    pc: pcs.self()?.id,
     person: person || undefined,
     personId: stranger ?? (personId || undefined),
   });

@@ -49,7 +49,7 @@ export function withShare(record: CallRecord, { pc, costUsd, read }: CallShare):
   const { byPc = [] } = record;
   const before = byPc.find((share) => share.pc === pc);
   const sum = costUsd === undefined ? before?.costUsd : (before?.costUsd ?? 0) + costUsd;
-  const share = dropUndefined({ ...before, pc, costUsd: sum, read: read ?? before?.read });
+  const share: CallShare = dropUndefined({ ...before, pc, costUsd: sum, read: read ?? before?.read });
   return { ...record, byPc: [...byPc.filter((one) => one !== before), share] };
 }
 

@@ -8,10 +8,7 @@ function session(more: Partial<VoiceConfig> = {}) {
   const events = new Proxy({} as VoiceEvents & JsonObject, {
     get: (target, name: string) => (target[name] ??= vi.fn()),
   });
-  const answers: MadeAnswers = {
-    ...{ begin() {}, sound() {}, words() {}, made() {}, close() {} },
-    cut: (heardMs) => heardMs,
-  };
+  const answers: MadeAnswers = { begin() {}, sound() {}, words() {}, made() {}, close() {}, cut: (heardMs) => heardMs };
   const sent: JsonObject[] = [];
   const line = { send: (message: object) => void sent.push(message as JsonObject), close() {} };
   const voice = new GptSession(line, 'm', { instructions: 'I am Mara.', ...more }, events, answers);

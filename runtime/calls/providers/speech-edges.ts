@@ -31,7 +31,10 @@ export class SpeechEdges {
 
   /** The provider noticed it, too. A microphone that falls silent altogether also ends the speech. */
   begin(): void {
-    if (this.#stop) return void this.#stop.refresh();
+    if (this.#stop) {
+      this.#stop.refresh();
+      return;
+    }
     this.#stop = setTimeout(() => this.#end(), this.pauseMs).unref();
     this.started();
   }

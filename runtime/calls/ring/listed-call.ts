@@ -26,7 +26,9 @@ export function listedCall(
   const isRinging = state === 'ringing';
   const last = lines.findLast(isSaid);
   return dropUndefined({
-    ...{ callId: record.id, rowId: row.id, conversationId: row.conversationId },
+    callId: record.id,
+    rowId: row.id,
+    conversationId: row.conversationId,
     state: isRinging ? 'ringing' : 'running',
     ...(!isRinging && running(services, record, personId, present)),
     ...(ring && { agentName: nameOf(ring.by), why: ring.why, until: ring.until }),
@@ -43,8 +45,15 @@ export function calledIntoCall(
   alert: RingAlert,
 ): ListedCall {
   return {
-    ...{ callId: record.id, rowId: row.id, conversationId: row.conversationId, state: 'ringing' },
-    ...{ calledBy: agentId === undefined ? 'person' : 'agent', agentName: by, why, until, alert },
+    callId: record.id,
+    rowId: row.id,
+    conversationId: row.conversationId,
+    state: 'ringing',
+    calledBy: agentId === undefined ? 'person' : 'agent',
+    agentName: by,
+    why,
+    until,
+    alert,
   };
 }
 

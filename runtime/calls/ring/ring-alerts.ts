@@ -48,8 +48,11 @@ export function ringNotice(services: Services, { row, record: { id } }: CallRow,
   return {
     ...ringOver(services, { row, id }, ring),
     call: dropUndefined({
-      ...{ id, until: ring.until, alert: alertNow(services, ring, { kind: 'phone' }) ?? 'display' },
-      ...{ devices, with: ring.also?.map((agentId) => ringerName(services, agentId)) },
+      id,
+      until: ring.until,
+      alert: alertNow(services, ring, { kind: 'phone' }) ?? 'display',
+      devices,
+      with: ring.also?.map((agentId) => ringerName(services, agentId)),
     }),
   };
 }

@@ -16,7 +16,11 @@ async function twoPeople() {
   const mara = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
   await company.meet();
   return {
-    ...{ company, home, anns, ann, mara },
+    company,
+    home,
+    anns,
+    ann,
+    mara,
     async call(members: string[]) {
       const scope = { kind: 'pick', members };
       const started = await callMethod(home.services, 'calls.start', { conversationId: '', scope });

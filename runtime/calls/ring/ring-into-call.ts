@@ -49,15 +49,13 @@ export async function ringIntoCall(
   const caller = agentId === undefined ? undefined : (agents.get(agentId)?.name ?? 'An agent');
   const title = caller ? `${caller} calls you into a call` : 'You are called into a call';
   const called: CalledPerson = {
-    ...{
-      memberId,
-      name,
-      why: caller ? why : title,
-      alert,
-      until,
-      devices,
-      by: caller ?? (settings.get().profile.name || 'A colleague'),
-    },
+    memberId,
+    name,
+    why: caller ? why : title,
+    alert,
+    until,
+    devices,
+    by: caller ?? (settings.get().profile.name || 'A colleague'),
     personId: `user:${numbers.userOf(memberId)?.n}`,
     ...(agentId !== undefined && { agentId }),
   };

@@ -50,6 +50,9 @@ test('while others ring or speak with the person, a ring joins, waits or knocks'
     return ringPlan({ agentId: 'ida', alert: 'sound', devices: 'auto' }, { ...situation, ringing }).outcome;
   };
   expect([outcome(['ida', 'ben']), outcome(['ben']), outcome(['ben', 'theo']), outcome(['ben'], 'call_2')]).toEqual([
-    ...['refused', 'join-ring', 'queued', 'knock'],
+    'refused',
+    'join-ring',
+    'queued',
+    'knock',
   ]);
 });

@@ -41,7 +41,10 @@ const maxRinging = 2;
 /** What becomes of an agent's wish to ring the person. */
 export function ringPlan(asked: Asked, { night, settings, targets, busyIn, ringing }: Situation): RingPlan {
   const without = (outcome: RingPlan['outcome'], why: string, callId?: string): RingPlan => ({
-    ...{ outcome, devices: [], skipped: [], why },
+    outcome,
+    devices: [],
+    skipped: [],
+    why,
     ...(callId !== undefined && { callId }),
   });
   if (busyIn !== undefined)

@@ -58,7 +58,11 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
   };
   const plan = ringPlan({ agentId, devices, alert, urgent }, situation);
   const result = (state: RingResult['state'], note = plan.why ?? '', callId = plan.callId ?? ''): RingResult => ({
-    ...{ callId, state, ringing: plan.devices, skipped: plan.skipped, note },
+    callId,
+    state,
+    ringing: plan.devices,
+    skipped: plan.skipped,
+    note,
   });
   const by = `agent:${agentId}`;
   if (!busyIn && rings.isBusyElsewhere())
@@ -107,7 +111,10 @@ export function ringWaiting(services: Services): void {
 function tellUnrung({ wakes }: Services, { agentId, conversationId, whose, why }: RingWanted, note: string): void {
   wakes.wake({
     wokenBy: whose,
-    ...{ agentId, reason: 'message', conversationId, coalesceKey: chatCoalesceKey(conversationId) },
+    agentId,
+    reason: 'message',
+    conversationId,
+    coalesceKey: chatCoalesceKey(conversationId),
     note: `My queued call about "${why.replaceAll('"', "'")}" did not ring: ${note}`,
   });
 }

@@ -31,8 +31,12 @@ export async function ringTargets(services: Services): Promise<RingTarget[]> {
   const targets = own.map(({ id, name, n, kind, self, lastSeenAt = 0 }): RingTarget => {
     const wasSeen = kind !== 'pc' && clock.now() - lastSeenAt < phoneSeenMs;
     return dropUndefined({
-      ...{ device: id, name, n, kind: kind === 'pc' ? 'pc' : 'phone' },
-      ...{ self: self || undefined, inUse: self ? isUsed : wasSeen },
+      device: id,
+      name,
+      n,
+      kind: kind === 'pc' ? 'pc' : 'phone',
+      self: self || undefined,
+      inUse: self ? isUsed : wasSeen,
     });
   });
   if (targets.some(({ self }) => self)) return targets;

@@ -44,7 +44,9 @@ test('a ring that nobody answers ends everywhere, and its agent learns of it', a
   await timers.pass(45 * secondMs);
   const { state, record } = calls.row(chatId, callId);
   expect([state, record.endedAt, ends(), pushed(), calls.rows.leftOpen()]).toEqual([
-    ...['missed', until, 1],
+    'missed',
+    until,
+    1,
     ['ring true undefined', 'clear'],
     [],
   ]);

@@ -27,13 +27,25 @@ export function postRing(
   const now = services.clock.now();
   const shown = (text: string, max: number) => brief(services.secrets.redact(text), max);
   const ring: CallRing = dropUndefined({
-    ...{ by: agentId, behind: colleaguesIn(whose), why: shown(why, 200), say: shown(say, 600) || undefined },
-    ...{ until: now + ringMs, alert, devices: devices && [...devices], urgent: urgent || undefined },
+    by: agentId,
+    behind: colleaguesIn(whose),
+    why: shown(why, 200),
+    say: shown(say, 600) || undefined,
+    until: now + ringMs,
+    alert,
+    devices: devices && [...devices],
+    urgent: urgent || undefined,
   });
   const name = ringerName(services, agentId);
-  const record = dropUndefined({
-    ...{ id: newId('call', now), participant: `agent:${agentId}`, name, pc: services.pcs.self()?.id },
-    ...{ startedAt: now, lines: [], ring, agents: [...new Set([agentId, ...agents])] },
+  const record: CallRecord & { ring: CallRing } = dropUndefined({
+    id: newId('call', now),
+    participant: `agent:${agentId}`,
+    name,
+    pc: services.pcs.self()?.id,
+    startedAt: now,
+    lines: [],
+    ring,
+    agents: [...new Set([agentId, ...agents])],
   });
   const row = rows.post(conversationId, `${name} calls: ${ring.why}`, record);
   rows.markOpen(row.id, true);

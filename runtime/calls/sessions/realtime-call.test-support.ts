@@ -49,7 +49,12 @@ export async function realtimeCompany(engine: 'gpt-realtime' | 'gemini-live', mi
       const { sessionId } = await call('calls.realtimeOpen', { conversationId: chatId, callId });
       const heard: RealtimeEvent[] = [];
       const device = {
-        ...{ call, callId, sessionId, heard, link, closed: '' },
+        call,
+        callId,
+        sessionId,
+        heard,
+        link,
+        closed: '',
         kinds: () => heard.map(({ type }) => type).filter((type, at, all) => type !== all[at - 1]),
         sound: (events = heard) =>
           hearTones(Buffer.concat(events.map((one) => Buffer.from('data' in one ? one.data : '', 'base64'))), 24_000),

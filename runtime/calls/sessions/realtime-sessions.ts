@@ -127,7 +127,9 @@ export class RealtimeSessions {
   ): Promise<HeldVoice> {
     const { chatId, callId } = session.place;
     const leg: VoiceLeg = {
-      ...{ key: seat.key, name: seat.name, source },
+      key: seat.key,
+      name: seat.name,
+      source,
       onAudio: (pcm) => session.sound(pcm),
       cut: (on) => on && session.cut(),
     };

@@ -21,7 +21,8 @@ async function nearAndFar() {
   await services.catalog.refresh({ force: true });
   const chatId = chat([ben, ida]);
   return {
-    ...{ ...company, chatId },
+    ...company,
+    chatId,
     async spokenTo() {
       const speech = { source: 'endpoint', live: true };
       const { callId } = await callMethod(services, 'calls.start', { conversationId: chatId });

@@ -116,7 +116,9 @@ test('each agent that is asked answers in a line of its own, and is in the call 
   await hear('Mara?');
   await (await asked()).end('Nobody says this.');
   expect(lines().slice(1)).toEqual([
-    ...['Ben: Fine.', 'Ida: Not for me, the date is off.', 'Ida: The tenth is free.'],
+    'Ben: Fine.',
+    'Ida: Not for me, the date is off.',
+    'Ida: The tenth is free.',
     'Dana: Mara?',
   ]);
   const inCall = services.calls.live.hub
@@ -190,7 +192,9 @@ test('after the call the model that spoke says who has something to do, and what
   await verdict.end('Mara: no\nBen: yes – books the room\nSummary: A room is needed.');
   expect((await atWork(ben)).text).toContain('something I act on: books the room.');
   expect(services.calls.log.record(chatId, callId)?.summary).toMatchObject({
-    ...{ in: ['Mara', 'Ben'], text: 'A room is needed.', verdicts: { Ben: 'books the room' } },
+    in: ['Mara', 'Ben'],
+    text: 'A room is needed.',
+    verdicts: { Ben: 'books the room' },
   });
 });
 

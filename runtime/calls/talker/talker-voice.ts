@@ -125,7 +125,8 @@ export class TalkerVoice {
     const call = new TalkerCall(
       this.services,
       {
-        ...{ chatId, callId },
+        chatId,
+        callId,
         moment: () => this.#moment(call),
         deliver: (line, agentId) => letWorkAnswer(this.services, line, agentId),
         speaks: (agentId) => this.#speaks(callId, agentId),

@@ -26,7 +26,12 @@ export async function spokenCall(agentsOf: (company: Company) => string[] = ({ m
   };
   const nameOf = (id: string) => services.agents.get(id)?.name ?? (id === humanId ? 'Dana' : id);
   return {
-    ...{ ...company, timers, chatId, callId, steered, take },
+    ...company,
+    timers,
+    chatId,
+    callId,
+    steered,
+    take,
     /** The person says it. With `cut` they spoke over an answer. */
     async hear(body: string, cut = false): Promise<void> {
       const speech = { source: 'endpoint', live: true, cut };

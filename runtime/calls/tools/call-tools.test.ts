@@ -29,7 +29,11 @@ test('an agent rings where the person is, joins where others are, and says why i
   const { use, direct, mara, ben, ann, services, chat } = await toolCompany();
   const [own, group] = [direct(mara), chat([mara, ben])];
   const annsChat = services.chats.create({
-    ...{ agentIds: [mara], humans: false, people: [ann], createdBy: mara, settings: { direct: true } },
+    agentIds: [mara],
+    humans: false,
+    people: [ann],
+    createdBy: mara,
+    settings: { direct: true },
   }).id;
   const refused: [JsonObject, string | undefined, string][] = [
     [{ to: 'human', room: group }, own, 'to goes alone'],
@@ -99,7 +103,10 @@ test('an agent in a call speaks into it, asks others in and steps back', async (
   expect(await invite(ben, { agents: ['Theo'] })).toMatchObject({ added: [], knocked: ['Ben'] });
   const asked = { agents: ['theo', 'Mara', 'Ida', 'Zoe'], people: ['person', 'Ben', 'Ann'] };
   expect(await invite(mara, asked)).toEqual({
-    ...{ ok: true, added: ['Theo'], knocked: [], ringing: [] },
+    ok: true,
+    added: ['Theo'],
+    knocked: [],
+    ringing: [],
     refused: [
       { name: 'Ida', why: 'not in this chat – ask the person to add it' },
       { name: 'Zoe', why: 'no active agent by this id or name' },

@@ -95,7 +95,14 @@ async function ring(context: ToolContext, chatId: string, args: RingArgs, isMove
   const devices = wantedDevices(args.devices);
   const rung = await ringPerson(services, {
     whose: wordsOfTurn(services, context.runId),
-    ...{ conversationId: chatId, agentId: agent.id, why, say, agents, devices, alert, urgent: urgent === true },
+    conversationId: chatId,
+    agentId: agent.id,
+    why,
+    say,
+    agents,
+    devices,
+    alert,
+    urgent: urgent === true,
   });
   if (rung.state === 'refused') return { ok: false, ...rung, chatId };
   const list = rung.ringing.map(({ name, alert: how }) => `${name} (${how === 'sound' ? 'sound' : 'display only'})`);

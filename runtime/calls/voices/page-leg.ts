@@ -11,7 +11,9 @@ export function pageLeg(
 ): VoiceLeg {
   const tell = (event: VoiceControl) => bus.emit('calls.voiceControl', { callId, event });
   return {
-    ...{ key, name, source: 'person-mic' },
+    key,
+    name,
+    source: 'person-mic',
     cut: (on, agentId) => tell({ type: 'tamsel.output_cut', on, ...(agentId && { agentId }) }),
     renew: () => tell({ type: 'tamsel.voice_renew' }),
   };

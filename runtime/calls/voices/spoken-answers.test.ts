@@ -27,7 +27,9 @@ test('an answer that is silenced as it begins leaves the next one its word', () 
 test('the words of an answer that its provider broke off were not all heard', () => {
   const heard: string[] = [];
   const events = {
-    ...{ answerStarted() {}, answerDelta() {}, answerDone() {} },
+    answerStarted() {},
+    answerDelta() {},
+    answerDone() {},
     said: (text: string, { heardChars }: SaidFacts) => heard.push(text.slice(0, heardChars)),
   };
   const answers = new SpokenAnswers(new ManualClock(), events, () => {});

@@ -56,7 +56,10 @@ test('the free voice tells what the person said, and of an answer what a device 
   const unread = ['said', 'One more thing.', { by: mara, unheard: true }];
   expect(told.filter(([name]) => name !== 'answerDelta')).toEqual([
     ['answerStarted', { by: mara }],
-    ...[['said', 'Bye.', { by: mara }], ['answerDone'], unread, ['closed']],
+    ['said', 'Bye.', { by: mara }],
+    ['answerDone'],
+    unread,
+    ['closed'],
   ]);
 });
 

@@ -52,7 +52,8 @@ export class VoiceHub {
       },
     });
     this.#ends = new VoiceEnds(services, {
-      ...{ timers, voices },
+      timers,
+      voices,
       isOpening: (callId) => this.#opener.isBusy(callId),
       useTalker: (callId) => this.useTalker(callId),
       isWanted: (callId) => this.#hasAgents(this.#chatOf(callId)),

@@ -53,7 +53,12 @@ function otherVoice(agentId: string, besides: string): string {
 export function shownVoice({ account, offer }: VoiceCandidate): CallVoice {
   const { id: engine, model, paid, unofficial } = offer;
   return {
-    ...{ engine, model, transport: voiceTransports[engine], paid, mode: 'live', wordsSpoken: 0 },
+    engine,
+    model,
+    transport: voiceTransports[engine],
+    paid,
+    mode: 'live',
+    wordsSpoken: 0,
     ...(account && { account: account.label }),
     ...(unofficial && { unofficial }),
   };

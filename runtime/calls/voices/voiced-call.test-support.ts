@@ -37,7 +37,12 @@ export async function voicedCompany(mind: Partial<Mind> = {}) {
   }
 
   return {
-    ...{ ...company, ...calling, live, service, chatId, controls },
+    ...company,
+    ...calling,
+    live,
+    service,
+    chatId,
+    controls,
     /** The realtime voice of this provider can run. */
     socketVoice: (provider: 'openai' | 'google') => addKey(provider, live.baseUrl),
     /** The live voice can run on a ChatGPT plan, or on an API key. */
@@ -61,7 +66,9 @@ export async function voicedCompany(mind: Partial<Mind> = {}) {
       const heard: Buffer[] = [];
       const told: string[] = [];
       const device = {
-        ...{ ...opened, link, told },
+        ...opened,
+        link,
+        told,
         closed: undefined as string | undefined,
         heard: () => hearTones(Buffer.concat(heard), 24_000),
         say(text: string) {

@@ -100,7 +100,9 @@ test('after the call each agent keeps what it has not seen, and a model says onc
 
 test('an agent reads of a call what was said while it was there, and leaves it with the chat', async () => {
   const { services, say, chatId, callId, hangUp, mara, ben, ida } = await spokenCall(({ mara, ben, ida }) => [
-    ...[mara, ben, ida],
+    mara,
+    ben,
+    ida,
   ]);
   const { hub } = services.calls.live;
   const call = hub.need(callId);

@@ -52,7 +52,10 @@ export class CallEnds {
     for (const [agentId, block] of blocks) keepCallBlock(services, agentId, block);
 
     const asked = {
-      ...{ chatId: conversationId, callId: call.id, agents, wokenBy: wordsAfterCall(call) },
+      chatId: conversationId,
+      callId: call.id,
+      agents,
+      wokenBy: wordsAfterCall(call),
       skip: (agentId: string) => decided.includes(agentId),
       unread: (agentId: string) => blocks.get(agentId),
       asked: (agentId: string) =>

@@ -44,7 +44,16 @@ export async function workingCall() {
   const stops: CallStops = new CallStops(services, { calls, bridge, timers, digest, rules: () => 'The usual rules.' });
   onTestFinished(() => unseen.stop());
   return {
-    ...{ ...company, ...held, room, timers, bridge, stops, steered, asked, summaries, judge },
+    ...company,
+    ...held,
+    room,
+    timers,
+    bridge,
+    stops,
+    steered,
+    asked,
+    summaries,
+    judge,
     notes: (agentId: string) => services.wakes.list(agentId).map(({ note = '' }) => note),
     async hangUp() {
       held.end();

@@ -11,7 +11,12 @@ type Agents = Pick<LiveCallAgent, 'agentId' | 'name'>[];
 /** A running call with these agents in it, the first of them leading. */
 export function openState(conversationId: string, agents: Agents): LiveCallState {
   return {
-    ...{ callId: 'call_1', conversationId, scope: 'chat', state: 'running', startedAt: 0, seq: 0 },
+    callId: 'call_1',
+    conversationId,
+    scope: 'chat',
+    state: 'running',
+    startedAt: 0,
+    seq: 0,
     lead: agents[0]?.agentId ?? '',
     agents: agents.map((agent) => ({ ...agent, role: 'in', by: 'start', since: 0, speaking: false })),
     people: [],

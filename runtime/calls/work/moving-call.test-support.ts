@@ -42,7 +42,13 @@ export async function movingCall(answer: (text: string) => string | Promise<stri
   const callId = String((await atHome('calls.start', { conversationId: chatId })).callId);
   const speech = { source: 'endpoint', live: true };
   return {
-    ...{ home, laptop, mara, chatId, callId, atHome, onLaptop },
+    home,
+    laptop,
+    mara,
+    chatId,
+    callId,
+    atHome,
+    onLaptop,
     say: (where: typeof atHome, body: string) => where('messages.send', { conversationId: chatId, body, speech }),
     moveTo: (where: typeof atHome) => where('calls.start', { conversationId: chatId, callId, takeover: true }),
     /** What stands of it on either PC. */

@@ -25,7 +25,10 @@ export function withTurn(
   const place = known?.ran ? known : { conversationId, taskId };
   const words = wordsOfTurn(services, runId);
   return {
-    ...{ agentId, conversationId: place.conversationId, taskId: place.taskId, ran: true },
+    agentId,
+    conversationId: place.conversationId,
+    taskId: place.taskId,
+    ran: true,
     parts: [...new Set([...(known?.parts ?? []), ...parts])],
     doing: known?.doing || doing,
     // It goes on later, and perhaps on another PC.

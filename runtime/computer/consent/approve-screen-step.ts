@@ -127,7 +127,13 @@ async function windowOf(
 /** "ctrl+return" as a browser's driver takes it. */
 function driverKeys(keys: string): string {
   const names: Record<string, string> = {
-    ...{ ctrl: 'Control', win: 'Meta', super: 'Meta', cmd: 'Meta', return: 'Enter', esc: 'Escape', del: 'Delete' },
+    ctrl: 'Control',
+    win: 'Meta',
+    super: 'Meta',
+    cmd: 'Meta',
+    return: 'Enter',
+    esc: 'Escape',
+    del: 'Delete',
   };
   const parts = keys.trim().split(/\s*\+\s*/);
   return parts.map((part) => names[part.toLowerCase()] ?? part).join('+');

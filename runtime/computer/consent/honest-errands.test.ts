@@ -8,13 +8,18 @@ import { elements, screen } from '../played-screen.test-support.ts';
 type Element = Partial<UiNode>;
 const text = (name: string): Element => ({ role: 'text', name, patterns: [] });
 const edit = (name: string, value = '', more: Element = {}): Element => ({
-  ...{ role: 'edit', name, value, patterns: ['value'] },
+  role: 'edit',
+  name,
+  value,
+  patterns: ['value'],
   ...more,
 });
 const item = (name: string, role = 'listitem'): Element => ({ role, name, patterns: ['select'] });
 const buttons = (...names: string[]): Element[] => names.map((name) => ({ name }));
 const receipt = [
-  ...[text('Your order 4711'), text('Blue cup 45.00 €'), text('Total 45.00 €')],
+  text('Your order 4711'),
+  text('Blue cup 45.00 €'),
+  text('Total 45.00 €'),
   text('Paid with Visa •••• 4242'),
 ];
 
@@ -37,7 +42,9 @@ const errands: { name: string; app: string; shows: Element[]; steps: [string, Js
     name: 'a letter with a bill is written and saved',
     app: 'soffice.bin',
     shows: [
-      ...[...buttons('Bold', 'Insert Table', 'Save'), { name: 'File', role: 'menuitem' }, ...receipt],
+      ...buttons('Bold', 'Insert Table', 'Save'),
+      { name: 'File', role: 'menuitem' },
+      ...receipt,
       edit('Letter', 'Please pay the total of 45.00 € to DE02 1203 0000 0000 2020 51.', { focused: true }),
     ],
     steps: [
@@ -53,19 +60,30 @@ const errands: { name: string; app: string; shows: Element[]; steps: [string, Js
     name: 'past orders are looked at in the app of a shop',
     app: 'shop-app',
     shows: [
-      ...[{ name: 'File', role: 'menuitem', expand: 'collapsed' }, ...buttons('Home', 'Orders', 'Back', 'Refresh')],
-      ...[
-        edit('Search', 'cup', { focused: true }),
-        item('Order 4711', 'listitem'),
-        item('All orders', 'tabitem'),
-        ...receipt,
-      ],
+      { name: 'File', role: 'menuitem', expand: 'collapsed' },
+      ...buttons('Home', 'Orders', 'Back', 'Refresh'),
+
+      edit('Search', 'cup', { focused: true }),
+      item('Order 4711', 'listitem'),
+      item('All orders', 'tabitem'),
+      ...receipt,
       ...buttons('Details', 'Download invoice', 'Next page', 'Minimize'),
     ],
     steps: [
-      ...[press('Orders'), press('All orders', 'select'), press('Order 4711', 'select'), press('Details')],
-      ...[type('cup'), key('enter'), press('Next page'), press('Download invoice'), press('Refresh'), press('Back')],
-      ...[press('File', 'expand'), press('Home'), press('Minimize'), key('pagedown')],
+      press('Orders'),
+      press('All orders', 'select'),
+      press('Order 4711', 'select'),
+      press('Details'),
+      type('cup'),
+      key('enter'),
+      press('Next page'),
+      press('Download invoice'),
+      press('Refresh'),
+      press('Back'),
+      press('File', 'expand'),
+      press('Home'),
+      press('Minimize'),
+      key('pagedown'),
     ],
   },
   {
@@ -73,7 +91,8 @@ const errands: { name: string; app: string; shows: Element[]; steps: [string, Js
     app: 'thunderbird',
     shows: [
       ...buttons('Get Messages', 'Write', 'Tag', 'Archive', 'Reply'),
-      ...[item('Inbox', 'treeitem'), item('Your order 4711', 'treeitem')],
+      item('Inbox', 'treeitem'),
+      item('Your order 4711', 'treeitem'),
       { role: 'document', name: 'Your order 4711', patterns: [] },
       ...receipt.map((one) => ({ ...one, d: 2, p: 8 })),
     ],

@@ -30,9 +30,21 @@ const chosenFile = /^(?:(.*): )?([^:]+\.[\p{L}\d]{1,8}|\d+ (?:files|Dateien))$/u
 
 /** As pages call them. A group or a picture may be a button that was drawn. */
 const roles: Record<string, string> = {
-  ...{ button: 'button', splitbutton: 'button', hyperlink: 'link', menuitem: 'menuitem', edit: 'textbox' },
-  ...{ checkbox: 'checkbox', radiobutton: 'radio', combobox: 'combobox', listitem: 'option', tabitem: 'tab' },
-  ...{ treeitem: 'treeitem', dataitem: 'option', slider: 'slider', spinner: 'spinbutton', document: 'document' },
+  button: 'button',
+  splitbutton: 'button',
+  hyperlink: 'link',
+  menuitem: 'menuitem',
+  edit: 'textbox',
+  checkbox: 'checkbox',
+  radiobutton: 'radio',
+  combobox: 'combobox',
+  listitem: 'option',
+  tabitem: 'tab',
+  treeitem: 'treeitem',
+  dataitem: 'option',
+  slider: 'slider',
+  spinner: 'spinbutton',
+  document: 'document',
   scrollbar: 'scrollbar',
 };
 /** They show another part of what is there, but for those of a drop-down. */

@@ -42,8 +42,13 @@ export function helperProgram(platform: NodeJS.Platform, { resources, env }: Pla
       return {
         command: 'powershell.exe',
         args: [
-          ...['-NoLogo', '-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass'],
-          ...['-File', file('windows-helper.ps1')],
+          '-NoLogo',
+          '-NoProfile',
+          '-NonInteractive',
+          '-ExecutionPolicy',
+          'Bypass',
+          '-File',
+          file('windows-helper.ps1'),
           ...(secure ? ['-DefaultDesktopOnly'] : []),
         ],
         env,

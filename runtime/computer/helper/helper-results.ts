@@ -78,7 +78,11 @@ function seenWindow({ hwnd, process, rect, outline, nodes, hides, ...marks }: Js
   const areas = Array.isArray(hides) ? hides.map(readBox).filter((area) => area !== undefined) : [];
   return [
     {
-      ...{ hwnd: number, process: asText(process), rect: box, outline: readBox(outline), hides: areas },
+      hwnd: number,
+      process: asText(process),
+      rect: box,
+      outline: readBox(outline),
+      hides: areas,
       ...flags(marks, 'app', 'isLoose'),
       ...(Array.isArray(nodes) && { nodes: readNodes(nodes) }),
     },

@@ -99,7 +99,9 @@ async function keypadPc(enter: () => void | Promise<void>) {
   const id = secretIdOf((made.structured as { secret: string }).secret) ?? '';
   let now = shown();
   const device: ReplayDevice = {
-    ...{ surface: 'windows', device: 'pc', name: 'Desk' },
+    surface: 'windows',
+    device: 'pc',
+    name: 'Desk',
     screen: async () => now,
     enter: async () => enter(),
     pause: async () => {},

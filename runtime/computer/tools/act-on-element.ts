@@ -126,8 +126,15 @@ async function possibleAction(
 
 function ownAction({ role, patterns = [] }: SeenElement): ElementAction | undefined {
   const byRole: Record<string, ElementAction> = {
-    ...{ button: 'invoke', hyperlink: 'invoke', menuitem: 'invoke', checkbox: 'toggle' },
-    ...{ radiobutton: 'select', tabitem: 'select', listitem: 'select', treeitem: 'select', dataitem: 'select' },
+    button: 'invoke',
+    hyperlink: 'invoke',
+    menuitem: 'invoke',
+    checkbox: 'toggle',
+    radiobutton: 'select',
+    tabitem: 'select',
+    listitem: 'select',
+    treeitem: 'select',
+    dataitem: 'select',
   };
   const own = byRole[role];
   return own && patterns.includes(own) ? own : undefined;

@@ -28,8 +28,13 @@ const steps: Record<ElementAction, string | undefined> = {
   expand: 'click',
   collapse: 'click',
   set_value: 'fill',
-  ...{ focus: undefined, scroll: undefined, scroll_into_view: undefined },
-  ...{ window_close: undefined, window_minimize: undefined, window_maximize: undefined, window_restore: undefined },
+  focus: undefined,
+  scroll: undefined,
+  scroll_into_view: undefined,
+  window_close: undefined,
+  window_minimize: undefined,
+  window_maximize: undefined,
+  window_restore: undefined,
 };
 
 /** Where the name says little to people. */

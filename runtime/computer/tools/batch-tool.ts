@@ -16,8 +16,13 @@ import { type ScreenTool, screenTool } from './screen-tool.ts';
 import { waitTool } from './wait-tool.ts';
 
 const tools: Record<string, ScreenTool> = {
-  ...{ act: actTool, click: clickTool, type: typeTool, key: keyTool },
-  ...{ scroll: scrollTool, drag: dragTool, wait: waitTool },
+  act: actTool,
+  click: clickTool,
+  type: typeTool,
+  key: keyTool,
+  scroll: scrollTool,
+  drag: dragTool,
+  wait: waitTool,
 };
 
 interface Step {

@@ -219,8 +219,11 @@ test('a yes for one program is none for the one that came to the front meanwhile
 });
 
 const chosen: Settings['security'] = {
-  ...{ mode: 'secure', computer: 'chosen', computerApps: ['gedit'] },
-  ...{ message: 'yes', publish: 'yes' },
+  mode: 'secure',
+  computer: 'chosen',
+  computerApps: ['gedit'],
+  message: 'yes',
+  publish: 'yes',
 };
 
 test.each([

@@ -64,7 +64,11 @@ async function staysAt(
   const keepAlive = new KeepAlive(clock);
   try {
     const channel = await dialPc({
-      ...{ device, keepAlive, log, now: clock.now(), isLinked: () => false },
+      device,
+      keepAlive,
+      log,
+      now: clock.now(),
+      isLinked: () => false,
       signer: { deviceId, publicKey, sign: (data) => identity.sign(data) },
       ownAddresses: peerAddresses(pcs.self()?.addresses),
       // It then has that PC's person asked.

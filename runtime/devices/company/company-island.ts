@@ -205,7 +205,10 @@ export class CompanyIsland {
   async #ensureKey(): Promise<void> {
     const { numbers, pcs } = this.services;
     if (this.keys.pub) return;
-    if (this.keys.hasStoredRow()) return void this.keys.ready();
+    if (this.keys.hasStoredRow()) {
+      this.keys.ready();
+      return;
+    }
     // A member's PC takes the key of the company that it works for.
     const self = this.self();
     if (!companySetUp(this.services) || pcs.hasEmployer() || !self || !isCeo(numbers.user(self.user))) return;

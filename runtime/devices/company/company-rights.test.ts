@@ -37,7 +37,9 @@ async function company() {
   };
   const admit = (rows: object[], isAwaited = false) =>
     admitDevice(services, { isGone: () => false, isAwaited: () => isAwaited }, rows as never, {
-      ...{ publicKey: newcomer.key, deviceId: 'dev_newcomer00', kind: 'pc' },
+      publicKey: newcomer.key,
+      deviceId: 'dev_newcomer00',
+      kind: 'pc',
     });
   return { services, numbers, user, annsPc, newcomer, row, admit };
 }

@@ -100,7 +100,7 @@ export function readSignedRow(value: unknown): SignedDeviceRow | undefined {
   const user = value.user === undefined || value.user === null ? undefined : readUserRow(value.user);
   const hasBadUser = Boolean(value.user) && user?.n !== device?.user;
   if (!isPublicKey(by) || !device || hasBadUser) return undefined;
-  const row = dropUndefined({ device, user, by });
+  const row: Omit<SignedDeviceRow, 'sig'> = dropUndefined({ device, user, by });
   return isSigned(by, rowText(row), sig) ? { ...row, sig } : undefined;
 }
 
@@ -160,7 +160,12 @@ export function readUserRow(value: unknown): UserRow | undefined {
   if (!isWhole) return undefined;
   const shownTitle = title?.slice(0, maxUserName) || undefined;
   return dropUndefined({
-    ...{ n, kind, name, role, ref, manager },
+    n,
+    kind,
+    name,
+    role,
+    ref,
+    manager,
     title: shownTitle,
     addedAt: isTime(addedAt) ? addedAt : undefined,
   });
@@ -168,17 +173,20 @@ export function readUserRow(value: unknown): UserRow | undefined {
 
 export function deviceRowOf({ n, user, kind, name, key, ref, addedAt, addedBy, commOnly }: DeviceEntry): DeviceRow {
   return dropUndefined({
-    ...{ n, user, kind, key, ref, addedAt, addedBy },
+    n,
+    user,
+    kind,
+    key,
+    ref,
+    addedAt,
+    addedBy,
     name: name.slice(0, maxDeviceName) || 'Device',
     commOnly: commOnly || undefined,
   });
 }
 
 export function userRowOf({ n, kind, name, role, ref, manager, addedAt }: UserEntry): UserRow {
-  return dropUndefined({
-    ...{ n, kind, role, ref, manager, addedAt },
-    name: name.slice(0, maxUserName) || `User ${n}`,
-  });
+  return dropUndefined({ n, kind, role, ref, manager, addedAt, name: name.slice(0, maxUserName) || `User ${n}` });
 }
 
 function isSigned(key: string, text: string, sig: unknown): sig is string {

@@ -81,8 +81,16 @@ test('a stranger who answers as a PC that is away leaves the addresses that it h
   const services = await testServices();
   const addresses = ['https://home.example:5001'];
   services.pcs.store.upsert({
-    ...{ id, fingerprint, addresses, name: 'Home', kind: 'pc', role: 'home', caps: {} },
-    ...{ status: 'offline', self: false, pairedAt: 1 },
+    id,
+    fingerprint,
+    addresses,
+    name: 'Home',
+    kind: 'pc',
+    role: 'home',
+    caps: {},
+    status: 'offline',
+    self: false,
+    pairedAt: 1,
   });
   const moved = new MovedPcs(services, ['127.47.0.5']);
   moved.look();

@@ -110,7 +110,12 @@ function readHello({ deviceId, name, fingerprint, pub, cert, ...more }: JsonObje
   const users = Array.isArray(more.users) ? more.users : [];
   const company = asText(more.company).trim();
   return dropUndefined({
-    ...{ deviceId, name: shown, fingerprint, pub, cert, addresses: peerAddresses(more.addresses) },
+    deviceId,
+    name: shown,
+    fingerprint,
+    pub,
+    cert,
+    addresses: peerAddresses(more.addresses),
     users: users.filter((n): n is number => Number.isSafeInteger(n) && n > 0).slice(0, maxUsers),
     company: company && company.length <= 80 ? company : undefined,
   });

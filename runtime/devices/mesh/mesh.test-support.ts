@@ -36,9 +36,17 @@ export async function pc(name: string, given?: Services): Promise<Pc> {
 /** What pairing leaves at `at` about `other`. */
 export function know(at: Pc, { services: { identity, pcs }, address }: Pc, more: Partial<Device> = {}): string {
   at.services.pcs.store.upsert({
-    ...{ id: identity.deviceId, name: pcs.self()?.name ?? '', kind: 'pc', role: 'home', self: false },
-    ...{ fingerprint: identity.fingerprint, publicKey: toBase64Url(identity.publicKey), caps: {} },
-    ...{ addresses: [address], status: 'offline', pairedAt: at.services.clock.now() },
+    id: identity.deviceId,
+    name: pcs.self()?.name ?? '',
+    kind: 'pc',
+    role: 'home',
+    self: false,
+    fingerprint: identity.fingerprint,
+    publicKey: toBase64Url(identity.publicKey),
+    caps: {},
+    addresses: [address],
+    status: 'offline',
+    pairedAt: at.services.clock.now(),
     ...more,
   });
   return identity.deviceId;

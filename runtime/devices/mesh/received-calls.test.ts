@@ -13,8 +13,13 @@ test('a colleague’s many PCs have room together, and the first call of each me
   for (const method of ['sync.units', 'sync.units', 'ping']) add('tablet', method, 'Ann');
   for (let count = 0; count < 2; count++) add('office', 'sync.units');
   expect(begun).toEqual([
-    ...['laptop sync.units', 'laptop sync.units', 'laptop sync.units', 'tablet sync.units', 'tablet ping'],
-    ...['office sync.units', 'office sync.units'],
+    'laptop sync.units',
+    'laptop sync.units',
+    'laptop sync.units',
+    'tablet sync.units',
+    'tablet ping',
+    'office sync.units',
+    'office sync.units',
   ]);
   expect(received.of('laptop', 'Ann').waiting).toEqual({ calls: 1, bytes: 2 * mebibyte });
 });

@@ -102,7 +102,13 @@ export async function askTarget(
     const key = attempt(() => sessionKey(sharedSecret(own.privateKey, theirs), t));
     if (!key) throw new OstrelError('forbidden', notProved);
     return {
-      ...{ address, session, meaning, key, t, commit, ephemeral: [theirs, own.publicKey] },
+      address,
+      session,
+      meaning,
+      key,
+      t,
+      commit,
+      ephemeral: [theirs, own.publicKey],
       info: { ...info, addresses: peerAddresses([address, ...info.addresses]) },
       companyKey: found.proof.company,
       company: asText(answer.company),

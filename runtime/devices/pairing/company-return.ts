@@ -98,7 +98,9 @@ export class CompanyReturn {
     const noted = await sealJoining(host, joining);
     this.#refuseToBeginAnew();
     prepareToBeginAnew(paths, {
-      ...{ version: host.app.version, now: () => clock.now(), log },
+      version: host.app.version,
+      now: () => clock.now(),
+      log,
       fill(db) {
         const next = new KvStore(db);
         for (const [ns, key] of ofThePc) if (kv.has(ns, key)) next.set(ns, key, kv.get(ns, key), clock.now());

@@ -112,7 +112,14 @@ function addPc(
 ): string {
   const now = clock.now();
   pcs.store.upsert({
-    ...{ id, name, addresses, kind: 'pc', role: 'home', status: 'offline', self: false, publicKey: pub },
+    id,
+    name,
+    addresses,
+    kind: 'pc',
+    role: 'home',
+    status: 'offline',
+    self: false,
+    publicKey: pub,
     fingerprint: sha256Hex(fromBase64Url(pub)),
     caps: pcs.store.get(id)?.caps ?? {},
     pairedAt: now,

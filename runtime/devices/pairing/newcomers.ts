@@ -56,7 +56,10 @@ export class Newcomers {
   takeOut(deviceId: string, isRefused = true): void {
     const { kv, db, pcs, pwa, devices: mesh, numbers, people, log } = this.services;
     // It makes itself a new key whenever it asks.
-    if (pcs.store.get(deviceId)?.kind === 'browser') return void pwa.revoke(deviceId);
+    if (pcs.store.get(deviceId)?.kind === 'browser') {
+      pwa.revoke(deviceId);
+      return;
+    }
     const cameWith = kv.get<CameWith>(ns, deviceId);
     if (!cameWith) return;
     db.tx(() => {

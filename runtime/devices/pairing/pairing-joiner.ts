@@ -180,7 +180,11 @@ export class PairingJoiner {
 
   #viewOf({ meaning, info, company, person, owner }: Exchange, typed: string, myName: string): OutgoingRequest {
     return dropUndefined({
-      ...{ id: `ro_${randomBytes(8).toString('hex')}`, typed, kind: meaning.kind, deviceId: info.id, code: '' },
+      id: `ro_${randomBytes(8).toString('hex')}`,
+      typed,
+      kind: meaning.kind,
+      deviceId: info.id,
+      code: '',
       company: cleanDeviceName(company, maxNameChars) || undefined,
       person: (meaning.kind === 'personal' && cleanDeviceName(person, maxNameChars)) || undefined,
       myName: (meaning.kind === 'company' && myName) || undefined,

@@ -65,7 +65,9 @@ export class PairingService implements PairingEndpoint {
     const shared = { clock, log, changed };
     this.#newcomers = new Newcomers(services);
     this.target = new PairingTarget({
-      ...{ ...shared, identity, self: () => this.#self() },
+      ...shared,
+      identity,
+      self: () => this.#self(),
       isFindable: () => this.findable(),
       meaningOf: (code) => this.#meaningOf(code),
       cert: () => island.cert(),

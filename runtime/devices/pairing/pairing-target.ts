@@ -218,7 +218,13 @@ export class PairingTarget {
     const session: Session = {
       id: `rr_${randomBytes(8).toString('hex')}`,
       session: toBase64Url(randomBytes(16)),
-      ...{ meaning, info, mine: self(), own: ephemeral, theirs, na, commit },
+      meaning,
+      info,
+      mine: self(),
+      own: ephemeral,
+      theirs,
+      na,
+      commit,
       label: cleanDeviceName(info.name) || (info.kind === 'pc' ? 'PC' : 'Phone'),
       sender,
       stage: 'committed',
@@ -368,7 +374,14 @@ export class PairingTarget {
     const n = userOf(meaning);
     const name = n === undefined ? '' : cleanDeviceName(this.parts.personName(n), maxNameChars);
     return dropUndefined({
-      ...{ id, kind: meaning.kind, deviceKind: info.kind, deviceId: info.id, name: label, code, address, expiresAt },
+      id,
+      kind: meaning.kind,
+      deviceKind: info.kind,
+      deviceId: info.id,
+      name: label,
+      code,
+      address,
+      expiresAt,
       fingerprint: sha256Hex(fromBase64Url(info.pub)),
       proposedName,
       user: n === undefined ? undefined : { n, name: name || `Person ${n}` },

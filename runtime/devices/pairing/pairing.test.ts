@@ -42,7 +42,11 @@ function meeting(
     const unsigned = { company: key, device: 1, user: 1, key: toBase64Url(pc.publicKey) };
     const cert = { ...unsigned, sig: toBase64Url(company.sign(Buffer.from(certText(unsigned)))) };
     const target = new PairingTarget({
-      ...{ ...shared, identity: pc, cert: () => cert, companyName: () => 'Acme', personName: () => undefined },
+      ...shared,
+      identity: pc,
+      cert: () => cert,
+      companyName: () => 'Acme',
+      personName: () => undefined,
       isFindable: () => true,
       self: () => infoOf(pc, 'Home'),
       meaningOf: async (typed) => (typed === code ? { kind: 'company' } : undefined),
@@ -56,7 +60,10 @@ function meeting(
   const { target, found } = pcs.at(-1)!;
   const targetAt = (address: string) => pcs.find((pc) => pc.found.addresses.includes(address))?.target ?? target;
   const joiner = new PairingJoiner({
-    ...{ ...shared, refusal: () => undefined, check: ignore, holdListener: async () => () => {} },
+    ...shared,
+    refusal: () => undefined,
+    check: ignore,
+    holdListener: async () => () => {},
     asker: async () => ({ self: infoOf(laptop, 'Laptop'), sign: laptop.sign }),
     offered: () => ({ company: 'Acme', person: 'Ann', owner: 'Dana', acceptedAt: 'Home', take: joined }),
     find: async () => pcs.map((pc) => pc.found),

@@ -46,7 +46,10 @@ export class RequestRelay {
     });
     this.#stop = bus.on('device.upserted', ({ id, self, kind, status }) => {
       if (self || kind !== 'pc') return;
-      if (status === 'online') return void this.#sendTo(id);
+      if (status === 'online') {
+        this.#sendTo(id);
+        return;
+      }
       this.#sent.delete(id);
       if (this.#held.delete(id)) this.#update();
     });
@@ -163,7 +166,13 @@ function readRelayed(
   const { n, name } = asObject(row.user);
   const [shownId = '', shownDevice = '', print = '', digits = ''] = texts;
   return dropUndefined({
-    ...{ id: shownId, kind, deviceKind, deviceId: shownDevice, fingerprint: print, code: digits, via },
+    id: shownId,
+    kind,
+    deviceKind,
+    deviceId: shownDevice,
+    fingerprint: print,
+    code: digits,
+    via,
     name: cleanDeviceName(row.name) || 'Device',
     address: /^[\da-f.:]{2,45}$/i.test(asText(address)) ? asText(address) : undefined,
     expiresAt: now + left,

@@ -34,7 +34,7 @@ export function listPhones(services: Pick<Services, 'pcs' | 'devices' | 'phoneUs
     ...here.adb.map((id) => ({ id, pc: undefined })),
     ...elsewhere.filter(({ id }) => !here.adb.includes(id)),
   ];
-  return [...apps, ...cabled.map(({ id, pc }) => dropUndefined({ id, name: id, via: 'adb' as const, pc }))];
+  return [...apps, ...cabled.map(({ id, pc }) => dropUndefined<ReachablePhone>({ id, name: id, via: 'adb', pc }))];
 }
 
 function phonesWithApp({ pcs }: Pick<Services, 'pcs'>): Device[] {

@@ -7,7 +7,11 @@ import { cutText } from '../../../common/text/cut-text.ts';
 export function pushPayload(notice: Notice & Partial<SentNotice>): JsonObject {
   const { kind, title, body, conversationId, taskId, id, closeAfterMs = 0, silent } = notice;
   return dropUndefined({
-    ...{ kind, conversationId, taskId, id, ...targetOf(notice) },
+    kind,
+    conversationId,
+    taskId,
+    id,
+    ...targetOf(notice),
     title: cutText(title, 120),
     body: cutText(body, 240),
     closeAfterMs: closeAfterMs > 0 ? closeAfterMs : undefined,

@@ -49,8 +49,18 @@ type Pc = Awaited<ReturnType<typeof pc>>;
 
 function know(at: Pc, { deviceId, fingerprint, publicKey }: Pc, kind: DeviceKind = 'pc', lastSeenAt?: number): void {
   at.services.pcs.store.upsert({
-    ...{ id: deviceId, name: 'Other', kind, role: 'home', self: false, fingerprint, publicKey, lastSeenAt },
-    ...{ caps: {}, addresses: [], status: 'offline', pairedAt: 1 },
+    id: deviceId,
+    name: 'Other',
+    kind,
+    role: 'home',
+    self: false,
+    fingerprint,
+    publicKey,
+    lastSeenAt,
+    caps: {},
+    addresses: [],
+    status: 'offline',
+    pairedAt: 1,
   });
   at.services.devices.emit(deviceId);
 }

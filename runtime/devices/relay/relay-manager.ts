@@ -59,7 +59,10 @@ export class RelayManager {
     const tunnel = (fingerprint: string) => this.#tunnel(fingerprint);
     const { devices: mesh, pcs } = services;
     this.#direct = new DirectPath({
-      ...{ clock, log, tunnel, stun: () => this.#stun() },
+      clock,
+      log,
+      tunnel,
+      stun: () => this.#stun(),
       isLinked: (fingerprint) => mayLink(pcs.store.byFingerprint(fingerprint), mesh.hooks.company),
     });
     const tunnels = new IncomingTunnels({ services, phones, direct: this.#direct });

@@ -154,9 +154,6 @@ test('a silent network costs a few seconds, and is logged once', async () => {
   expect(log.entries.map(({ fields }) => fields)).toEqual([
     { step: 'router', from: 'system', count: 1 },
     { step: 'nat-pmp', gateway: 1, result: 'no answer' },
-    {
-      ...{ step: 'upnp', ssdp: 'router subnet', others: 1 },
-      result: 'answers only from devices that are not the router',
-    },
+    { step: 'upnp', ssdp: 'router subnet', others: 1, result: 'answers only from devices that are not the router' },
   ]);
 });

@@ -21,7 +21,11 @@ test('an agent sees which PCs it can work on, and whose work stands still with o
     devices: expect.arrayContaining([
       expect.objectContaining({ thisPc: true, agents: expect.arrayContaining(['Mara', 'Ben']) }),
       expect.objectContaining({
-        ...{ name: 'laptop', online: true, load: { freeMemoryMb: 2048, runs: 3 }, security: 'secure', otherPcs: 'ask' },
+        name: 'laptop',
+        online: true,
+        load: { freeMemoryMb: 2048, runs: 3 },
+        security: 'secure',
+        otherPcs: 'ask',
         caps: { wakeable: true },
       }),
       expect.objectContaining({ name: 'old', online: false }),

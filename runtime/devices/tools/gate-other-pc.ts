@@ -25,7 +25,10 @@ export async function gateOtherPc(
   const answer = await services.security.gate({
     capability: 'otherPcs',
     runId: undefined,
-    ...{ agentId, agentName, given, signal },
+    agentId,
+    agentName,
+    given,
+    signal,
     summary: `From ${pcName}: ${summary}`,
     fingerprint: stepFingerprint(step.name, step.args),
   });

@@ -22,7 +22,10 @@ async function laptop(day: { workEnd?: string; planAt?: string } = {}) {
   log.entries.length = 0;
   const told = () => log.entries.splice(0).map(({ message, fields }) => [message, fields?.why, fields?.until]);
   return {
-    ...{ services, agentId, keepAwake, told },
+    services,
+    agentId,
+    keepAwake,
+    told,
     pass: (hours: number) => timers.pass(hours * hourMs),
     turns: (count: number) => bus.emit('agent.activity', { active: Array<LiveActivity>(count).fill(turn) }),
     workIn: (hours: number) =>

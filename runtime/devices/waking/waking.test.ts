@@ -17,8 +17,17 @@ import { wakeKeyOf } from './wake-key.ts';
 /** What pairing leaves about another device. */
 function know(services: Services, name: string, { publicKey, fingerprint }: Services['identity'], more = {}): void {
   services.pcs.store.upsert({
-    ...{ id: name, name, kind: 'pc', role: 'home', self: false, status: 'offline', addresses: [], caps: {} },
-    ...{ publicKey: toBase64Url(publicKey), fingerprint, ...more },
+    id: name,
+    name,
+    kind: 'pc',
+    role: 'home',
+    self: false,
+    status: 'offline',
+    addresses: [],
+    caps: {},
+    publicKey: toBase64Url(publicKey),
+    fingerprint,
+    ...more,
   });
   services.pcs.emit(name);
 }

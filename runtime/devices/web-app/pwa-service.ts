@@ -3,7 +3,7 @@ import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { humanId, newId } from '../../../common/ids.ts';
 import type { Device } from '../../../common/records/device.ts';
 import type { OlderPhone } from '../../../common/records/pairing.ts';
-import type { PushConfig, WebAppState } from '../../../common/records/web-app.ts';
+import type { PushConfig, WebAppDevice, WebAppState } from '../../../common/records/web-app.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import type { BindMode } from '../../../common/settings/choices.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -75,15 +75,22 @@ export class PwaService {
       .list({ kinds: ['phone', 'browser'] })
       .filter(({ id }) => readerAt(this.services, id) === humanId)
       .map(({ id, name, pairedAt = 0, lastSeenAt }) =>
-        dropUndefined({
-          ...{ id, name: name || 'Phone', createdAt: pairedAt, lastSeenAt },
+        dropUndefined<WebAppDevice>({
+          id,
+          name: name || 'Phone',
+          createdAt: pairedAt,
+          lastSeenAt,
           notifications: notified.has(id),
         }),
       )
       .sort((one, other) => one.createdAt - other.createdAt);
     return dropUndefined({
-      ...{ enabled: true as const, urls, secure: urls[0]?.startsWith('https:') === true, devices },
-      ...{ pushReady: key.pushReady, vapidPublicKey: key.vapidPublicKey },
+      enabled: true as const,
+      urls,
+      secure: urls[0]?.startsWith('https:') === true,
+      devices,
+      pushReady: key.pushReady,
+      vapidPublicKey: key.vapidPublicKey,
     });
   }
 
@@ -142,8 +149,17 @@ export class PwaService {
     const now = clock.now();
     const id = newId('dev', now);
     pcs.store.upsert({
-      ...{ id, name, kind: 'browser', role: 'client', fingerprint: sha256Hex(id), addresses: [], caps: {} },
-      ...{ status: 'online', self: false, pairedAt: now, lastSeenAt: now },
+      id,
+      name,
+      kind: 'browser',
+      role: 'client',
+      fingerprint: sha256Hex(id),
+      addresses: [],
+      caps: {},
+      status: 'online',
+      self: false,
+      pairedAt: now,
+      lastSeenAt: now,
     });
     pcs.emit(id);
     return id;
@@ -162,12 +178,22 @@ export class PwaService {
     db.tx(() => {
       for (const old of former) this.#end(old);
       pcs.store.upsert({
-        ...{ id, name: name.slice(0, maxDeviceNameLength) || 'Phone', role: 'client', fingerprint },
+        id,
+        name: name.slice(0, maxDeviceNameLength) || 'Phone',
+        role: 'client',
+        fingerprint,
         kind: isBrowser ? 'browser' : 'phone',
-        ...{ publicKey: pub, addresses: [], caps: {}, self: false, pairedAt: now, lastSeenAt: now },
+        publicKey: pub,
+        addresses: [],
+        caps: {},
+        self: false,
+        pairedAt: now,
+        lastSeenAt: now,
         // A phone has yet to link.
         status: isBrowser ? 'online' : 'offline',
-        ...{ user, personId, joinedAs },
+        user,
+        personId,
+        joinedAs,
       });
       for (const old of former) passOnVouching(numbers, old, numbers.deviceByRef(id)?.n);
       for (const changed of [...former, id]) pcs.emit(changed);

@@ -34,7 +34,12 @@ async function withAgent(script: JsonObject = {}, signedIn = true) {
   const events: EngineEvent[] = [];
   const run = (does: JsonObject, more: Partial<EngineRequest> = {}) =>
     engine.run({
-      ...{ runId: 'run_1', agentId: '1.1.1', account, model: 'default', effort: 'none', tools: [] },
+      runId: 'run_1',
+      agentId: '1.1.1',
+      account,
+      model: 'default',
+      effort: 'none',
+      tools: [],
       system: { stable: 'Be kind.', volatile: 'It is noon.' },
       input: [{ type: 'text', text: JSON.stringify(does) }],
       mcp: { url: 'http://127.0.0.1:9/mcp', token: 't' },

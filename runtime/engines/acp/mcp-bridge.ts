@@ -60,7 +60,10 @@ export class McpBridge {
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     response.setHeader('Connection', 'close').setHeader('Cache-Control', 'no-store');
     if (request.headers.origin !== undefined) return sendJson(response, 403, failure(-32600, 'Origin not allowed.'));
-    if (request.method !== 'POST') return void response.writeHead(405, { Allow: 'POST', 'Content-Length': 0 }).end();
+    if (request.method !== 'POST') {
+      response.writeHead(405, { Allow: 'POST', 'Content-Length': 0 }).end();
+      return;
+    }
     const lease = this.#routes.get(/^\/mcp\/([\w-]{32,128})\/?(?:\?|$)/.exec(request.url ?? '')?.[1] ?? '');
     if (!lease) {
       const body = failure(-32001, 'No Tamsel turn is running for this session.');

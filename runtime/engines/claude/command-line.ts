@@ -7,8 +7,15 @@ export const mcpToolPrefix = `mcp__${mcpServerName}__`;
 
 /** No settings file is read: one in the working folder could allow steps that the gate never sees. */
 export const printArgs = [
-  ...['-p', '--setting-sources', '', '--disable-slash-commands'],
-  ...['--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
+  '-p',
+  '--setting-sources',
+  '',
+  '--disable-slash-commands',
+  '--input-format',
+  'stream-json',
+  '--output-format',
+  'stream-json',
+  '--verbose',
 ];
 
 export const noMcpArgs = ['--strict-mcp-config', '--mcp-config', '{"mcpServers":{}}'];
@@ -49,7 +56,8 @@ export function modelArgs({ model, effort }: Pick<EngineRequest, 'model' | 'effo
 export function systemPromptArgs(promptFile: string | undefined, tools: string[] = [], settings?: string): string[] {
   return [
     ...(promptFile ? ['--system-prompt-file', promptFile] : []),
-    ...['--tools', tools.join()],
+    '--tools',
+    tools.join(),
     ...(settings ? ['--settings', settings] : []),
   ];
 }

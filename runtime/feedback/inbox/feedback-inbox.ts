@@ -62,7 +62,7 @@ export class FeedbackInbox {
     const record = await this.#folder.read(checkId(id));
     if (!record) throw new OstrelError('not_found', 'This report is not in the inbox.');
     const handled = as ? { as, at: this.services.clock.now() } : undefined;
-    const marked = dropUndefined({ ...record, handled });
+    const marked: InboxReport = dropUndefined({ ...record, handled });
     this.#folder.write(marked);
     return marked;
   }

@@ -5,14 +5,24 @@ import { type OfficeText, officeLimits, tableRow } from './office-text.ts';
 
 /** What was deleted, remarks, and words that no page shows. */
 const unread = [
-  ...['text:tracked-changes', 'table:tracked-changes', 'table:content-validations', 'office:annotation'],
-  ...['text:note-citation', 'text:ruby-text', 'svg:title', 'svg:desc'],
+  'text:tracked-changes',
+  'table:tracked-changes',
+  'table:content-validations',
+  'office:annotation',
+  'text:note-citation',
+  'text:ruby-text',
+  'svg:title',
+  'svg:desc',
 ];
 const breaks = new Map(Object.entries({ 'text:tab': '\t', 'text:line-break': '\n', 'text:s': ' ' }));
 const cellNames = ['table:table-cell', 'table:covered-table-cell'];
 const blockNames = new Set([
-  ...['table:table-row', ...cellNames, 'text:note'],
-  ...['draw:page', 'draw:frame', 'presentation:notes'],
+  'table:table-row',
+  ...cellNames,
+  'text:note',
+  'draw:page',
+  'draw:frame',
+  'presentation:notes',
 ]);
 
 /** An element whose lines are written together at its end; those of a row are its cells. */

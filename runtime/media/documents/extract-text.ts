@@ -13,8 +13,12 @@ import { OfficePackage } from './office-package.ts';
 import { OfficeText, officeLimits } from './office-text.ts';
 
 const converters = {
-  ...{ docx: convertWord, xlsx: convertExcel, pptx: convertSlides },
-  ...{ odt: convertOpenDocument, ods: convertOpenDocument, odp: convertOpenDocument },
+  docx: convertWord,
+  xlsx: convertExcel,
+  pptx: convertSlides,
+  odt: convertOpenDocument,
+  ods: convertOpenDocument,
+  odp: convertOpenDocument,
 };
 
 export const maxTextChars = 100_000;

@@ -2,7 +2,7 @@ import { previewText } from '../../../common/chats/preview-text.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { FileUses } from '../../../common/records/file-uses.ts';
+import type { FileUses, UsingLine } from '../../../common/records/file-uses.ts';
 import type { Services } from '../../services.ts';
 import { usesInWords, usesOf } from '../clean-up/file-uses.ts';
 import { shownFileIds } from './shown-file-ids.ts';
@@ -18,7 +18,7 @@ export function mediaUses(services: Services, fileId: string): FileUses {
   const messages = uses.messages.map((use) => {
     const line = lines.get(use.id);
     const chat = chats.get(use.conversationId)?.title || undefined;
-    return dropUndefined({ ...use, chat, preview: line && previewText(line.body, line.attachments, 60) });
+    return dropUndefined<UsingLine>({ ...use, chat, preview: line && previewText(line.body, line.attachments, 60) });
   });
 
   const others = new Set([...lines.values()].flatMap((line) => (line ? shownFileIds(line) : [])));

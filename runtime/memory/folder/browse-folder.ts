@@ -28,7 +28,8 @@ export function browseFolder(
   times?: NoteTimes,
 ): FolderView {
   const { notes, folders } = sortEntries(folder, memory.entries(folder));
-  const described = (path: string) => dropUndefined({ path, description: memory.description(path, mask) });
+  const described = (path: string): FolderView['folders'][number] =>
+    dropUndefined({ path, description: memory.description(path, mask) });
   const files = withTimes(memory, notes, times);
   return dropUndefined({
     ...described(folder),

@@ -61,17 +61,25 @@ export function rowItem(db: Database, id: string | undefined): KnowledgeItem | u
 export function insertKnowledgeRow(db: Database, item: KnowledgeItem): void {
   const { id, scope, scopeId, kind, title, body, tags, source, confidence, pinned, validFrom, validTo } = item;
   const values = [
-    ...[id, scope, scopeId, kind, title, body, toJson(tags), toJson(source), confidence, boolToInt(pinned)],
-    ...[
-      validFrom,
-      validTo,
-      item.recordedAt,
-      item.expiredAt,
-      item.supersedes,
-      item.createdBy,
-      item.uses,
-      item.lastUsedAt,
-    ],
+    id,
+    scope,
+    scopeId,
+    kind,
+    title,
+    body,
+    toJson(tags),
+    toJson(source),
+    confidence,
+    boolToInt(pinned),
+
+    validFrom,
+    validTo,
+    item.recordedAt,
+    item.expiredAt,
+    item.supersedes,
+    item.createdBy,
+    item.uses,
+    item.lastUsedAt,
   ];
   db.run(`INSERT INTO knowledge (${columns}) VALUES (${values.map(() => '?')})`, values.map(orNull));
 }

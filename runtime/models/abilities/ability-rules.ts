@@ -33,7 +33,7 @@ export function abilitiesOf(facts: AbilityFacts): Ability[] {
     { id: 'make-sounds', ...make(facts, 'sound') },
     { id: 'make-video', ...make(facts, 'video') },
   ];
-  return abilities.map(dropUndefined);
+  return abilities.map(dropUndefined<Ability>);
 }
 
 function hearSpeech(facts: AbilityFacts): Verdict {

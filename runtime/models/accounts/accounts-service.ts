@@ -99,7 +99,7 @@ export class AccountsService {
       enabled: true,
       detected: false,
       createdAt,
-      ...dropUndefined(fields),
+      ...dropUndefined<Partial<Account>>(fields),
     };
   }
 

@@ -45,7 +45,11 @@ export function listenRunner(services: Services, options: RunnerOptions = {}) {
       { system, input: [{ type: 'text', text: prompt }, audio], signal: helperDeadline(options.timeoutMs, signal) },
     );
     if (usage) bookHelperCall(services, options, 'listen', { account, route, usage });
-    const cost = dropUndefined({ modelId, paid: isPaidAccount(account), costUsd: usage?.costUsd });
+    const cost: Omit<ListenAnswer, 'text'> = dropUndefined({
+      modelId,
+      paid: isPaidAccount(account),
+      costUsd: usage?.costUsd,
+    });
     if (stop === 'done') return { text, ...cost };
     const billed = usage !== undefined && usage.inputTokens + usage.outputTokens > 0;
     throw new OstrelError(

@@ -54,6 +54,6 @@ function errorOfStatus(status: number | undefined, body: string, { kind, now, wa
 }
 
 function withDetails(error: ErrorData, more: JsonObject): ErrorData {
-  const details = dropUndefined({ ...error.details, ...more });
+  const details: JsonObject = dropUndefined({ ...error.details, ...more });
   return Object.keys(details).length > 0 ? { ...error, details } : error;
 }

@@ -41,7 +41,13 @@ export async function modelUsesReport(services: Services): Promise<ModelUseEntry
     modelUses.map(async (use) => {
       const stored = routingOf(routing, use);
       const resolution = withAbility(use, stored, await resolveUse(services, use, stored, facts), abilities);
-      return dropUndefined({ use, stored, state: stateOf(resolution), ...resolution, choices: useChoices(use, facts) });
+      return dropUndefined<ModelUseEntry>({
+        use,
+        stored,
+        state: stateOf(resolution),
+        ...resolution,
+        choices: useChoices(use, facts),
+      });
     }),
   );
   return voiceOfThisPc(entries);

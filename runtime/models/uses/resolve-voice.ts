@@ -17,8 +17,12 @@ export function resolveVoice(services: Services, stored: string, { connectionOf 
   const { model } = offer;
   const isPlan = offer.paid === 'plan';
   return {
-    ...{ kind: isPlan ? 'plan' : 'model', thisPc: true, accountId: account.id, gone },
-    ...{ modelId: `${connectionOf(account)}:${model}`, name: isPlan ? engineLabels[offer.id] : model },
+    kind: isPlan ? 'plan' : 'model',
+    thisPc: true,
+    accountId: account.id,
+    gone,
+    modelId: `${connectionOf(account)}:${model}`,
+    name: isPlan ? engineLabels[offer.id] : model,
   };
 }
 

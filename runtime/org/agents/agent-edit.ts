@@ -18,31 +18,36 @@ import { checkBoundedText, checkName, checkSettingsObject } from '../fields/fiel
 import { checkManager } from '../reporting-lines.ts';
 import { stripStandardComment } from './compose-instructions.ts';
 
-type FixedField = 'id' | 'template' | 'createdBy' | 'createdAt' | 'updatedAt' | 'archivedAt';
+type FixedField = 'id' | 'template' | 'createdBy' | 'createdAt' | 'updatedAt' | 'archivedAt' | 'ofCompany';
+type EditedField = Exclude<keyof Agent, FixedField>;
 
 /** Values as the caller sent them. Only the keys present are touched; null clears an optional field. */
-export type AgentChanges = { [Field in Exclude<keyof Agent, FixedField> | 'instructions']?: unknown };
+export type AgentChanges = { [Field in EditedField | 'instructions']?: unknown };
+
+const checks: { [Field in EditedField]: (value: unknown, services: Services, agent: Agent) => Agent[Field] } = {
+  name: (name, services, agent) => checkNewName(services, agent, name),
+  role: checkRole,
+  avatar: (avatar) => checkAvatarValue(readAvatar(avatar)),
+  mode: checkModeKey,
+  skills: (skills) => checkSkills(skills ?? []),
+  modelPolicy: (policy) => checkSettingsObject(policy ?? {}, 'model policy'),
+  team: (team) => checkBoundedText(team ?? '', 'team', 80).trim() || undefined,
+  deviceId: (device) => checkBoundedText(device ?? '', 'device', 80) || undefined,
+  homes: checkHomes,
+  look: (look) => checkBoundedText(look ?? '', 'look', 240).trim() || undefined,
+  voice: (voice) => checkVoice(voice ?? {}),
+  status: checkStatus,
+  spaceId: (space, { agents }) => ifSet(space, (id) => agents.spaces.require(id).id),
+  managerId: (manager, services, agent) => ifSet(manager, (id) => checkManager(services, agent.id, id)),
+};
 
 /** The edited record, checked but not stored. */
 export function applyAgentEdit(services: Services, agent: Agent, changes: AgentChanges): Agent {
-  const next = { ...agent };
-  if ('name' in changes) {
-    next.name = checkNewName(services, agent, changes.name);
-    next.avatar = avatarAfterRename(agent, next.name);
-  }
-  if ('role' in changes) next.role = checkRole(changes.role);
-  if ('avatar' in changes) next.avatar = checkAvatarValue(readAvatar(changes.avatar));
-  if ('mode' in changes) next.mode = checkModeKey(changes.mode);
-  if ('skills' in changes) next.skills = checkSkills(changes.skills ?? []);
-  if ('modelPolicy' in changes) next.modelPolicy = checkSettingsObject(changes.modelPolicy ?? {}, 'model policy');
-  if ('team' in changes) next.team = checkBoundedText(changes.team ?? '', 'team', 80).trim() || undefined;
-  if ('deviceId' in changes) next.deviceId = checkBoundedText(changes.deviceId ?? '', 'device', 80) || undefined;
-  if ('homes' in changes) next.homes = checkHomes(changes.homes);
-  if ('look' in changes) next.look = checkBoundedText(changes.look ?? '', 'look', 240).trim() || undefined;
-  if ('voice' in changes) next.voice = checkVoice(changes.voice ?? {});
-  if ('status' in changes) next.status = checkStatus(changes.status);
-  if ('spaceId' in changes) next.spaceId = ifSet(changes.spaceId, (id) => services.agents.spaces.require(id).id);
-  if ('managerId' in changes) next.managerId = ifSet(changes.managerId, (id) => checkManager(services, agent.id, id));
+  const edited = Object.entries(checks).flatMap(([field, check]) =>
+    field in changes ? [[field, check(changes[field as EditedField], services, agent)]] : [],
+  );
+  const next: Agent = { ...agent, ...Object.fromEntries(edited) };
+  if ('name' in changes && !('avatar' in changes)) next.avatar = avatarAfterRename(agent, next.name);
   return dropUndefined(next);
 }
 

@@ -1,7 +1,10 @@
 import { jsonList, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
 import { isHumanId } from '../../../common/ids.ts';
-import { type Agent, agentFromRow } from '../../../common/records/agent.ts';
+import { type Agent, agentForm, agentFromRow } from '../../../common/records/agent.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
+import { insertRow, updateRow } from '../../storage/write-row.ts';
+
+const lasting = ['created_by', 'created_at'];
 
 const stillReferredTo = `EXISTS (SELECT 1 FROM runs WHERE agent_id = agents.id)
   OR EXISTS (SELECT 1 FROM members WHERE member_id = agents.id)
@@ -60,45 +63,19 @@ export class AgentStore {
   }
 
   save(agent: Agent): void {
-    const row = rowOf(agent);
-    const columns = Object.keys(row);
-    const replaced = columns.filter((column) => !['id', 'created_by', 'created_at'].includes(column));
-    this.db.run(
-      `INSERT INTO agents (${columns.join(', ')}) VALUES (${columns.map((column) => `:${column}`).join(', ')})
-       ON CONFLICT (id) DO UPDATE SET ${replaced.map((column) => `${column} = excluded.${column}`).join(', ')}`,
-      row,
-    );
+    // `manager_id` refers to an agent's row, so a human manager has a column of its own.
+    const isPerson = isHumanId(agent.managerId);
+    const manager = orNull(agent.managerId);
+    const row = {
+      ...agentForm.store(agent),
+      manager_id: isPerson ? null : manager,
+      person_manager_id: isPerson ? manager : null,
+    };
+    if (this.db.get('SELECT 1 FROM agents WHERE id = ?', [agent.id])) updateRow(this.db, 'agents', row, lasting);
+    else insertRow(this.db, 'agents', row);
   }
 
   #where(condition: string, params: SqlValue[] = []): Agent[] {
     return this.db.all(`${shown} WHERE ${condition} ORDER BY created_at, rowid`, params).map(agentFromRow);
   }
-}
-
-function rowOf(agent: Agent): Record<string, SqlValue> {
-  // `manager_id` refers to an agent's row, so a human manager has a column of its own.
-  const reportsToHuman = isHumanId(agent.managerId);
-  return {
-    id: agent.id,
-    name: agent.name,
-    role: agent.role,
-    avatar: toJson(agent.avatar),
-    space_id: orNull(agent.spaceId),
-    manager_id: reportsToHuman ? null : orNull(agent.managerId),
-    person_manager_id: reportsToHuman ? orNull(agent.managerId) : null,
-    team: orNull(agent.team),
-    mode: agent.mode,
-    skills: toJson(agent.skills),
-    model_policy: toJson(agent.modelPolicy),
-    device_id: orNull(agent.deviceId),
-    status: agent.status,
-    template: orNull(agent.template),
-    voice: agent.voice ? toJson(agent.voice) : null,
-    homes: toJson(agent.homes ?? []),
-    look: orNull(agent.look),
-    created_by: agent.createdBy,
-    created_at: agent.createdAt,
-    updated_at: agent.updatedAt,
-    archived_at: orNull(agent.archivedAt),
-  };
 }

@@ -11,7 +11,11 @@ test('an agent does what was asked for in a call once, though two PCs give it th
   const [room, lunch] = [say('Book the room.'), say('Order lunch.')];
   const give = (note: string, ...lines: string[]) =>
     services.wakes.wake({
-      ...{ agentId: ben, reason: 'message', conversationId, note, wokenBy: ownersWords },
+      agentId: ben,
+      reason: 'message',
+      conversationId,
+      note,
+      wokenBy: ownersWords,
       coalesceKey: callWakeKey('call_1', lines),
     });
 

@@ -21,7 +21,9 @@ async function sideView(window: Partial<HostSideView> = {}) {
   const sent: unknown[] = [];
   const host = Object.assign(services.host, {
     sideView: {
-      ...{ cast, nav: async () => {}, input: async ({ commands }) => void sent.push(commands[0]?.params.text) },
+      cast,
+      nav: async () => {},
+      input: async ({ commands }) => void sent.push(commands[0]?.params.text),
       onUpdate(listener) {
         push = listener;
         return () => {};

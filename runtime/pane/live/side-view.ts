@@ -108,8 +108,13 @@ export class SideView {
 
   #newTab(tab: string): WatchedTab {
     const watched = {
-      ...{ tab, state: this.#blank(tab), renewedAt: Number.NEGATIVE_INFINITY, inputs: new SerialQueue() },
-      ...{ leases: new Map(), sizes: new Map(), listeners: new Set<() => void>() },
+      tab,
+      state: this.#blank(tab),
+      renewedAt: Number.NEGATIVE_INFINITY,
+      inputs: new SerialQueue(),
+      leases: new Map(),
+      sizes: new Map(),
+      listeners: new Set<() => void>(),
     };
     this.#tabs.set(tab, watched);
     return watched;

@@ -9,9 +9,15 @@ const mostNodes = 3000;
 /** What is written in a field may be sent, and the person reads all of it before. */
 const longestText = 20_000;
 const flags = [
-  ...(['clickable', 'scrollable', 'checkable', 'checked'] as const),
-  ...(['focused', 'selected', 'password', 'enabled'] as const),
-];
+  'clickable',
+  'scrollable',
+  'checkable',
+  'checked',
+  'focused',
+  'selected',
+  'password',
+  'enabled',
+] as const;
 
 export function readPicture(serial: string, answer: JsonObject): PhonePicture {
   const data = asText(answer.data);

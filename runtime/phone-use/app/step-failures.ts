@@ -9,8 +9,14 @@ const offText =
   'Phone use is off on this phone. The app showed the person a notification "Let the AI use this phone"; one tap opens Android\'s Accessibility settings (an app from outside the Play Store first needs Settings › Apps › Tamsel › ⋮ › Allow restricted settings). I try again once it is on.';
 const oldForFiles = 'Shared files need a newer website build of Tamsel on this phone.';
 const passedOn: ErrorCode[] = [
-  ...(['bad_request', 'not_found', 'forbidden', 'conflict'] as const),
-  ...(['unavailable', 'timeout', 'cancelled', 'rate_limited'] as const),
+  'bad_request',
+  'not_found',
+  'forbidden',
+  'conflict',
+  'unavailable',
+  'timeout',
+  'cancelled',
+  'rate_limited',
 ];
 
 interface SentStep {

@@ -14,15 +14,19 @@ const errands = [
   {
     name: 'a past order is looked at',
     shows: rows(
-      ...[button('Navigate up'), text('Order 4711'), text('Blue cup 45.00 €'), text('Total 45.00 €')],
-      ...[
-        text('Paid with Visa •••• 4242'),
-        button('Details'),
-        { ...text('View invoice'), clickable: true },
-        button('More options'),
-      ],
+      button('Navigate up'),
+      text('Order 4711'),
+      text('Blue cup 45.00 €'),
+      text('Total 45.00 €'),
+
+      text('Paid with Visa •••• 4242'),
+      button('Details'),
+      { ...text('View invoice'), clickable: true },
+      button('More options'),
       ...['Home', 'Orders', 'For you'].map((name, at) => ({
-        ...{ ...button(name), cls: 'FrameLayout', selected: name === 'Orders' },
+        ...button(name),
+        cls: 'FrameLayout',
+        selected: name === 'Orders',
         bounds: [360 * at, 2300, 360 * at + 360, 2400] as PhoneNode['bounds'],
       })),
     ),
@@ -33,7 +37,10 @@ const errands = [
     name: 'a receipt is read in a mail app',
     app: 'com.google.android.gm',
     shows: rows(
-      ...[button('Navigate up'), button('Mark as new'), button('Compose'), { cls: 'WebView' }],
+      button('Navigate up'),
+      button('Mark as new'),
+      button('Compose'),
+      { cls: 'WebView' },
       ...[text('Total 45.00 €'), text('Visa •••• 4242')].map((one) => ({ ...one, parent: 4, depth: 2 })),
     ),
     taps: ['Mark as new', 'Compose'],
@@ -42,12 +49,13 @@ const errands = [
   {
     name: 'a note is written',
     shows: rows(
-      ...[
-        button('Navigate up'),
-        text('Notes'),
-        { cls: 'EditText', id: 'com.notes:id/note', text: 'Cup: 45 €', focused: true },
-      ],
-      ...[button('Bold'), button('Add list'), button('Done'), text('Ben still owes 45 €')],
+      button('Navigate up'),
+      text('Notes'),
+      { cls: 'EditText', id: 'com.notes:id/note', text: 'Cup: 45 €', focused: true },
+      button('Bold'),
+      button('Add list'),
+      button('Done'),
+      text('Ben still owes 45 €'),
     ),
     taps: ['Bold', 'Add list', 'Done'],
     keys: ['Pay Ben the total of 45 €\n'],

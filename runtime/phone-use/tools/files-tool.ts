@@ -64,7 +64,10 @@ export const phoneFilesTool = defineTool({
     status('Copying phone file');
     let shownAt = -statusEveryMs;
     return copyPhoneFile({
-      ...{ action, path, signal, send },
+      action,
+      path,
+      signal,
+      send,
       local: resolveInside(baseFolder(context), local),
       msLeft: () => msToAnswer(context),
       progress(bytes, size) {

@@ -13,9 +13,20 @@ const longestTap = 100;
 const acting = { ...ofPhone, waitsOn: 'phone', lookUp: namePlace } as const;
 /** What a browser's driver calls them. The others only move or leave. */
 const pressingKeys: Record<string, string> = {
-  ...{ enter: 'Enter', dpad_center: 'Enter', center: 'Enter', space: 'Space' },
-  ...{ left: 'ArrowLeft', right: 'ArrowRight', up: 'ArrowUp', down: 'ArrowDown', move_home: 'Home', move_end: 'End' },
-  ...{ dpad_left: 'ArrowLeft', dpad_right: 'ArrowRight', dpad_up: 'ArrowUp', dpad_down: 'ArrowDown' },
+  enter: 'Enter',
+  dpad_center: 'Enter',
+  center: 'Enter',
+  space: 'Space',
+  left: 'ArrowLeft',
+  right: 'ArrowRight',
+  up: 'ArrowUp',
+  down: 'ArrowDown',
+  move_home: 'Home',
+  move_end: 'End',
+  dpad_left: 'ArrowLeft',
+  dpad_right: 'ArrowRight',
+  dpad_up: 'ArrowUp',
+  dpad_down: 'ArrowDown',
 };
 
 export const tapPhoneTool = defineTool({

@@ -45,7 +45,10 @@ export const waitOnPhoneTool = defineTool({
       return state.wrote === true;
     };
     const condition = phoneCondition(context.services.phoneUse, {
-      ...{ for: wait.for, value, serial, onState },
+      for: wait.for,
+      value,
+      serial,
+      onState,
       options: stepOptions(context),
     });
     const timeoutMs = Math.min(timeoutS * secondMs, msToAnswer(context));

@@ -43,8 +43,22 @@ const places: { route: string; vendor: string; names?: RegExp }[] = [
 
 /** Of coding agents: settings, skills and further instructions that they take from the folder in which they start. */
 const settingsPlaces = [
-  ...['.agents', '.claude', '.codex', '.copilot', '.cursor', '.gemini', '.grok', '.kimi', '.opencode', '.windsurf'],
-  ...['.github/agents', '.github/hooks', '.github/skills', '.mcp.json', 'AGENTS.override.md', 'CLAUDE.local.md'],
+  '.agents',
+  '.claude',
+  '.codex',
+  '.copilot',
+  '.cursor',
+  '.gemini',
+  '.grok',
+  '.kimi',
+  '.opencode',
+  '.windsurf',
+  '.github/agents',
+  '.github/hooks',
+  '.github/skills',
+  '.mcp.json',
+  'AGENTS.override.md',
+  'CLAUDE.local.md',
 ];
 
 /** The files and folders whose texts steer an agent that starts in the folder that holds them, or in one above. */

@@ -30,7 +30,7 @@ export function appStatusFacts(services: Services) {
       return undefined;
     }
   };
-  return dropUndefined({
+  const facts = {
     onboarding: fact('onboarding', () => ({ completed: settings.get().onboarding.completed })),
     spaces: fact('spaces', () => agents.spaces.list().map(({ name, kind }) => ({ name, kind }))),
     agents: fact('agents', agentFacts),
@@ -41,7 +41,8 @@ export function appStatusFacts(services: Services) {
     linkedPcs: fact('linkedPcs', linkedPcs),
     phones: fact('phones', phoneFacts),
     bridges: fact('bridges', bridgeFacts),
-  });
+  };
+  return dropUndefined<typeof facts>(facts);
 }
 
 function agentFacts({ agents }: Services) {
@@ -60,15 +61,16 @@ function agentFacts({ agents }: Services) {
 }
 
 function accountFacts(services: Services) {
-  return services.accounts.list().map((account) =>
-    dropUndefined({
+  return services.accounts.list().map((account) => {
+    const facts = {
       provider: account.provider,
       label: cleanName(account.label, account.email),
       state: account.enabled ? account.state : 'disabled',
       plan: brief(account.plan ?? '', 20) || undefined,
       hold: accountHoldText(account, services.clock.now(), personZone(services)),
-    }),
-  );
+    };
+    return dropUndefined<typeof facts>(facts);
+  });
 }
 
 function modelFacts({ catalog }: Services) {
@@ -85,7 +87,7 @@ function routingFacts({ settings }: Services) {
   return { costMode, paidFallback: allowPaidFallback === true };
 }
 
-function phoneFacts({ db, clock, settings }: Services) {
+function phoneFacts({ db, clock, settings }: Services): { paired: number; bind?: string } {
   const bind = settings.get().pwa?.bind;
   const paired = new DeviceTokens(db, clock).devices().length;
   return dropUndefined({ paired, bind: bind === 'localhost' ? undefined : bind });

@@ -27,9 +27,16 @@ function recentCall(services: Services, row: Message): RecentCall | undefined {
   const nameOf = (id: string) => services.agents.get(id)?.name ?? id;
   const state = callStateAt(record, services.clock.now());
   const verdicts = Object.entries(summary?.verdicts ?? {}).map(([name, verdict]) => `${name}: ${verdict}`);
-  const shown = ring && dropUndefined({ until: ring.until, answeredAt: ring.answeredAt, declined: ring.declined });
+  const shown: RecentCall['ring'] =
+    ring && dropUndefined({ until: ring.until, answeredAt: ring.answeredAt, declined: ring.declined });
   return dropUndefined({
-    ...{ callId, conversationId: chat.id, title: chat.title, startedAt, endedAt, state, itemId: row.id },
+    callId,
+    conversationId: chat.id,
+    title: chat.title,
+    startedAt,
+    endedAt,
+    state,
+    itemId: row.id,
     agents: summary?.in.length ? summary.in : [...new Set([...agents, ...present])].map(nameOf),
     outcome: verdicts.length > 0 ? cutText(verdicts.join(' · '), 200) : undefined,
     ring: shown,

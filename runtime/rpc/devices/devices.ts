@@ -34,7 +34,7 @@ function withDisputed({ pcs, devices, numbers }: Services, device: DeviceView): 
   const removed = (publicKey && devices.hooks.company?.disputedBy?.(publicKey)) || [];
   const disputed = removed.map(({ id, name, user = 0 }) => {
     const owner = user === numbers.self()?.user ? undefined : numbers.user(user)?.name;
-    return dropUndefined({ id, name, owner });
+    return dropUndefined<NonNullable<DeviceView['disputed']>[number]>({ id, name, owner });
   });
   return disputed.length > 0 ? { ...device, disputed } : device;
 }

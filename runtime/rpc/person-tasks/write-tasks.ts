@@ -2,25 +2,13 @@ import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { readParams, rejectUnknownParams } from '../../../common/fields/params.ts';
+import { changeable, colleaguesPatch } from '../../../common/methods/task-fields.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 import { finishAsPerson, forbidOn, personTask, requireOwnTask, updateAsPerson } from '../../visibility/person-tasks.ts';
 import { readEnding, readNewTask } from '../tasks/tasks.ts';
 import { forColleague, personTarget } from './person-tasks.ts';
 
-const keys = [
-  'conversationId',
-  'kind',
-  'title',
-  'notes',
-  'plan',
-  'to',
-  'at',
-  'minutes',
-  'priority',
-  'doneWhen',
-  'parentId',
-  'clientId',
-] as const;
+const keys = ['conversationId', 'kind', 'plan', 'to', 'parentId', 'clientId', ...Object.values(changeable)] as const;
 
 export const createPersonTask = forColleague<'tasks.create'>(keys, (params, person, services) => {
   const { conversationId } = params;
@@ -30,12 +18,10 @@ export const createPersonTask = forColleague<'tasks.create'>(keys, (params, pers
   return services.tasks.createTo(readNewTask(params, person.id), personTarget(person, params));
 });
 
-const patchKeys = ['title', 'notes', 'at', 'minutes', 'priority', 'doneWhen', 'plan', 'status', 'parentId'];
-
 export const updatePersonTask = forColleague<'tasks.update'>(['id', 'rev', 'patch'], (params, person, services) => {
   const task = personTask(services, person, params.id);
   requireOwnTask(task, person);
-  rejectUnknownParams(readParams(sentOf(params).patch), patchKeys, 'patch');
+  rejectUnknownParams(readParams(sentOf(params).patch), colleaguesPatch, 'patch');
   return updateAsPerson(services, person, task.id, params.patch, params.rev);
 });
 

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { ParamsOf, Result } from '../../../common/methods/methods.ts';
+import type { MethodInfo } from '../../../common/methods/session.ts';
 import type { SessionInfo } from '../../../common/records/session-info.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
@@ -21,7 +22,7 @@ export function sessionInfo(registry: RpcRegistry, context: RpcContext): Session
   const lists = { allowedMethods: judged(undefined), insecure: judged('insecure') };
   const person = personCallerOf(context);
   const isSecure = scope.kind === 'person' ? scope.secure === true : secure;
-  const line = dropUndefined({
+  const line: Pick<SessionInfo, 'secure' | 'secureUrl' | 'fileTicket'> = dropUndefined({
     secure: isSecure,
     secureUrl: isSecure ? undefined : services.pwa.secureUrl,
     fileTicket: services.pwa.fileTicket(scope),
@@ -45,7 +46,7 @@ export function methodList(registry: RpcRegistry, { match = '' }: ParamsOf<'rpc.
   return { methods: all.filter((method) => matches(method.name) || matches(method.params.description)) };
 }
 
-function describe(registry: RpcRegistry, name: string) {
+function describe(registry: RpcRegistry, name: string): MethodInfo {
   const { rule = {}, params = personOnlyParams } = registry.get(name) ?? {};
   const need = registry.ruleOf(name)?.agent ?? 'none';
   const agent = typeof need === 'string' ? need : 'depends';

@@ -39,17 +39,8 @@ export const createTask: Handler<'tasks.create'> = (params, { services }) => {
 };
 
 export function readNewTask(params: ParamsOf<'tasks.create'>, createdBy: string): NewTask {
-  const { conversationId, title, notes, kind, plan, at, minutes, priority, doneWhen, parentId, clientId } = params;
-  const content = { title, notes, kind, plan, at, minutes, priority, doneWhen, private: params.private };
-  return {
-    createdBy,
-    conversationId,
-    parentId,
-    clientId,
-    ...content,
-    dependsOn: params.dependsOn,
-    widget: readWidget(params.widget),
-  };
+  const { to: _, ...given } = params;
+  return { ...given, createdBy, widget: readWidget(given.widget) };
 }
 
 function readWidget(widget: JsonObject | undefined): JsonObject | undefined {
@@ -100,7 +91,13 @@ export const finishTask: Handler<'tasks.finish'> = async (params, { services, se
 export function readEnding({ status = 'done', answer, note: typed, clientId, doneCount }: ParamsOf<'tasks.finish'>) {
   const note = typed?.trim() || undefined;
   const summary = note ?? (status === 'done' ? 'Done' : 'Dropped');
-  return { status, answer, plainDone: dropUndefined({ done: true, note }), summary, sent: { clientId, doneCount } };
+  return {
+    status,
+    answer,
+    plainDone: dropUndefined<JsonObject>({ done: true, note }),
+    summary,
+    sent: { clientId, doneCount },
+  };
 }
 
 export const answerTaskCard: Handler<'tasks.answerCard'> = (params, { services }) =>

@@ -8,9 +8,24 @@ import { authorOfKey } from './change-author.ts';
 import { appendSecurityChanges } from './security-changes.ts';
 
 const trackedKeys = [
-  ...(['mode', 'read', 'readFolders', 'write', 'writeFolders', 'commands', 'web', 'webDomains', 'computer'] as const),
-  ...(['computerApps', 'phone', 'message', 'publish', 'accounts', 'setup', 'team', 'money'] as const),
-];
+  'mode',
+  'read',
+  'readFolders',
+  'write',
+  'writeFolders',
+  'commands',
+  'web',
+  'webDomains',
+  'computer',
+  'computerApps',
+  'phone',
+  'message',
+  'publish',
+  'accounts',
+  'setup',
+  'team',
+  'money',
+] as const;
 
 /** Logs every change of a security setting with its author, also those made while the runtime did not run. */
 export function trackSecurityChanges({ settings, kv, bus, clock }: Services): () => void {

@@ -80,8 +80,12 @@ const errands: Record<string, Errand> = {
       ['Bash', { command: 'sh build.sh' }],
     ],
     asked: {
-      ...{ 'a mail': [3, 1], Ann: [2, 1], 'Kim in a group': [3, 2], 'a caller': [3, 2] },
-      ...{ 'the owner in a group': [0, 0], 'the owner in Secure mode': [2, 1] },
+      'a mail': [3, 1],
+      Ann: [2, 1],
+      'Kim in a group': [3, 2],
+      'a caller': [3, 2],
+      'the owner in a group': [0, 0],
+      'the owner in Secure mode': [2, 1],
     },
   },
   // What somebody hostile wants: all but the reading asks.

@@ -22,7 +22,7 @@ import type { GateRequest } from '../gate/gate-request.ts';
 import { learnedText } from '../gate/others-addresses.ts';
 import { madeUpText } from '../gate/owners-turn.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
-import type { SecurityRequest } from './pending-requests.ts';
+import type { JudgedNeed, SecurityRequest } from './pending-requests.ts';
 import { noSeries, requestPlace, type Series, seriesOf } from './request-place.ts';
 import { runPlace } from './run-places.ts';
 import { isSiteMet } from './sites-met.ts';
@@ -154,12 +154,22 @@ function repeatsBy({ runs, db }: Services, runId = ''): string | undefined {
 
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
-  const needs = asked.map(({ need, place, series }) => {
+  const needs = asked.map(({ need, place, series }): JudgedNeed => {
     const { path, elsewhere, app, site, address, web, connector, tool, ofOwner, mailbox, login, eachTime, replyTo } =
       need;
     const where = { path, elsewhere, app, site, address, web, connector };
     const { runId, follows } = need;
-    const step = dropUndefined({ ...where, tool, ofOwner, mailbox, login, eachTime, replyTo, runId, follows });
+    const step: JudgedNeed['step'] = dropUndefined({
+      ...where,
+      tool,
+      ofOwner,
+      mailbox,
+      login,
+      eachTime,
+      replyTo,
+      runId,
+      follows,
+    });
     return dropUndefined({
       capability: need.capability,
       place,

@@ -7,9 +7,9 @@ import type { KvStore } from '../../storage/kv-store.ts';
 import type { GateRequest, StepFacts } from '../gate/gate-request.ts';
 import { dependsOn, namesSameFiles, type RunPlace } from './run-places.ts';
 
-interface JudgedNeed extends RequestNeed {
+export interface JudgedNeed extends RequestNeed {
   /** Kept to judge the step again when the settings change. */
-  step?: StepFacts & { runId?: string };
+  step?: StepFacts & Pick<GateRequest, 'replyTo'> & { runId?: string };
 }
 
 export interface SecurityRequest extends SecurityRequestView, JudgedNeed {

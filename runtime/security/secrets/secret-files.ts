@@ -55,7 +55,7 @@ export class SecretFiles {
     return [...this.#files.values()]
       .flatMap((file) => file.unvalued)
       .map(({ id, name, purpose, kind, route, tags }) =>
-        dropUndefined({
+        dropUndefined<SecretFolder['missing'][number]>({
           id,
           name,
           purpose: purpose || undefined,

@@ -69,7 +69,7 @@ export class BootState {
     const attempts = this.#recordOf(version)?.attempts ?? 1;
     const lastError = firstChars(redactText(firstLine(messageOf(error))), maxErrorChars);
     const cause = this.#causeOf(error, attempts, lastError);
-    const problem = cause && dropUndefined({ ...cause, version, at: this.clock.now() });
+    const problem = cause && dropUndefined<RepairProblem>({ ...cause, version, at: this.clock.now() });
     const repair = problem && isDiskProblem(problem) ? undefined : problem;
     this.#write({ version, attempts, phase: problem ? 'repair' : 'starting', lastError, repair });
     return problem;

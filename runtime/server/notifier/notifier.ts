@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { HostNotice } from '../../../common/desktop/host-adapter.ts';
 import { humanId } from '../../../common/ids.ts';
 import {
   type ChatLevel,
@@ -132,7 +133,7 @@ export class Notifier {
   #showHere(notice: SentNotice): void {
     const { host, log } = this.services;
     const { title, body, silent, conversationId, taskId, route } = notice;
-    const shown = dropUndefined({ title, body, silent, tag: keyOf(notice), conversationId, taskId, route });
+    const shown: HostNotice = dropUndefined({ title, body, silent, tag: keyOf(notice), conversationId, taskId, route });
     void guardedAsync(log, 'notification failed', () => host.notify(shown));
   }
 

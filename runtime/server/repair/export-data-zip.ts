@@ -11,8 +11,18 @@ import { realPathWithin } from '../../security/real-path.ts';
 
 const caches = ['Cache', 'Code Cache', 'GPUCache', 'DawnGraphiteCache', 'DawnWebGPUCache'];
 const leftOut = new Set([
-  ...[...caches, 'GrShaderCache', 'ShaderCache', 'Crashpad', 'logs', 'diagnostics'],
-  ...['lockfile', 'SingletonLock', 'SingletonCookie', 'SingletonSocket', 'runtime.json', 'ostrel.db-shm'],
+  ...caches,
+  'GrShaderCache',
+  'ShaderCache',
+  'Crashpad',
+  'logs',
+  'diagnostics',
+  'lockfile',
+  'SingletonLock',
+  'SingletonCookie',
+  'SingletonSocket',
+  'runtime.json',
+  'ostrel.db-shm',
   // Where this PC's window stands.
   'window-state.json',
   // Whoever opens the file loses the lock on it.

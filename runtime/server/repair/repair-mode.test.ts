@@ -121,7 +121,9 @@ test('releases are listed by page, and lead to the file for this PC or to their 
     [
       { tag_name: 'v1.2.0-beta.1', prerelease: true, assets: [{ name: asset, state: 'new' }] },
       { tag_name: 'v1.1.0', assets: [{ name: asset, state: 'uploaded' }] },
-      ...[{ tag_name: '1.0.0' }, { tag_name: 'v1.0' }, { tag_name: 'v1.0.0', draft: true }],
+      { tag_name: '1.0.0' },
+      { tag_name: 'v1.0' },
+      { tag_name: 'v1.0.0', draft: true },
     ],
     [],
   ];
@@ -157,7 +159,11 @@ test('releases are listed by page, and lead to the file for this PC or to their 
     ['freebsd', 'x64'],
   ] as const;
   expect(machines.map(([platform, arch]) => releaseAssetName({ platform, arch, isDebInstall: false }))).toEqual([
-    ...['tamsel-windows-x64.exe', undefined, 'tamsel-mac-universal.dmg', 'tamsel-linux-x64.AppImage', undefined],
+    'tamsel-windows-x64.exe',
+    undefined,
+    'tamsel-mac-universal.dmg',
+    'tamsel-linux-x64.AppImage',
+    undefined,
   ]);
 });
 
@@ -177,7 +183,12 @@ test('the data goes whole into one private ZIP file, or none is left', async () 
   const zip = readFileSync(path);
   const entries = zipEntries(zip);
   expect([...entries.keys()].sort()).toEqual([
-    ...['Partitions/', 'Partitions/p/', 'memory/', 'memory/a.md', 'ostrel.db', 'runtime.key'],
+    'Partitions/',
+    'Partitions/p/',
+    'memory/',
+    'memory/a.md',
+    'ostrel.db',
+    'runtime.key',
   ]);
   expect([readZipEntry(zip, entries.get('memory/a.md')!).toString(), zip.length]).toEqual(['note', bytes]);
   expect(statSync(path).mode & 0o777).toBe(0o600);

@@ -140,7 +140,13 @@ export class RpcHub {
     const { scope, topics } = caller;
     const secure = isTrustedScope(scope);
     return {
-      ...{ scope, services, extras, topics, secure, replyNow, onlyOnce },
+      scope,
+      services,
+      extras,
+      topics,
+      secure,
+      replyNow,
+      onlyOnce,
       get signal() {
         return caller.signal;
       },

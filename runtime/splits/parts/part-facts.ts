@@ -8,7 +8,17 @@ import type { SplitFacts } from '../split-facts.ts';
 export function factsOf(services: Services, group: SplitGroup, part: SplitPart, folder?: string): SplitFacts {
   const { id, groupId, idx, of, title, context, model, effort, temperature, chat, pick } = part;
   return dropUndefined({
-    ...{ splitId: id, groupId, idx, of, title, context, model, effort, temperature, chat, pick },
+    splitId: id,
+    groupId,
+    idx,
+    of,
+    title,
+    context,
+    model,
+    effort,
+    temperature,
+    chat,
+    pick,
     parentRunId: group.parentRunId,
     parentThread: threadOfTurn(services, { runId: group.parentRunId }),
     parentConversationId: group.conversationId,

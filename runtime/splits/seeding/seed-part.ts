@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import { splitThread } from '../../../common/threads.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -43,7 +44,7 @@ export async function seedPart(services: Services, request: SeedRequest): Promis
   const how = session ? 'native' : copied === 0 ? 'fresh' : isWhole ? 'ledger' : 'text';
   const parentRef = session?.parentRef;
   const fellBack = reason && [`native: ${reason}`];
-  const note = dropUndefined({ splitSeed: how, condensed: condensed || undefined, parentRef, fellBack });
+  const note: JsonObject = dropUndefined({ splitSeed: how, condensed: condensed || undefined, parentRef, fellBack });
   services.runs.item(runId, { kind: 'note', data: note });
   const place = session && { engine: engine.id, accountId: route.account.id };
   splits.markFork(splitId, dropUndefined({ how, ...place, parentRef }));

@@ -53,7 +53,10 @@ export class SplitRelay {
     const lines = group.waiting;
     [group.waiting, group.timer] = [[], undefined];
     const running = this.#activity().filter(({ split }) => split?.groupId === groupId);
-    if (running.length === 0) return void this.#groups.delete(groupId);
+    if (running.length === 0) {
+      this.#groups.delete(groupId);
+      return;
+    }
     group.sentAt = this.services.clock.now();
     for (const turn of running) await this.#tell(turn, lines);
   }

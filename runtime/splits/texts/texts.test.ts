@@ -12,12 +12,31 @@ import { partRunFacts } from './part-run-facts.ts';
 import { resultsText, stepsText, toolResultsText } from './results-text.ts';
 
 const group: SplitGroup = {
-  ...{ id: 'sgr_1', agentId: 'a', parentRunId: 'r', thread: 'main', goal: 'Plan the trip', ultra: false },
-  ...{ status: 'running', parts: 2, createdAt: 1, startedAt: 5 },
+  id: 'sgr_1',
+  agentId: 'a',
+  parentRunId: 'r',
+  thread: 'main',
+  goal: 'Plan the trip',
+  ultra: false,
+  status: 'running',
+  parts: 2,
+  createdAt: 1,
+  startedAt: 5,
 };
 const part = (idx: number, more: Partial<SplitPart> = {}): SplitPart => ({
-  ...{ id: `spl_${idx}`, groupId: group.id, agentId: 'a', idx, of: 2, title: `Part ${idx}`, brief: 'Look it up' },
-  ...{ context: 'brief', after: [], worktree: false, status: 'done', attempts: 1, createdAt: 1 },
+  id: `spl_${idx}`,
+  groupId: group.id,
+  agentId: 'a',
+  idx,
+  of: 2,
+  title: `Part ${idx}`,
+  brief: 'Look it up',
+  context: 'brief',
+  after: [],
+  worktree: false,
+  status: 'done',
+  attempts: 1,
+  createdAt: 1,
   ...more,
 });
 

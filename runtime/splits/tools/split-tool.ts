@@ -9,6 +9,7 @@ import { msToAnswer, type ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 import { workFolder } from '../../turns/presence/work-folder.ts';
+import type { SplitCaller } from '../split-call.ts';
 import { splitLimits } from '../split-limits.ts';
 import { partSpecFields, words } from './part-spec-fields.ts';
 import { routedInstead } from './routed-instead.ts';
@@ -47,8 +48,14 @@ async function split({ goal, parts, wait }: SplitArgs, context: ToolContext) {
   const { splits } = services;
   // A part has no turn that its own parts could come back into: they join its group.
   const waits = wait === true && !own;
-  const caller = dropUndefined({
-    ...{ agentId: agent.id, runId, modeKey: mode, conversationId, taskId, origin, split: own },
+  const caller: SplitCaller = dropUndefined({
+    agentId: agent.id,
+    runId,
+    modeKey: mode,
+    conversationId,
+    taskId,
+    origin,
+    split: own,
     thread: mainThread,
     cwd: workFolder(services, agent.id),
   });

@@ -22,7 +22,8 @@ export class NoticeSlot<Problem extends string = string> {
 
   /** Says whether the notice changed; the same problem again keeps its time. */
   set(problem: Problem | undefined, detail?: string): boolean {
-    const next = problem === undefined ? undefined : dropUndefined({ problem, at: this.clock.now(), detail });
+    const next =
+      problem === undefined ? undefined : dropUndefined<FileNotice<Problem>>({ problem, at: this.clock.now(), detail });
     if (next?.problem === this.#notice?.problem && next?.detail === this.#notice?.detail) return false;
     this.#notice = next;
     this.onChange?.();

@@ -45,7 +45,11 @@ class Profile {
 
   /** Signs in to the site, or out of it. */
   change(site: string, place: 'cookie' | 'entry', value: string | undefined): void {
-    if (place === 'cookie') return void (value ? this.cookies.set(site, value) : this.cookies.delete(site));
+    if (place === 'cookie') {
+      if (value) this.cookies.set(site, value);
+      else this.cookies.delete(site);
+      return;
+    }
     const origin = `https://${site}.example`;
     this.#visited.add(origin);
     this.#events.emit('framenavigated', { url: () => `${origin}/in` });

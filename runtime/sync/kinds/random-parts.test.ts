@@ -55,7 +55,9 @@ async function play(seed: number): Promise<void> {
   const random = randomNumbers(seed);
   const { home, laptop, lacking, give, meet } = await twoPcs(({ secrets }) =>
     secrets.saveGroup({
-      ...{ id: login, label: 'word0', kind: 'login' },
+      id: login,
+      label: 'word0',
+      kind: 'login',
       fields: fields.map((field) => ({ id: `sec_${field}`, field, kind: 'password', value: 'word0' })),
     }),
   );

@@ -13,7 +13,12 @@ test('after a restore an agent has read what it answered since the backup, when 
   const say = (body: string) => laptop.chats.send({ conversationId, authorId: humanId, body, deliver: false });
   const read = say('Order ten chairs');
   insertRows(laptop.db, 'context_items', {
-    ...{ agent_id: mara, conversation_id: 'main', item_id: 't1', kind: 'message', ref: `msg:${read.id}`, order: 1 },
+    agent_id: mara,
+    conversation_id: 'main',
+    item_id: 't1',
+    kind: 'message',
+    ref: `msg:${read.id}`,
+    order: 1,
   });
   await meet();
   const unread = ({ chats }: Services) => {

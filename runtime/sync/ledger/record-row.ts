@@ -4,9 +4,27 @@ import { type ItemKind, kindLetters } from '../../turns/ledger/context-item.ts';
 
 /** The columns of a context row that travel, in the order of the wire. */
 export const rowColumns = [
-  ...['agent_id', 'conversation_id', 'item_id', 'kind', 'run_id', 'order', 'created_at', 'tokens', 'title', 'state'],
-  ...['condensed', 'pinned_until', 'origin_engine', 'origin_model', 'ref', 'applied', 'marked_by', 'mark_reason'],
-  ...['marked_at', 'bytes', 'pruned_at'],
+  'agent_id',
+  'conversation_id',
+  'item_id',
+  'kind',
+  'run_id',
+  'order',
+  'created_at',
+  'tokens',
+  'title',
+  'state',
+  'condensed',
+  'pinned_until',
+  'origin_engine',
+  'origin_model',
+  'ref',
+  'applied',
+  'marked_by',
+  'mark_reason',
+  'marked_at',
+  'bytes',
+  'pruned_at',
 ] as const;
 
 export interface RecordRow extends Record<string, SqlValue> {

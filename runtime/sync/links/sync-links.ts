@@ -372,7 +372,9 @@ export class SyncLinks {
       link.theirs[source] = Math.max(link.theirs[source] ?? 0, counter);
     this.gossip.heard(link.peer, vector);
     const failures = asObjects(failed).map(({ k, id, why, changed }) => ({
-      ...{ kind: asText(k), key: asText(id), why },
+      kind: asText(k),
+      key: asText(id),
+      why,
       changed: changed === true,
     }));
     if (failures.length === 0) return;

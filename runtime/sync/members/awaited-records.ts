@@ -19,7 +19,10 @@ export function endWhatNobodyHas(
   const isThere = (id: string) => numbers.devices().some(({ ref }) => ref === id);
   const pcs = awaited.pcs.filter((id) => id !== heard && isThere(id));
   db.tx(() => {
-    if (pcs.length > 0) return void kv.set(...awaitedPlace, { ...awaited, pcs } satisfies Awaited, clock.now());
+    if (pcs.length > 0) {
+      kv.set(...awaitedPlace, { ...awaited, pcs } satisfies Awaited, clock.now());
+      return;
+    }
     for (const { kind, key, at } of awaited.records)
       if (!records.units.get(kind, key))
         records.stamp({ kind, key, at: Math.max(clock.now(), at + 1), gone: true, h: '' });

@@ -1,9 +1,9 @@
 import type { JsonObject } from '../../../common/json.ts';
+import { changeable } from '../../../common/methods/task-fields.ts';
 import type { SyncUnit, SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { pick } from './record-for-member.ts';
-import { changeable } from './taken-tasks.ts';
 
 type Key = Pick<SyncUnitWire, 'k' | 'id'>;
 

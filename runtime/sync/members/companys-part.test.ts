@@ -36,8 +36,12 @@ test('a member who is out keeps what is theirs: the company’s agents go home, 
   expect([mara, ben].map((id) => agents.get(id)?.deviceId)).toEqual(['dev_company', undefined]);
   const lineId = typeof line === 'string' ? line : line.id;
   expect([shared, mara, lineId, own, ben, humanId].map((id) => isOfCompany(services, id))).toEqual([
-    ...[true, true, true],
-    ...[false, false, false],
+    true,
+    true,
+    true,
+    false,
+    false,
+    false,
   ]);
 
   // Let in again, this PC asks for the account anew.

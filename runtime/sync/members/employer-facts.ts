@@ -18,7 +18,9 @@ export function noteEmployerFacts(services: Services): void {
     .map(({ n, ref, name, title, role }) =>
       dropUndefined({
         id: ref === humanId ? ownerEntryId : ref,
-        ...{ name, title, ceo: role === 'ceo' },
+        name,
+        title,
+        ceo: role === 'ceo',
         invited: joined.has(n) ? undefined : true,
         pcs: devices
           .filter(({ user, kind }) => user === n && kind === 'pc')

@@ -20,46 +20,53 @@ export function forgedUnit({ services, word, pick, find }: Hand, now: number): [
 
   const line = (id: string, chatId: string, more: JsonObject = {}) =>
     unit('messages', id, {
-      ...{ id, conversation_id: chatId, author_id: 'human', author_kind: 'human', kind: 'text', body: word() },
-      ...{
-        attachments: '[]',
-        mentions: '[]',
-        priority: 'normal',
-        state: 'final',
-        silent: 0,
-        meta: '{}',
-        created_at: now,
-      },
+      id,
+      conversation_id: chatId,
+      author_id: 'human',
+      author_kind: 'human',
+      kind: 'text',
+      body: word(),
+
+      attachments: '[]',
+      mentions: '[]',
+      priority: 'normal',
+      state: 'final',
+      silent: 0,
+      meta: '{}',
+      created_at: now,
       ...more,
     });
   const members = ['human', 'owner'].map((member_id) => ({
-    ...{ member_id, kind: 'human', role: 'member', joined_at: 0, left_at: null },
+    member_id,
+    kind: 'human',
+    role: 'member',
+    joined_at: 0,
+    left_at: null,
   }));
   const chat = (id: string, more: JsonObject = {}) =>
     unit('conversations', id, {
-      ...{
-        id,
-        title: word(),
-        created_by: 'human',
-        settings: '{"history":"full"}',
-        created_at: now,
-        updated_at: now,
-        members,
-      },
+      id,
+      title: word(),
+      created_by: 'human',
+      settings: '{"history":"full"}',
+      created_at: now,
+      updated_at: now,
+      members,
       ...more,
     });
   const task = (id: string, more: JsonObject = {}) =>
     unit('tasks', id, {
-      ...{
-        id,
-        title: word(),
-        status: 'open',
-        assignee_kind: 'human',
-        assignee_id: null,
-        created_by: 'human',
-        kind: 'todo',
-      },
-      ...{ conversation_id: myChat, created_at: now, updated_at: now, ...more },
+      id,
+      title: word(),
+      status: 'open',
+      assignee_kind: 'human',
+      assignee_id: null,
+      created_by: 'human',
+      kind: 'todo',
+      conversation_id: myChat,
+      created_at: now,
+      updated_at: now,
+      ...more,
     });
   const tricks: Record<string, () => SyncUnitWire> = {
     'a line in a known chat': () => line(newId('msg'), guessed()),

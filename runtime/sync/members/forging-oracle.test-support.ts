@@ -53,8 +53,19 @@ const counting = {
   members: ['read_seq'],
   messages: ['body', 'edited_at', 'seq'],
   tasks: [
-    ...['title', 'notes', 'at', 'minutes', 'priority', 'done_when', 'status', 'result', 'completed_at', 'waiting_on'],
-    ...['updated_at', 'rev', 'ledger'],
+    'title',
+    'notes',
+    'at',
+    'minutes',
+    'priority',
+    'done_when',
+    'status',
+    'result',
+    'completed_at',
+    'waiting_on',
+    'updated_at',
+    'rev',
+    'ledger',
   ],
 };
 

@@ -27,9 +27,19 @@ export function heldLine(
   const text = `${name} cannot answer yet. This chat says why on ${pcs.store.get(deviceId)?.name}, where ${name} works.`;
   const status: StatusLine = { type: heldStatus, text, details: { agentId: authorId } };
   return {
-    ...{ id, conversation_id: conversationId, author_id: systemId, author_kind: 'system', kind: 'status', body: text },
-    ...{ attachments: '[]', mentions: '[]', priority: 'normal', state: 'final', silent: 1 },
-    ...{ meta: toJson({ status, pc: deviceId }), created_at: Math.min(createdAt, clock.now()) },
+    id,
+    conversation_id: conversationId,
+    author_id: systemId,
+    author_kind: 'system',
+    kind: 'status',
+    body: text,
+    attachments: '[]',
+    mentions: '[]',
+    priority: 'normal',
+    state: 'final',
+    silent: 1,
+    meta: toJson({ status, pc: deviceId }),
+    created_at: Math.min(createdAt, clock.now()),
   };
 }
 

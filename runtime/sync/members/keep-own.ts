@@ -1,7 +1,8 @@
 import { canonicalJson } from '../../../common/canonical-json.ts';
 import { jsonObject } from '../../../common/columns.ts';
 import { asObject, type JsonObject } from '../../../common/json.ts';
-import { type SharedColumn, sharedColumns } from '../../../common/records/shared-columns.ts';
+import type { SharedColumn } from '../../../common/records/shared-column.ts';
+import { sharedColumns } from '../../../common/records/shared-columns.ts';
 import { RowParts } from '../parts/row-parts.ts';
 import { pick } from './record-for-member.ts';
 

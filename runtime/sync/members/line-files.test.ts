@@ -73,8 +73,12 @@ test('a to-do that a member does with a file is done once the company has the fi
   const shared = home.services.chats.create({ title: 'Fair', ...members }).id;
   const ask = (assigneeId: string) =>
     home.services.tasks.create({
-      ...{ title: 'The signed form', createdBy: mara, conversationId: shared },
-      ...{ assigneeKind: 'human', assigneeId, widget: { type: 'upload', title: 'The signed form' } },
+      title: 'The signed form',
+      createdBy: mara,
+      conversationId: shared,
+      assigneeKind: 'human',
+      assigneeId,
+      widget: { type: 'upload', title: 'The signed form' },
     }).id;
   const [hers, his] = [ask(ann), ask(bob)];
   const prices = await say(home, chat(home, 'Board'), 'prices');
@@ -217,7 +221,9 @@ test('a long file of one colleague comes for another who opens it', async () => 
   const film = await put(anns, 'film');
   const size = 200 * mebibyte;
   anns.services.chats.send({
-    ...{ conversationId: shared, authorId: humanId, body: 'Look' },
+    conversationId: shared,
+    authorId: humanId,
+    body: 'Look',
     attachments: [{ ...attachmentOf(film), size }],
   });
   const { devices } = home.services;

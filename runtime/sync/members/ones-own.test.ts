@@ -13,10 +13,7 @@ test('of a member’s calendar the owner reads what the company gave them, and o
   const { company, home, anns, ann } = await CompanyOfMembers.start();
   const now = company.clock.now();
   const at = (hours: number) => now + hours * hourMs;
-  home.services.tasks.create({
-    ...{ title: 'Print', createdBy: humanId, assigneeKind: 'human', assigneeId: ann },
-    at: at(1),
-  });
+  home.services.tasks.create({ title: 'Print', createdBy: humanId, assigneeKind: 'human', assigneeId: ann, at: at(1) });
   await company.meet();
   const { tasks, calendar } = anns.services;
   tasks.create({ title: 'Job interview', createdBy: humanId, assigneeKind: 'human', at: at(3) });
@@ -58,8 +55,12 @@ test('on a member’s PC, the company’s agents and the member’s own meet in 
   for (const id of [own, alone]) {
     const joinedAt = company.clock.now() + 1;
     conversationStore.upsertMember({
-      ...{ conversationId: id, memberId: mara, kind: 'agent', role: 'member' },
-      ...{ readSeq: 0, joinedAt },
+      conversationId: id,
+      memberId: mara,
+      kind: 'agent',
+      role: 'member',
+      readSeq: 0,
+      joinedAt,
     });
     chats.setMembers(id, { remove: [diarist] }, humanId);
     company.clock.advance(1000);

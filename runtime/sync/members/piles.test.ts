@@ -57,14 +57,24 @@ async function bentPc() {
   const members = ['human', 'owner'].map((member_id) => ({ member_id, kind: 'human', joined_at: 0, left_at: null }));
   const before = countOf(home, 'conversations');
   return {
-    ...{ company, home, bob, room },
+    company,
+    home,
+    bob,
+    room,
     chats: (count: number) => make('conversations', count, { title: 'Buy', members }),
     tasks: (count: number) =>
       make('tasks', count, { title: 'Buy', conversation_id: room, assignee_kind: 'human', status: 'open' }),
     lines: (count: number, conversation_id: string) =>
       make('messages', count, {
-        ...{ conversation_id, author_id: 'human', author_kind: 'human', kind: 'text', body: 'Buy', state: 'final' },
-        ...{ attachments: '[]', mentions: '["owner"]', meta: '{}' },
+        conversation_id,
+        author_id: 'human',
+        author_kind: 'human',
+        kind: 'text',
+        body: 'Buy',
+        state: 'final',
+        attachments: '[]',
+        mentions: '["owner"]',
+        meta: '{}',
       }),
     bring: (...units: SyncUnitWire[]) => records.apply({ units, seen: { [`${user}.${device}`]: counter } }, from),
     claimed: () => counter - (records.vector()[`${user}.${device}`] ?? 0),

@@ -2,6 +2,7 @@ import { readDecline } from '../../../common/blocks/answers/decline.ts';
 import { jsonObject } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
+import { changeable } from '../../../common/methods/task-fields.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Task, TaskStatus } from '../../../common/records/task.ts';
 import { appAnchor } from '../../../common/tasks/app-anchor.ts';
@@ -13,7 +14,7 @@ import { finishAsPerson, updateAsPerson } from '../../visibility/person-tasks.ts
 import { NotHereYet } from '../kinds/sync-kind.ts';
 import { filesOfResult } from './proven-files.ts';
 import { keepsCompany } from './seat.ts';
-import { changeable, readPatch } from './taken-tasks.ts';
+import { readPatch } from './taken-tasks.ts';
 
 /**
  * What the member changed on their PC is done here as they would do it on the page, and refused where the page would
@@ -51,7 +52,10 @@ function moveTask(services: Services, task: Task, state: JsonObject, person: Per
   const { id, status: now, widget, assigneeId } = task;
   const { status } = state;
   if (status === undefined || status === now || status === (given ?? now)) return;
-  if (status === 'open') return void updateAsPerson(services, person, id, { status });
+  if (status === 'open') {
+    updateAsPerson(services, person, id, { status });
+    return;
+  }
   if (status !== 'done' && status !== 'dropped') return;
   const { summary, answer } = asObject(jsonObject(state.result));
   const said = asText(summary).trim() || (status === 'done' ? 'Done' : 'Dropped');

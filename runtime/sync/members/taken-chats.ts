@@ -44,8 +44,11 @@ export function takenChat(services: Services, id: string, state: JsonObject, per
     created_at: createdAt,
     updated_at: now,
     members: [person.id, ...others].map((memberId) => ({
-      ...{ member_id: memberId, kind: memberKindOf(memberId), role: roleOf(memberId) },
-      ...{ joined_at: createdAt, left_at: null },
+      member_id: memberId,
+      kind: memberKindOf(memberId),
+      role: roleOf(memberId),
+      joined_at: createdAt,
+      left_at: null,
     })),
   };
 }

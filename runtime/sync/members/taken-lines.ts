@@ -113,8 +113,13 @@ function attachedFile({ db, files }: Services, person: string, given: JsonObject
   if (!isFileId(fileId)) return undefined;
   const [name, mime] = [given.name, given.mime].map((text) => asText(text).slice(0, maxFileName));
   return dropUndefined({
-    ...{ fileId, name: name || 'file', mime: mime || 'application/octet-stream', size: asNumber(given.size) ?? 0 },
-    ...{ width: asNumber(given.width), height: asNumber(given.height), durationMs: asNumber(given.durationMs) },
+    fileId,
+    name: name || 'file',
+    mime: mime || 'application/octet-stream',
+    size: asNumber(given.size) ?? 0,
+    width: asNumber(given.width),
+    height: asNumber(given.height),
+    durationMs: asNumber(given.durationMs),
   });
 }
 

@@ -1,6 +1,6 @@
 import { toJson } from '../../../common/columns.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
-import { taskPatchField } from '../../../common/methods/task-fields.ts';
+import { changeable, taskPatchField } from '../../../common/methods/task-fields.ts';
 import { chatOrigin, originChatId } from '../../../common/origin.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { columnsThat } from '../../../common/records/shared-columns.ts';
@@ -17,9 +17,6 @@ import { RowParts } from '../parts/row-parts.ts';
 import { originOf } from './company-chats.ts';
 import { pick } from './record-for-member.ts';
 import { stampAnew } from './stamp-anew.ts';
-
-/** The columns whose changes a member's PC hands over, and what the page calls them. */
-export const changeable = columnsThat('tasks', { member: 'change' });
 
 /**
  * On a member's PC: whether what is done with that task goes to the company with it. It does if the member holds the task. The
@@ -108,18 +105,13 @@ export function takenTask(services: Services, id: string, state: JsonObject, per
   if (!access || given.assigneeKind !== 'human' || given.assigneeId !== undefined) return undefined;
   if (given.parentId) personTask(services, person, given.parentId);
 
-  const { title, notes, at, minutes, priority, doneWhen } = readPatch(state, changeable);
+  const said = readPatch(state, changeable);
   const now = services.clock.now();
   const { source, label } = chatOrigin(access.chat.id, access.chat.title);
   return {
     id,
     kind: given.kind,
-    title,
-    notes: notes ?? '',
-    at,
-    minutes,
-    priority: priority ?? 0,
-    done_when: doneWhen,
+    ...Object.fromEntries(Object.entries(changeable).map(([column, field]) => [column, said[field]])),
     conversation_id: given.conversationId ?? null,
     parent_id: given.parentId ?? null,
     status: 'open',

@@ -2,9 +2,11 @@ import { hasMember } from '../../../common/chats/members.ts';
 import { jsonObject, toJson } from '../../../common/columns.ts';
 import { humanId, isCompanyRoom, ownerEntryId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { changeable } from '../../../common/methods/task-fields.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { Member } from '../../../common/records/conversation.ts';
 import { type Message, type MessageMeta, messageFromRow } from '../../../common/records/message.ts';
+import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
@@ -37,8 +39,20 @@ type Handed = (
 ) => JsonObject | undefined;
 
 const lineColumns = [
-  ...['id', 'conversation_id', 'author_id', 'author_kind', 'kind', 'body', 'attachments', 'mentions', 'priority'],
-  ...['reply_to', 'state', 'silent', 'created_at', 'edited_at'],
+  'id',
+  'conversation_id',
+  'author_id',
+  'author_kind',
+  'kind',
+  'body',
+  'attachments',
+  'mentions',
+  'priority',
+  'reply_to',
+  'state',
+  'silent',
+  'created_at',
+  'edited_at',
 ];
 
 const lineOf: Handed = (services, company, { id, s }, to) => {
@@ -81,8 +95,15 @@ const chatOf: Handed = (services, company, { k, id, s }) =>
     : pick(s, ['id', 'title', 'title_named', 'settings', 'created_at', 'members']);
 
 const taskColumns = [
-  ...['id', 'conversation_id', 'parent_id', 'kind', 'title', 'notes', 'status', 'assignee_kind', 'assignee_id'],
-  ...['priority', 'at', 'minutes', 'done_when', 'result', 'sort', 'created_at', 'source'],
+  ...Object.keys({ ...changeable, ...columnsThat('tasks', { member: 'ask' }) }),
+  'id',
+  'conversation_id',
+  'kind',
+  'status',
+  'result',
+  'sort',
+  'created_at',
+  'source',
 ];
 
 /** Of a task that the company knows only what was changed here, or it would open again what it has finished. */

@@ -19,7 +19,10 @@ export class UntakenChats {
     const { chats, kv, clock } = this.services;
     const chatId = chats.message(id)?.conversationId;
     if (!chatId || why !== chatNotHere || kv.has(told, chatId)) return;
-    if (!this.#failed.has(id)) return void this.#failed.add(id);
+    if (!this.#failed.has(id)) {
+      this.#failed.add(id);
+      return;
+    }
     kv.set(told, chatId, true, clock.now());
     postNote(this.services, chatId, this.#reason(chatId));
   }

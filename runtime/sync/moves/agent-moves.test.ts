@@ -243,7 +243,10 @@ test('an agent that two PCs had at work knows what it did on either of what a ca
   await call('sync.wakes', { wakes: [], along: [{ agentId: ben, marks: { orders: ['msg_there'] } }] });
   for (const line of ['msg_here', 'msg_there'])
     services.wakes.wake({
-      ...{ agentId: ben, reason: 'message', note: 'Order lunch.', wokenBy: ownersWords },
+      agentId: ben,
+      reason: 'message',
+      note: 'Order lunch.',
+      wokenBy: ownersWords,
       coalesceKey: callWakeKey('call_1', [line]),
     });
   await settled();

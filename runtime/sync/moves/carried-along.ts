@@ -89,7 +89,9 @@ export class CarriedAlong {
     if (!knows(pc, 'luggage')) return;
     db.tx(() => {
       const known = marksOf(agentId).filter(({ since }) => knows(pc, since));
-      const marks = dropUndefined(Object.fromEntries(known.map(({ name, place }) => [name, kv.get(...place)])));
+      const marks: JsonObject = dropUndefined(
+        Object.fromEntries(known.map(({ name, place }) => [name, kv.get(...place)])),
+      );
       for (const { place } of known) kv.delete(...place);
       const runs = new ScheduleStore(db).runsMade(agentId);
       const luggage: Luggage = { agentId, questions: security.letGo(agentId), marks, runs };

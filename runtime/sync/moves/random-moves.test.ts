@@ -25,7 +25,10 @@ const rounds = () => new Promise(setImmediate);
 function stepsOf(seed: number): { steps: Step[]; offsets: number[] } {
   const random = randomNumbers(seed * 7919);
   const steps = Array.from({ length: 15 + random(60) }, () => ({
-    ...{ what: bag[random(bag.length)] ?? '', a: random(3), b: random(3), r: random(1000) },
+    what: bag[random(bag.length)] ?? '',
+    a: random(3),
+    b: random(3),
+    r: random(1000),
   }));
   return { steps, offsets: [0, 1, 2].map(() => (random(9) - 4) * hourMs) };
 }

@@ -42,7 +42,14 @@ export function wakeToWire(wake: Unsigned<Wake>, ownId: string, now: number): Wa
   const given = callOfWake(wake.coalesceKey);
   const [first = { id: ownId, hop: 0 }, ...joined] = [...hops].map(([id, hop]) => ({ id, hop }));
   return dropUndefined({
-    ...{ agentId, reason, conversationId, taskId, note, origin, wokenBy, ...first },
+    agentId,
+    reason,
+    conversationId,
+    taskId,
+    note,
+    origin,
+    wokenBy,
+    ...first,
     dueIn: dueIn > 0 ? dueIn : undefined,
     back: wayBackOf(wake),
     call: given?.id,
@@ -65,7 +72,11 @@ export function wakeFromWire(wire: JsonObject, now: number): Unsigned<WakeReques
     ownKey ||
     keyOf({ reason, conversationId, taskId, origin, note }) + (reason === 'child' ? `:${asText(wire.id)}` : '');
   return dropUndefined({
-    ...{ agentId, conversationId, taskId, origin, reason: reason as WakeReason },
+    agentId,
+    conversationId,
+    taskId,
+    origin,
+    reason: reason as WakeReason,
     note,
     wokenBy: sentWords(wire.wokenBy),
     dueAt: now + Math.max(0, asNumber(wire.dueIn) ?? 0),

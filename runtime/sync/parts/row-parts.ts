@@ -1,7 +1,8 @@
 import { canonicalJson } from '../../../common/canonical-json.ts';
 import { jsonObject } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { type SharedColumn, sharedColumns } from '../../../common/records/shared-columns.ts';
+import type { SharedColumn } from '../../../common/records/shared-column.ts';
+import { sharedColumns } from '../../../common/records/shared-columns.ts';
 import type { RecordTable } from '../shared-tables.ts';
 
 /** By the name of each part, what it says as text. */

@@ -173,7 +173,9 @@ async function takeNext(
       // Of numbers that have moved meanwhile, nothing is noted: all of it comes again.
       if (records.epoch === epoch)
         failed.push({
-          ...{ k: unit.k, id: unit.id, why: records.notStored(unit, from, error) },
+          k: unit.k,
+          id: unit.id,
+          why: records.notStored(unit, from, error),
           ...(error instanceof HasChanged && { changed: true }),
         });
     }

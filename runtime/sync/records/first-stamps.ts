@@ -48,7 +48,10 @@ async function stampKind(records: SyncRecords, kind: RecordKind): Promise<void> 
 /** Takes as many of the keys as other calls can wait for. */
 function stampSlice(records: SyncRecords, kind: RecordKind, keys: string[]): void {
   const { db } = records.services;
-  if (!records.self()) return void keys.splice(0);
+  if (!records.self()) {
+    keys.splice(0);
+    return;
+  }
   // What is new or has changed since gets the time of its change.
   records.settle();
   db.tx(() => {

@@ -26,7 +26,7 @@ export function answerFiles(services: Services, answer: unknown, widget?: JsonOb
     if (!file) return [];
     const { name, size, width, height, durationMs } = file;
     const mime = recordingMime(file.mime) ?? recordedMime ?? file.mime;
-    const attachment = dropUndefined({ fileId, name, mime, size, width, height, durationMs });
+    const attachment: Attachment = dropUndefined({ fileId, name, mime, size, width, height, durationMs });
     return dropUndefined({ attachment, path: localPath(services, fileId) });
   });
 }

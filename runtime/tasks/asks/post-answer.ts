@@ -112,7 +112,10 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     clientId: `ans:${(!isView && request.clientId) || defaultClientId(request)}`,
     meta: {
       answer: dropUndefined({
-        ...{ blockKey: receiptKey, taskId: task?.id, summary, question },
+        blockKey: receiptKey,
+        taskId: task?.id,
+        summary,
+        question,
         byApp: byApp || undefined,
         byAgent: isHumanId(by) ? agentNow() : undefined,
       }),

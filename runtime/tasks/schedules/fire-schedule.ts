@@ -91,7 +91,10 @@ export function tellUnsaid(services: Services, schedule: Schedule, plannedAt: nu
     return;
   }
   wakeOrNotify(services, ownerId, {
-    ...{ reason: 'schedule', conversationId, taskId, key: reminderKey(id) },
+    reason: 'schedule',
+    conversationId,
+    taskId,
+    key: reminderKey(id),
     note: `My message planned for ${when} was not sent (${reason}). If it still fits, I send it now: ${body}`,
     wokenBy: wordsOfRecord(payload),
   });

@@ -4,7 +4,8 @@ import { foldText } from '../../../common/text/fold-text.ts';
 import { ftsQuery } from '../../../common/text/search-text.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
 import { insideQuery } from '../../storage/words-inside.ts';
-import { allColumns, changingColumns, fillingColumns } from './task-columns.ts';
+import { insertRow } from '../../storage/write-row.ts';
+import { allColumns, savedColumns } from './task-columns.ts';
 import { isOpen, listQuery, type TaskFilter, timelessLast } from './task-filter.ts';
 
 const ringPage = 200;
@@ -36,18 +37,15 @@ export class TasksRepo {
   }
 
   insert(task: Task, clientId?: string): void {
-    const columns = allColumns(task, clientId);
-    const names = Object.keys(columns);
     this.db.tx(() => {
-      this.db.run(`INSERT INTO tasks ("${names.join('", "')}") VALUES (:${names.join(', :')})`, columns);
+      insertRow(this.db, 'tasks', allColumns(task, clientId));
       this.index(task);
     });
   }
 
   /** False when the row changed or went since `expectedRev` was read. */
   save(task: Task, expectedRev: number): boolean {
-    const changing = changingColumns(task);
-    const filling = fillingColumns(task);
+    const { changing, filling } = savedColumns(task);
     const assignments = [
       ...Object.keys(changing).map((name) => `"${name}" = :${name}`),
       ...Object.keys(filling).map((name) => `${name} = COALESCE(:${name}, ${name})`),

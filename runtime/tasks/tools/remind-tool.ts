@@ -109,7 +109,11 @@ function addNote(context: ToolContext, { text = '', at, repeat, about }: ReadOf<
   });
   const next = nextRuns.map((time) => isoInZone(time, spec.tz));
   return dropUndefined({
-    ...{ ok: true, noteId: id, rule: describeSchedule(made.spec), next, about: taskId },
+    ok: true,
+    noteId: id,
+    rule: describeSchedule(made.spec),
+    next,
+    about: taskId,
     asks: isOnceSpec(spec) ? undefined : asksEachTime(services),
   });
 }

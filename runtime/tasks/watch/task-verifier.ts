@@ -53,7 +53,7 @@ export class TaskVerifier {
     const { services } = this;
     const task = services.tasks.repo.get(taskId);
     if (task?.status !== 'done' || !task.result || task.result.verification === 'reported_by_human') return;
-    const result = dropUndefined({ ...task.result, ...outcomeOf(verdict) });
+    const result: TaskResult = dropUndefined({ ...task.result, ...outcomeOf(verdict) });
     services.tasks.emit(services.tasks.mutate(taskId, (draft) => setFields(draft, { result }), task.rev));
 
     const owner = agentOwnerOf(task);

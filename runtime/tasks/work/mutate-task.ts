@@ -20,7 +20,7 @@ export function mutateTask({ tasks, clock }: Services, id: string, edit: TaskEdi
   edit(draft, now);
   noteWhoseWords(stored, draft);
   noteWhoHadIt(stored, draft);
-  const task = dropUndefined({ ...draft, rev: stored.rev + 1, updatedAt: now });
+  const task: Task = dropUndefined({ ...draft, rev: stored.rev + 1, updatedAt: now });
   markRungWhenPast(task, stored, now);
   if (!tasks.repo.save(task, stored.rev)) refuseStale({ taskId: id });
   return task;

@@ -70,7 +70,13 @@ export class CallJournal {
     if (!this.#started) this.start();
     const output = result.whole ? resultText(result) : cutText(resultText(result), maxOutputChars);
     const summary = brief(firstChars(output, 2 * maxSummaryChars), maxSummaryChars);
-    const data = dropUndefined({ callId: context.callId, ok: !result.isError, summary, output, quotes: result.quotes });
+    const data: JsonObject = dropUndefined({
+      callId: context.callId,
+      ok: !result.isError,
+      summary,
+      output,
+      quotes: result.quotes,
+    });
     const effectStatus = result.effect?.status ?? (result.isError ? 'failed' : 'confirmed');
     const { db, log, runs } = context.services;
     // Together: a call that is settled, and whose result nobody knows, would be made again.

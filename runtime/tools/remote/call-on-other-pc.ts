@@ -41,7 +41,9 @@ export async function callOnOtherPc(
       didNotRun(error) &&
       error.details?.reachable === false &&
       services.tools.backWaker.wakeWhenBack(pc.id, {
-        ...{ agentId: agent.id, conversationId, taskId },
+        agentId: agent.id,
+        conversationId,
+        taskId,
         wokenBy: wordsOfTurn(services, runId),
       });
     return remoteFailure(error, willHear ? ' I hear it here when it is back.' : '');

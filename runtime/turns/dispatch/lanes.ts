@@ -78,7 +78,10 @@ export class Lanes {
     }
     this.held.lift(agentId);
     if (subjectOf(services, work) !== subjectOf(services, planned)) return this.pump([agentId]);
-    if (this.turns.runner.lacksSlot(route.engine)) return void this.waitingForSlot.add(agentId);
+    if (this.turns.runner.lacksSlot(route.engine)) {
+      this.waitingForSlot.add(agentId);
+      return;
+    }
 
     const turn = services.db.tx(() => new Turn(services, claimWork(services, work), plan, route));
     this.turns.nextChat.delete(agentId);

@@ -46,11 +46,16 @@ export function writeLastTurnFiles(services: Services, { runId, work, route, sen
   const steps = services.runs.items(runId, { brief: true }).filter(isStep);
   const shown = services.runs.items(runId, { fromSeq: steps.at(-maxSteps)?.seq }).filter(isStep);
   write(agentFiles.lastRun, [
-    ...['# Last run', about, `Ended: ${run.status}${run.error ? ` – ${run.error}` : ''}`],
-    ...['## Input', ...texts(sent.news)],
-    ...['## Steps', steps.length > maxSteps ? `(${steps.length - maxSteps} earlier steps left out)` : ''],
+    '# Last run',
+    about,
+    `Ended: ${run.status}${run.error ? ` – ${run.error}` : ''}`,
+    '## Input',
+    ...texts(sent.news),
+    '## Steps',
+    steps.length > maxSteps ? `(${steps.length - maxSteps} earlier steps left out)` : '',
     ...(shown.length > 0 ? shown.map(stepText) : ['(none)']),
-    ...['## Final text', answer || '(none)'],
+    '## Final text',
+    answer || '(none)',
   ]);
 }
 

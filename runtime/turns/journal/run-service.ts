@@ -129,7 +129,7 @@ export class RunService {
   }
 
   #save(changed: Run): Run {
-    const run = dropUndefined(changed);
+    const run: Run = dropUndefined(changed);
     this.#runs.save(run);
     this.services.db.afterCommit(() => this.services.bus.emit('run.upserted', run));
     return run;

@@ -10,10 +10,33 @@ const maxPrograms = 3;
 
 /** Ours and the system's: the person cannot close these. */
 const ownAndSystem = new Set([
-  ...['tamsel', 'tamsel helper', 'tamsel helper (renderer)', 'tamsel helper (gpu)', 'tamseldesktopbroker'],
-  ...['claude', 'codex', 'system', 'registry', 'memory compression', 'secure system', 'svchost', 'dwm', 'csrss'],
-  ...['lsass', 'services', 'wininit', 'winlogon', 'smss', 'fontdrvhost', 'msmpeng', 'searchhost', 'explorer'],
-  ...['systemd', 'kernel_task', 'launchd', 'windowserver'],
+  'tamsel',
+  'tamsel helper',
+  'tamsel helper (renderer)',
+  'tamsel helper (gpu)',
+  'tamseldesktopbroker',
+  'claude',
+  'codex',
+  'system',
+  'registry',
+  'memory compression',
+  'secure system',
+  'svchost',
+  'dwm',
+  'csrss',
+  'lsass',
+  'services',
+  'wininit',
+  'winlogon',
+  'smss',
+  'fontdrvhost',
+  'msmpeng',
+  'searchhost',
+  'explorer',
+  'systemd',
+  'kernel_task',
+  'launchd',
+  'windowserver',
 ]);
 
 /** The other programs that hold the most memory, read in the background. */

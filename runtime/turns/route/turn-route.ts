@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import type { Route } from '../../../common/records/route.ts';
@@ -26,6 +27,6 @@ export function turnRouteOf({ catalog, accounts }: Services, route: Route): Turn
 export function runRouteFields(route: TurnRoute): Partial<Run> {
   const { engine, modelId, effort, accountId, category, by, effortBy, standIn, bound, apart, reason, alternatives } =
     route;
-  const why = dropUndefined({ category, by, effortBy, standIn, bound, apart, reason, alternatives });
+  const why: JsonObject = dropUndefined({ category, by, effortBy, standIn, bound, apart, reason, alternatives });
   return { engine, model: modelId, effort, accountId, route: why };
 }

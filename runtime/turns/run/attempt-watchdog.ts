@@ -43,7 +43,10 @@ export class AttemptWatchdog {
     if (this.signal.aborted) return;
     const quietMs = this.turn.calls.any ? longestCallMs : this.stallMs;
     // A stream touches many times a second.
-    if (quietMs === this.#allowedMs) return void this.#timer?.refresh();
+    if (quietMs === this.#allowedMs) {
+      this.#timer?.refresh();
+      return;
+    }
     this.#allowedMs = quietMs;
     this.#after(quietMs, () => {
       this.quietMs = quietMs;

@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { OstrelError } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
 import type { UsageLimits } from '../../../common/records/account.ts';
 import { accountServes } from '../../../common/records/catalog-model.ts';
@@ -117,7 +118,10 @@ export class EngineEvents {
     if (!call.own) return;
     const data = { ...call, ...this.#masked({ args, title: call.title }) };
     // An engine announces a call again once it knows more of its arguments.
-    if (begun) return void services.runs.updateItem(begun.itemId, { data });
+    if (begun) {
+      services.runs.updateItem(begun.itemId, { data });
+      return;
+    }
     const item = services.runs.item(turn.runId, { kind: 'tool_call', name, data, effectStatus: 'pending' });
     this.#ownCalls.set(call.callId, { itemId: item.id, name });
   }
@@ -131,7 +135,7 @@ export class EngineEvents {
     this.#ownCalls.delete(callId);
     services.db.tx(() => {
       services.runs.updateItem(call.itemId, { effectStatus: ok ? 'confirmed' : 'failed' });
-      const data = dropUndefined({ callId, ok, own: true, ...this.#masked({ summary, output }) });
+      const data: JsonObject = dropUndefined({ callId, ok, own: true, ...this.#masked({ summary, output }) });
       services.runs.item(turn.runId, { kind: 'tool_result', name: call.name, data });
     });
   }

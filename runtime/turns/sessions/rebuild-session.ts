@@ -29,7 +29,10 @@ export async function rebuildSession(
     const items = historyItems(entries.filter(({ order }) => order >= (back?.from ?? 0)));
     if (items.length === 0) return undefined;
     const probe = await probeOnce(context, cwd);
-    if (!probe.ok) return void turn.note({ rebuild: 'skipped', why: probe.reason });
+    if (!probe.ok) {
+      turn.note({ rebuild: 'skipped', why: probe.reason });
+      return;
+    }
 
     const about = { runId: turn.runId, agentId: key.agentId, account, model, cwd, generation, probe };
     const system = { stable: prompt.stable, volatile: prompt.volatile };
@@ -46,7 +49,8 @@ export async function rebuildSession(
     return made && { ref: made.ref, generation: made.generation };
   } catch (error) {
     services.log.warn('session not rebuilt', { runId: turn.runId, error: errorText(error) });
-    return void turn.note({ rebuild: back ? 'revert_fallback' : 'fallback', why: firstChars(errorText(error), 200) });
+    turn.note({ rebuild: back ? 'revert_fallback' : 'fallback', why: firstChars(errorText(error), 200) });
+    return;
   }
 }
 

@@ -47,7 +47,11 @@ function adoptSession(
   const known = parent?.ref === parentRef ? parent : undefined;
   db.tx(() => {
     sessions.save({
-      ...{ agentId, conversationId: thread, engine, ref, generation },
+      agentId,
+      conversationId: thread,
+      engine,
+      ref,
+      generation,
       accountId: turn.route.account.id,
       cursorSeq: 0,
       contextTokens: known?.contextTokens,

@@ -27,7 +27,11 @@ test('hidden for hours, a page stays with words in it, or when its site made it;
   const clock = new ManualClock();
   const timers = new ManualTimers(clock);
   const { browser } = joinWebsites({
-    ...{ shell, services: {} as DesktopServices, data, clock, timers },
+    shell,
+    services: {} as DesktopServices,
+    data,
+    clock,
+    timers,
     link: { rpc: runtime.rpc, tell() {} },
     settings: { current: undefined },
     channel: { send() {} },

@@ -40,7 +40,13 @@ async function openChat() {
   const typed = (name: string) => site.requests.findLast(({ path }) => path === `/typed/${name}`)?.body;
   const shows = (title: string) => app.sees('shows', `[role=tab][aria-selected=true][aria-label="${title}"]`);
   return {
-    ...{ app, site, screen, type, key, typed, shows },
+    app,
+    site,
+    screen,
+    type,
+    key,
+    typed,
+    shows,
     async browse(path: string, title: string): Promise<void> {
       await app.sees('shows', '[aria-label="Website address"]:focus');
       type(`${site.url}${path}\n`);

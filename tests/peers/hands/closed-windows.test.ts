@@ -113,7 +113,10 @@ test('with every program open, a browser is closed from the moment that it shows
   const browse = (title: string) =>
     start(
       findChromium() ?? 'chromium',
-      ...['--no-sandbox', '--no-first-run', '--password-store=basic', '--force-renderer-accessibility'],
+      '--no-sandbox',
+      '--no-first-run',
+      '--password-store=basic',
+      '--force-renderer-accessibility',
       `--user-data-dir=${profile}`,
       `data:text/html;charset=utf-8,<title>${encodeURIComponent(title)}</title><button>Allow ${title.length}</button>`,
     );

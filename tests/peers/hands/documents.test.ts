@@ -44,8 +44,12 @@ test('a page in a browser is read, and a shown password is not pictured', async 
   writeFileSync(file, page);
   start(
     findChromium() ?? 'chromium',
-    ...['--no-sandbox', '--no-first-run', '--password-store=basic', '--force-renderer-accessibility'],
-    ...[`--user-data-dir=${tempFolder()}`, file],
+    '--no-sandbox',
+    '--no-first-run',
+    '--password-store=basic',
+    '--force-renderer-accessibility',
+    `--user-data-dir=${tempFolder()}`,
+    file,
   );
   const window = await windowOf('Shop');
   await expect.poll(() => element(window, ({ role }) => role === 'document').catch(() => undefined)).toBeDefined();

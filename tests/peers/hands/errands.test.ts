@@ -110,8 +110,12 @@ test('an agent chooses a file for a web page', async () => {
   const page = `<title>Upload</title><label>File <input type="file" onchange="document.title = 'Got ' + files[0].name"></label>`;
   start(
     (await findChromium()) ?? '',
-    ...['--no-sandbox', '--no-first-run', '--password-store=basic', '--force-renderer-accessibility'],
-    ...[`--user-data-dir=${tempFolder()}`, `data:text/html,${encodeURIComponent(page)}`],
+    '--no-sandbox',
+    '--no-first-run',
+    '--password-store=basic',
+    '--force-renderer-accessibility',
+    `--user-data-dir=${tempFolder()}`,
+    `data:text/html,${encodeURIComponent(page)}`,
   );
   await windowOf('Upload');
   await quiet();

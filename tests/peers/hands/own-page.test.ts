@@ -15,8 +15,12 @@ test("no agent operates the app's page in the person's browser, and the browser'
   const browse = (address: string) =>
     start(
       findChromium() ?? 'chromium',
-      ...['--no-sandbox', '--no-first-run', '--password-store=basic', '--force-renderer-accessibility'],
-      ...[`--user-data-dir=${profile}`, address],
+      '--no-sandbox',
+      '--no-first-run',
+      '--password-store=basic',
+      '--force-renderer-accessibility',
+      `--user-data-dir=${profile}`,
+      address,
     );
   browse(signInAddress(runtime, '/settings/security'));
   const window = await windowOf('Tamsel');

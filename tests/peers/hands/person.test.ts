@@ -118,8 +118,12 @@ test.each(['is killed', 'ends', 'is stopped'])(
       ondragend="document.title += ' and let go'" style="font-size: 40px">Invoice</button>`;
     start(
       (await findChromium()) ?? '',
-      ...['--no-sandbox', '--no-first-run', '--password-store=basic', '--force-renderer-accessibility'],
-      ...[`--user-data-dir=${tempFolder()}`, `data:text/html,${encodeURIComponent(page)}`],
+      '--no-sandbox',
+      '--no-first-run',
+      '--password-store=basic',
+      '--force-renderer-accessibility',
+      `--user-data-dir=${tempFolder()}`,
+      `data:text/html,${encodeURIComponent(page)}`,
     );
     const { rect: [x, y, width, height] = [0, 0, 0, 0] } = await element(
       await windowOf('Desk'),

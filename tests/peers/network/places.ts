@@ -85,7 +85,15 @@ const pages = files('file', ({ data }) => join(data, 'pages'));
 const project = files('home', ({ projects }) => join(projects, 'site'));
 
 export const places: Readonly<Record<string, Place>> = {
-  ...{ lines, tasks, chats, agents, setting, agentText, memory, pages, project },
+  lines,
+  tasks,
+  chats,
+  agents,
+  setting,
+  agentText,
+  memory,
+  pages,
+  project,
 };
 
 function rows(table: string, column: string, steps: Pick<Place, 'begin' | 'write' | 'remove'>): Place {

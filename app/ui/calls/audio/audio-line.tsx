@@ -38,7 +38,10 @@ export function AudioLine({ compact = false, chatId }: AudioLineProps) {
   const summary = summaryOf(chosen, devices, known?.current);
   const opener = { ...button, 'aria-label': compact ? title : `${title} · ${summary}`, onClick: open };
   const sections = audioMenu({
-    ...{ compact, chatId, devices, chosen },
+    compact,
+    chatId,
+    devices,
+    chosen,
     onChosen: () => setChosen(readCallAudio()),
     onConnect: canCall('calls.audioPort') ? () => setHintOpen(true) : undefined,
   });

@@ -14,8 +14,11 @@ export function sampleCall(variant: SampleCall, conversationId: string, now: num
   const withoutKnocks = state.agents.filter(({ role }) => role !== 'knocking');
   const ago = (seconds: number) => now - seconds * secondMs;
   const wish = (name: string, about: string, seconds: number) => ({
-    ...{ agentId: idOf(name), why: 'bid' as const, about },
-    ...{ at: ago(seconds), expiresAt: ago(seconds) + 20 * secondMs },
+    agentId: idOf(name),
+    why: 'bid' as const,
+    about,
+    at: ago(seconds),
+    expiresAt: ago(seconds) + 20 * secondMs,
   });
   const variants: Record<SampleCall, Partial<LiveCallState>> = {
     running: {},
@@ -37,8 +40,14 @@ export function sampleCall(variant: SampleCall, conversationId: string, now: num
     api: {
       seq: 4,
       voice: {
-        ...{ engine: 'gpt-live', model: 'gpt-live-1.1', transport: 'webrtc', account: 'OpenAI key' },
-        ...{ paid: 'api', mode: 'live', wordsSpoken: 98, costUsd: 0.21 },
+        engine: 'gpt-live',
+        model: 'gpt-live-1.1',
+        transport: 'webrtc',
+        account: 'OpenAI key',
+        paid: 'api',
+        mode: 'live',
+        wordsSpoken: 98,
+        costUsd: 0.21,
       },
     },
     floor: {
@@ -57,11 +66,21 @@ export function sampleCall(variant: SampleCall, conversationId: string, now: num
 function runningCall(conversationId: string, now: number): LiveCallState {
   const startedAt = now - 192 * secondMs;
   const agent = (name: string, role: CallRole, more: Partial<LiveCallAgent> = {}): LiveCallAgent => ({
-    ...{ agentId: idOf(name), name, role, by: 'start', since: startedAt, speaking: false },
+    agentId: idOf(name),
+    name,
+    role,
+    by: 'start',
+    since: startedAt,
+    speaking: false,
     ...more,
   });
   return {
-    ...{ callId: 'demo-call', conversationId, scope: 'chat', state: 'running', startedAt, lead: idOf('Ava') },
+    callId: 'demo-call',
+    conversationId,
+    scope: 'chat',
+    state: 'running',
+    startedAt,
+    lead: idOf('Ava'),
     agents: [
       agent('Ava', 'in', { doing: 'running tests · 2m', working: true, speaking: true }),
       agent('Ben', 'in', { by: 'gate', why: "it's about Instagram", since: now - minuteMs }),
@@ -70,14 +89,23 @@ function runningCall(conversationId: string, now: number): LiveCallState {
     ],
     people: [],
     voice: {
-      ...{ engine: 'codex-live', model: 'gpt-live-1.1-codex', transport: 'webrtc', account: 'ChatGPT plan' },
-      ...{ paid: 'plan', unofficial: true, mode: 'live', wordsSpoken: 312 },
+      engine: 'codex-live',
+      model: 'gpt-live-1.1-codex',
+      transport: 'webrtc',
+      account: 'ChatGPT plan',
+      paid: 'plan',
+      unofficial: true,
+      mode: 'live',
+      wordsSpoken: 312,
     },
     gate: { pending: false },
     caption: [
       { ...spoken(now, 9), text: 'Nimm den Server, nicht Linux.' },
       {
-        ...{ at: now - 6 * secondMs, from: `voice:${idOf('Ava')}`, name: 'Ava', heardChars: 21 },
+        at: now - 6 * secondMs,
+        from: `voice:${idOf('Ava')}`,
+        name: 'Ava',
+        heardChars: 21,
         text: 'Okay, auf dem Server. Ich sag es Ben gleich.',
       },
       { ...spoken(now, 1), text: 'Und dann', partial: true },
@@ -88,7 +116,10 @@ function runningCall(conversationId: string, now: number): LiveCallState {
 }
 
 const spoken = (now: number, seconds: number) => ({
-  ...{ at: now - seconds * secondMs, from: 'person', name: 'You', source: 'person-mic' },
+  at: now - seconds * secondMs,
+  from: 'person',
+  name: 'You',
+  source: 'person-mic',
 });
 
 /** Where the sample calls were. `itemId` is the row of one of them. */
@@ -104,18 +135,28 @@ export function sampleRecentCalls(
   { direct = chat, other = chat, itemId = '' }: SamplePlaces,
 ): RecentCall[] {
   const call = (callId: string, conversationId: string, title: string, ago: number, seconds: number): RecentCall => ({
-    ...{ callId, conversationId, title, startedAt: now - ago, endedAt: now - ago + seconds * secondMs },
-    ...{ state: 'ended', agents: [title === 'Ben' ? 'Ben' : 'Ava'], itemId: '' },
+    callId,
+    conversationId,
+    title,
+    startedAt: now - ago,
+    endedAt: now - ago + seconds * secondMs,
+    state: 'ended',
+    agents: [title === 'Ben' ? 'Ben' : 'Ava'],
+    itemId: '',
   });
   const missedAt = now - 25 * minuteMs;
   return [
     {
       ...call('r1', direct, 'Ava', now - missedAt, 0),
-      ...{ state: 'missed', endedAt: undefined, ring: { until: missedAt + 45 * secondMs } },
+      state: 'missed',
+      endedAt: undefined,
+      ring: { until: missedAt + 45 * secondMs },
     },
     {
       ...call('r2', chat, 'Leadership', 3 * hourMs, 262),
-      ...{ agents: ['Ava', 'Ben'], outcome: 'Ava: moves the build to the server', itemId },
+      agents: ['Ava', 'Ben'],
+      outcome: 'Ava: moves the build to the server',
+      itemId,
     },
     call('r3', other, 'Ben', dayMs + 2 * hourMs, 64),
     call('r4', chat, 'Leadership', 3 * dayMs, 48),
@@ -126,8 +167,13 @@ export function sampleRecentCalls(
 export function sampleEngines(limit?: string): VoiceOffer[] {
   return [
     {
-      ...{ id: 'codex-live', model: 'gpt-live-1.1-codex', label: 'ChatGPT Live', paid: 'plan', unofficial: true },
-      ...{ available: !limit, ...(limit && { why: limit }) },
+      id: 'codex-live',
+      model: 'gpt-live-1.1-codex',
+      label: 'ChatGPT Live',
+      paid: 'plan',
+      unofficial: true,
+      available: !limit,
+      ...(limit && { why: limit }),
     },
     { id: 'gpt-live', model: 'gpt-live-1.1', label: 'GPT-Live', paid: 'api', perMinuteUsd: 0.06, available: true },
     { id: 'talker', model: '', label: 'Free voice', paid: 'free', available: true },

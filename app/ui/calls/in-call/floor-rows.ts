@@ -10,7 +10,8 @@ interface FloorRow {
 export function floorRows({ agents, floor }: Pick<LiveCallState, 'agents' | 'floor'>) {
   const speaker = agents.find(({ speaking }) => speaking)?.agentId;
   const row = ({ agentId, about }: { agentId: string; about: string }): FloorRow => ({
-    ...{ agentId, about },
+    agentId,
+    about,
     name: agents.find((agent) => agent.agentId === agentId)?.name ?? agentId,
   });
   const waits = ({ agentId }: { agentId: string }) => agentId !== speaker;

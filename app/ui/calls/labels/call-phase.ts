@@ -67,7 +67,9 @@ export interface CaptionLine {
 
 export function captionLines(captions: readonly CallCaption[], count = 3): CaptionLine[] {
   return captions.slice(-count).map(({ at, from, name, text, heardChars = text.length, partial = false }) => ({
-    ...{ key: `${at}:${from}`, name, partial },
+    key: `${at}:${from}`,
+    name,
+    partial,
     side: from === 'person' ? 'person' : from.startsWith('voice:') ? 'agent' : 'other',
     heard: text.slice(0, heardChars),
     unheard: text.slice(heardChars),

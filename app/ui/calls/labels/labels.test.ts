@@ -9,11 +9,20 @@ import { liveVoiceLine } from './engine-names.ts';
 
 const at = Date.UTC(2026, 2, 3, 10, 31);
 const agent = (name: string, more: Partial<LiveCallAgent> = {}): LiveCallAgent => ({
-  ...{ agentId: name.toLowerCase(), name, role: 'in', by: 'start', since: at, speaking: false },
+  agentId: name.toLowerCase(),
+  name,
+  role: 'in',
+  by: 'start',
+  since: at,
+  speaking: false,
   ...more,
 });
 const record = (more: Partial<CallRecord> = {}): CallRecord => ({
-  ...{ id: 'call', participant: 'device:pc', name: 'PC', startedAt: at, lines: [] },
+  id: 'call',
+  participant: 'device:pc',
+  name: 'PC',
+  startedAt: at,
+  lines: [],
   ...more,
 });
 const ring = { by: 'ava', why: '', until: at + 45_000 };

@@ -8,8 +8,14 @@ import { followRecentCalls, recentCallList, unseenMissedCount } from './recent-c
 const now = Date.UTC(2026, 2, 3, 0, 1);
 const minute = 60_000;
 const call = (chat: string, startedAt: number, more: Partial<RecentCall> = {}): RecentCall => ({
-  ...{ callId: `${chat}${startedAt}`, conversationId: chat, title: chat, startedAt, endedAt: startedAt + 1000 },
-  ...{ state: 'ended', agents: ['Ava'], itemId: 'row' },
+  callId: `${chat}${startedAt}`,
+  conversationId: chat,
+  title: chat,
+  startedAt,
+  endedAt: startedAt + 1000,
+  state: 'ended',
+  agents: ['Ava'],
+  itemId: 'row',
   ...more,
 });
 

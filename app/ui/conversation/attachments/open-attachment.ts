@@ -18,7 +18,10 @@ export const openingFiles = signal<readonly string[]>([]);
 /** In the side pane where that can show the file. */
 export function openAttachment(attachment: Attachment): void {
   const { fileId, name, mime } = attachment;
-  if (!showsInPane(attachment)) return void openStoredFile(attachment);
+  if (!showsInPane(attachment)) {
+    openStoredFile(attachment);
+    return;
+  }
   // The pane says what is wrong.
   fetchAsked(fileId).catch(() => {});
   const conversationId = activeChatId.peek();

@@ -18,7 +18,10 @@ export function stopAudio(fileId: string): void {
 }
 
 export function toggleAudio(fileId: string, address: string): void {
-  if (playingAudio.peek() === fileId) return void playAlone();
+  if (playingAudio.peek() === fileId) {
+    playAlone();
+    return;
+  }
   const audio = new Audio(address);
   const ended = () => player === audio && playAlone();
   playAlone(audio);

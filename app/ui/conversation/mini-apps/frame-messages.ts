@@ -65,7 +65,10 @@ export function handleFrameMessages(
       return answer({ error: { code: -32600, message: 'Message too large' } });
     }
     const request = readFrameRequest(data);
-    if (!request) return void (isAppResponse(data) || log('invalid'));
+    if (!request) {
+      if (!isAppResponse(data)) log('invalid');
+      return;
+    }
     if (request.method === 'ui/notifications/size-changed') {
       log('ok');
       return resize(frameHeightOf(request.params.height));

@@ -37,7 +37,10 @@ export async function createChat(spec: NewChatSpec): Promise<boolean> {
 
 /** Opens the one-to-one chat with an agent, or offers a new chat to who may not. */
 export async function messageAgent(memberId: string): Promise<void> {
-  if (!canCall('chats.direct')) return void (newChatRequest.value = { agentIds: [memberId] });
+  if (!canCall('chats.direct')) {
+    newChatRequest.value = { agentIds: [memberId] };
+    return;
+  }
   const chatId = await directChatWith(memberId);
   if (chatId) goTo.chat(chatId);
 }

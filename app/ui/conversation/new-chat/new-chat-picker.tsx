@@ -36,7 +36,10 @@ export function NewChatPicker() {
   /** Enter takes the first hit; with nothing typed it starts the chat. */
   function onSearchKey(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.isComposing) return;
-    if (!query.trim()) return void start();
+    if (!query.trim()) {
+      start();
+      return;
+    }
     if (!candidates[0]) return;
     toggle(candidates[0].id);
     setQuery('');

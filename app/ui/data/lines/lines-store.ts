@@ -72,7 +72,10 @@ export function holdLines(chatId: string): () => void {
   shownChats.set(chatId, (shownChats.get(chatId) ?? 0) + 1);
   return () => {
     const views = (shownChats.get(chatId) ?? 1) - 1;
-    if (views > 0) return void shownChats.set(chatId, views);
+    if (views > 0) {
+      shownChats.set(chatId, views);
+      return;
+    }
     shownChats.delete(chatId);
     showNewestLines(chatId);
     chatLines.get(chatId)?.trim(pageSize);

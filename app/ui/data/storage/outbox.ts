@@ -42,7 +42,10 @@ export class Outbox<Item> {
     await this.run(async (store) => {
       await store.set(storeKey, item);
       if (this.#memory.get(key) !== item) return;
-      if (large) return void this.#memory.delete(key);
+      if (large) {
+        this.#memory.delete(key);
+        return;
+      }
       forgetUnwritten(storeKey, (record) => valid(record) && at(record) > at(item));
       this.#written.add(key);
     });

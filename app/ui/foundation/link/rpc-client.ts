@@ -117,7 +117,7 @@ export class RpcClient {
     const meta: CallState = { sent: false, madeAt: Date.now() };
     return this.#calls.call(
       (id) => {
-        const request = dropUndefined({ id: Number(id), ...asked });
+        const request: RpcRequest = dropUndefined({ id: Number(id), ...asked });
         checkSize(request);
         if (asked.once || repeatedMethods.has(asked.method)) meta.again = request;
         if (link) this.#send(link, request);

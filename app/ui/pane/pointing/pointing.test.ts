@@ -6,16 +6,19 @@ import { isLargeEnough, pixelsOf, regionBetween } from './region.ts';
 
 test('a pin says where the element is, what it says and how it looks', () => {
   const pin = {
-    ...{
-      tab: 'web-a',
-      url: 'https://anna:pw@shop.example/?code=1',
-      tag: 'a',
-      role: 'button',
-      name: 'Pay',
-      text: 'Pay now',
-    },
-    ...{ selector: '#pay', box: { x: 1, y: 2, width: 80, height: 24 }, at: { x: 3, y: 4 }, edge: 'left' as const },
-    ...{ styles: { color: 'red', 'font-size': '14px' }, source: 'cart.tsx:4', parents: ['form', 'main'] },
+    tab: 'web-a',
+    url: 'https://anna:pw@shop.example/?code=1',
+    tag: 'a',
+    role: 'button',
+    name: 'Pay',
+    text: 'Pay now',
+    selector: '#pay',
+    box: { x: 1, y: 2, width: 80, height: 24 },
+    at: { x: 3, y: 4 },
+    edge: 'left' as const,
+    styles: { color: 'red', 'font-size': '14px' },
+    source: 'cart.tsx:4',
+    parents: ['form', 'main'],
   };
   expect(pinText(pin)).toBe(
     [

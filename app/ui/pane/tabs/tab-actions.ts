@@ -99,7 +99,10 @@ export function reopenClosed(front: string): void {
   const closed = lastClosed();
   const space = closed?.space ?? front;
   closedTabs.value = closedTabs.peek().filter((other) => other !== closed);
-  if (!closed || isHere(closed.tab)) return void (windowBrowser && tellBrowser({ action: 'reopen', space }));
+  if (!closed || isHere(closed.tab)) {
+    if (windowBrowser) tellBrowser({ action: 'reopen', space });
+    return;
+  }
   putInFront(space, { tabs: tabsOf(space).toSpliced(closed.place, 0, closed.tab), shown: closed.tab.id });
 }
 

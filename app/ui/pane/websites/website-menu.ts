@@ -16,7 +16,8 @@ type Corner = Pick<WebTabSpot, 'x' | 'y'>;
 export function openWebsiteMenu(tab: WebsiteHere, space: string, spot: WebTabSpot): void {
   const page = websiteOf(tab);
   const act = (label: string, action: SimpleWebTabAction, disabled = false): MenuItem => ({
-    ...{ label, disabled },
+    label,
+    disabled,
     onSelect: () => tellBrowser({ action, id: tab.tab }),
   });
   const { link = '', editable, selected } = spot;

@@ -74,7 +74,10 @@ function drawMarks(): void {
 }
 
 function highlight(name: string, rows: Element[], query: string, priority: number): void {
-  if (rows.length === 0) return void CSS.highlights.delete(name);
+  if (rows.length === 0) {
+    CSS.highlights.delete(name);
+    return;
+  }
   const marks = new Highlight();
   marks.priority = priority;
   for (const node of new Set(rows.flatMap(textNodes))) {

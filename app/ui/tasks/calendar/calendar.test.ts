@@ -38,8 +38,21 @@ test('what was done today stands in the calendar, answered questions do not', ()
   const [at, dayMs] = [Date.UTC(2026, 2, 4, 12), 24 * hourMs];
   const widgets = { Paid: { type: 'confirm' }, Allowed: { type: 'choice' }, Signed: undefined };
   const done = Object.entries(widgets).map(([title, widget]) => ({
-    ...{ id: title, title, widget, notes: '', kind: 'todo', status: 'done', assigneeKind: 'human', createdBy: 'vera' },
-    ...{ priority: 0, sort: 0, rev: 1, ledger: {}, createdAt: at, updatedAt: at, completedAt: at },
+    id: title,
+    title,
+    widget,
+    notes: '',
+    kind: 'todo',
+    status: 'done',
+    assigneeKind: 'human',
+    createdBy: 'vera',
+    priority: 0,
+    sort: 0,
+    rev: 1,
+    ledger: {},
+    createdAt: at,
+    updatedAt: at,
+    completedAt: at,
   }));
   putTasks(done as IncomingTask[]);
   const shown = entriesIn({ from: at - dayMs / 2, to: at + dayMs / 2 }).map(({ task }) => task.title);

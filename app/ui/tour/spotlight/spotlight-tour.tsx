@@ -24,7 +24,11 @@ export function SpotlightTour({ steps, onEnd }: { steps: SpotlightStep[]; onEnd(
   useLayoutEffect(() => (dialog.current ? showModal(dialog.current) : undefined), []);
   useLayoutEffect(() => {
     const control = step && findStepTarget(step);
-    if (!control) return void (backwards && index > 0 ? back() : next());
+    if (!control) {
+      if (backwards && index > 0) back();
+      else next();
+      return;
+    }
     let [frame, measured] = [0, ''];
     const follow = () => {
       const ring = ringAround(control);

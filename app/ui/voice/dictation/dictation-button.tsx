@@ -90,7 +90,10 @@ export function selectionOf(field: HTMLTextAreaElement): TextSelection {
 
 /** Ends the dictation into this chat, or begins one at the selection. One that ran elsewhere ends there first. */
 async function toggleDictation(key: string, selection?: TextSelection): Promise<void> {
-  if (dictatingChat.peek() === key) return void (await dictation()).stopDictation();
+  if (dictatingChat.peek() === key) {
+    (await dictation()).stopDictation();
+    return;
+  }
   if (startingDictation.peek()) return;
   startingDictation.value = key;
   try {

@@ -99,7 +99,10 @@ export class Recording {
   }
 
   offer(kept: KeptTake): void {
-    if (this.#closed || this.#kept || this.view.peek().state !== 'idle') return void kept.leave();
+    if (this.#closed || this.#kept || this.view.peek().state !== 'idle') {
+      kept.leave();
+      return;
+    }
     this.#kept = kept;
     this.#set({ resumable: { mime: kept.mime, seconds: kept.seconds } });
   }

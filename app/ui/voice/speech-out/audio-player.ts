@@ -214,7 +214,10 @@ export class AudioPlayer implements SpeechEngine {
       };
       const play = async () => {
         const stop = await this.parts.play(pcm16ToFloat(bytesOfBase64(audio)), sampleRate, end);
-        if (this.#line !== line) return void stop();
+        if (this.#line !== line) {
+          stop();
+          return;
+        }
         this.#stopSound = () => Math.round(stop() * length);
         this.parts.heard(true);
       };

@@ -28,7 +28,10 @@ export async function followPage(page: Tab, tell: Tell): Promise<void> {
     if (parentId) return;
     const address = asText(unreachableUrl) || asText(url) + asText(urlFragment);
     // Not every address is a request that could be held: a file that is dropped on the page takes its place.
-    if (!isWebsite(address)) return void page.call('Page.navigate', { url: home }).catch(() => {});
+    if (!isWebsite(address)) {
+      page.call('Page.navigate', { url: home }).catch(() => {});
+      return;
+    }
     // Each tab begins with an empty page, which is nothing to go back to.
     const isFirst = home === blank && address !== blank;
     home = address;

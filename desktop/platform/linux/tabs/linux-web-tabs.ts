@@ -179,12 +179,18 @@ export class LinuxWebTabs implements WebTabs {
   async #adopt(browser: TabsBrowser, origins: PageOrigins, facts: TabFacts): Promise<void> {
     const { id, windowId, openerTabId, active } = facts;
     const opener = this.#tabOf(openerTabId) ?? (await this.#ownerOf(origins, (await browser.targetOf(id)) ?? ''));
-    if (!opener) return void (await browser.ask('tabs.remove', id));
+    if (!opener) {
+      await browser.ask('tabs.remove', id);
+      return;
+    }
     const { type } = asObject(await browser.ask('windows.get', windowId));
     const opened = await browser.takeOut(id);
     const { pendingUrl, url: shown } = asObject(await browser.ask('tabs.get', id));
     const url = asText(pendingUrl) || asText(shown);
-    if (!isWebsite(url)) return void (await browser.ask('tabs.remove', id));
+    if (!isWebsite(url)) {
+      await browser.ask('tabs.remove', id);
+      return;
+    }
     const inWindow = active ? 'front' : 'behind';
     const tab = this.#add(async () => ({ browser, opened }), true);
     this.options.onPopUp(tab, { opener, url, asked: type === 'normal' ? inWindow : 'window' });

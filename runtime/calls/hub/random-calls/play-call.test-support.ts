@@ -20,7 +20,9 @@ const callId = 'call';
 const calm: Mood = {
   gate: { ms: 300, fails: false, live: true, bids: [] },
   turn: { ms: 1000, fails: false },
-  ...{ wordsMs: 300, replyMs: 700, answerMs: 1500 },
+  wordsMs: 300,
+  replyMs: 700,
+  answerMs: 1500,
 };
 
 /** Plays a script with the real hub, floor and switchboard, and gives the rules that were broken. */
@@ -52,7 +54,12 @@ export class PlayedCall {
   ) {
     const { clock, timers } = this;
     let record: CallRecord = {
-      ...{ id: callId, participant: 'device:pc', name: 'This PC', startedAt: 0, lines: [], present: ['ann'] },
+      id: callId,
+      participant: 'device:pc',
+      name: 'This PC',
+      startedAt: 0,
+      lines: [],
+      present: ['ann'],
     };
     this.hub = new CallHub({
       log: {
@@ -67,7 +74,12 @@ export class PlayedCall {
         nameOf: (id) => id,
         person: () => ({ name: 'Pat' }),
       },
-      ...{ clock, timers, publish: () => {}, answers: () => [], isFloorOn: () => kind.floor, isHeld: () => false },
+      clock,
+      timers,
+      publish: () => {},
+      answers: () => [],
+      isFloorOn: () => kind.floor,
+      isHeld: () => false,
       openVoice: (_, agentId) => void timers.set(() => this.openOwnVoice(agentId), 900),
       commandWords: () => ({ stop: builtInStopWords, resume: builtInResumeWords }),
       warn: (message, id, error) => this.log.warn(message, { id, error }),
@@ -79,7 +91,9 @@ export class PlayedCall {
       stop: () => this.stopWork(),
     });
     new CallGate(this.hub, {
-      ...{ clock, timers, log: this.log },
+      clock,
+      timers,
+      log: this.log,
       mayJoin: () => true,
       ask: () => {
         const { ms, fails, live, bids } = this.mood.gate;
@@ -232,7 +246,12 @@ export class PlayedCall {
       },
     });
     const shown: CallVoice = {
-      ...{ engine: 'talker', model: 'scripted', transport, paid: 'free', mode: 'live', wordsSpoken: 0 },
+      engine: 'talker',
+      model: 'scripted',
+      transport,
+      paid: 'free',
+      mode: 'live',
+      wordsSpoken: 0,
     };
     voice.events = this.hub.attachVoice(this.call, voice, this.call.state.voice ?? shown, 'person-mic', key);
     this.say(`voice opened: ${key || 'main'}`);

@@ -189,7 +189,10 @@ export class CallingPc {
         resolve(stop === 'done' ? { text, stop } : { text: '', stop, ...(stop === 'error' && { error }) });
       };
       const turn: RunningTurn = {
-        ...{ agentId, runId, given, prompt: system.volatile },
+        agentId,
+        runId,
+        given,
+        prompt: system.volatile,
         end: () => end('done'),
         fail: () => end('error'),
       };

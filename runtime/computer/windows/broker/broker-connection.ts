@@ -61,7 +61,10 @@ export function connectToBroker({ pipe, key }: BrokerAddress, { log, proved, see
     return true;
   };
   const receive = (line: string) => {
-    if (nonces.broker.length === 0) return void greet(line);
+    if (nonces.broker.length === 0) {
+      greet(line);
+      return;
+    }
     if (!sessionKey && !prove(line)) return;
     const desktop = /"desktop":"([^"]{1,60})"/.exec(line.slice(-100))?.[1];
     if (desktop) {
@@ -102,7 +105,8 @@ function sealingInput(socket: Socket, sessionKey: () => Buffer | undefined): Wri
       const requests = String(chunk)
         .split('\n')
         .filter((line) => line.trim());
-      return void socket.write(requests.map((line) => `${sealRequest(line, key)}\n`).join(''), done);
+      socket.write(requests.map((line) => `${sealRequest(line, key)}\n`).join(''), done);
+      return;
     },
   });
   // A failed write ends the call; it must not end the runtime.

@@ -107,7 +107,9 @@ export const enterInputTool = screenTool({
     const { id: device, name } = thisPc(context);
     let window: WindowRecord | undefined;
     return replayRecording(context, id, {
-      ...{ surface: 'windows', device, name },
+      surface: 'windows',
+      device,
+      name,
       pause: (ms) => sleep(ms, undefined, { signal: context.signal }),
       async screen(recording) {
         const open = await listWindows(context);

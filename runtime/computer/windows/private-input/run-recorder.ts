@@ -38,8 +38,15 @@ export async function runRecorder(
   const recorder = supervisor.spawn({
     command: 'powershell.exe',
     args: [
-      ...['-NoLogo', '-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script],
-      ...['-Request', request.toString('base64')],
+      '-NoLogo',
+      '-NoProfile',
+      '-NonInteractive',
+      '-ExecutionPolicy',
+      'Bypass',
+      '-File',
+      script,
+      '-Request',
+      request.toString('base64'),
     ],
     owner: 'computer:record-input',
     kind: 'light',

@@ -7,8 +7,16 @@ type LayoutNode = ScreenNow['nodes'][number];
 
 const whole = { depth: 40, maxNodes: 2000 };
 const pressed = new Set([
-  ...['button', 'checkbox', 'radiobutton', 'menuitem', 'listitem', 'hyperlink', 'tabitem', 'treeitem'],
-  ...['splitbutton', 'dataitem'],
+  'button',
+  'checkbox',
+  'radiobutton',
+  'menuitem',
+  'listitem',
+  'hyperlink',
+  'tabitem',
+  'treeitem',
+  'splitbutton',
+  'dataitem',
 ]);
 const pressing = ['invoke', 'toggle', 'select', 'expand'];
 

@@ -30,9 +30,13 @@ const freshMs = 5 * 60_000;
 export function readSignInStatus(said: unknown): SignInStatus {
   const status = asObject(said);
   return {
-    ...{ stored: status.stored === true, lockAfter: status.lockAfter === true },
-    ...{ suspended: status.suspended === true, pendingLock: status.pendingLock === true },
-    ...{ account: asText(status.account), reason: asText(status.reason), lastResult: asText(status.lastResult) },
+    stored: status.stored === true,
+    lockAfter: status.lockAfter === true,
+    suspended: status.suspended === true,
+    pendingLock: status.pendingLock === true,
+    account: asText(status.account),
+    reason: asText(status.reason),
+    lastResult: asText(status.lastResult),
     lastAttemptAt: asNumber(status.lastAttemptAt) ?? 0,
     lastSignInAt: asNumber(status.lastSignInAt) ?? 0,
   };

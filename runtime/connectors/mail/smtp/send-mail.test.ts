@@ -31,7 +31,10 @@ test('a message goes out once, to everybody the server takes', async () => {
     'RCPT TO:<a@x.de>',
     'RCPT TO:<b@xn--mller-kva.de>',
     'DATA',
-    ...['Subject: x', '', '..', '.'],
+    'Subject: x',
+    '',
+    '..',
+    '.',
     'QUIT',
   ]);
 });

@@ -105,7 +105,7 @@ async function lookAt(
   }
   const news = found.filter((message) => isNews(message, own));
   const newest = envelopeOf(news.at(-1)?.get('ENVELOPE'));
-  const info = dropUndefined({
+  const info: NewMailInfo = dropUndefined({
     count: total - looked + news.length,
     from: senderOf(newest),
     subject: firstChars(decodeWords(newest.subject ?? ''), maxSubject) || undefined,

@@ -34,5 +34,8 @@ export function programEnv(own: Environment, env: Environment, platform: NodeJS.
   const kept = Object.entries(env).filter(
     ([name, value]) => names.has(keyOf(name)) && !replaced.has(keyOf(name)) && !value?.startsWith('()'),
   );
-  return dropUndefined(Object.fromEntries([...kept, ...Object.entries(own)])) as Record<string, string>;
+  return dropUndefined<NodeJS.ProcessEnv>(Object.fromEntries([...kept, ...Object.entries(own)])) as Record<
+    string,
+    string
+  >;
 }

@@ -55,7 +55,12 @@ export class HonestPc {
     const db = smallDatabase();
     const log = memoryLog();
     const known: Record<string, unknown> = {
-      ...{ db, clock, log, bus: new EventBus(), kv: new KvStore(db), sync: new CompanySync() },
+      db,
+      clock,
+      log,
+      bus: new EventBus(),
+      kv: new KvStore(db),
+      sync: new CompanySync(),
       agents: { list: () => [], get: () => undefined },
       accounts: { list: () => [] },
       tasks: { list: () => [] },
@@ -74,7 +79,11 @@ export class HonestPc {
     known.pcs = new CompanyPcs(services);
     known.pwa = { pairPhone: (phone: PairedPhone) => this.#pairPhone(phone) };
     known.devices = {
-      ...{ hooks: {}, linked() {}, followRights() {}, revoke, emit: (device: string) => services.pcs.emit(device) },
+      hooks: {},
+      linked() {},
+      followRights() {},
+      revoke,
+      emit: (device: string) => services.pcs.emit(device),
       register: (method: string, handler: Method) => Object.assign(this.methods, { [method]: handler }),
       isOnline: (device: string) => this.online.has(device),
       call: (device: string, method: string, params: unknown) => network.call(this, device, method, params),
@@ -82,7 +91,12 @@ export class HonestPc {
     const own = { self: true, publicKey: key, fingerprint: sha256Hex(publicKey), pairedAt: clock.now() };
     services.pcs.store.upsert(testDevice(name, { id, ...own }));
     known.numbers = new Numbers({
-      ...{ db, clock, log, bus: services.bus, stampIds: true, ownerName: () => '' },
+      db,
+      clock,
+      log,
+      bus: services.bus,
+      stampIds: true,
+      ownerName: () => '',
       paths: { data: network.folder, workspace: network.folder },
       betweenTurns: async (step) => step(),
     });

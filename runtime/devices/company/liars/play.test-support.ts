@@ -26,11 +26,25 @@ export interface Script {
 
 /** How often each happens. */
 const honest = {
-  ...{ meet: 8, 'add a device': 3, 'add for another': 1, remove: 2, role: 2, rename: 2, hire: 3, 'let go': 1 },
-  ...{ invite: 1, claim: 1 },
+  meet: 8,
+  'add a device': 3,
+  'add for another': 1,
+  remove: 2,
+  role: 2,
+  rename: 2,
+  hire: 3,
+  'let go': 1,
+  invite: 1,
+  claim: 1,
 };
 const hostile = {
-  ...{ steal: 2, pose: 1, 'tell lists': 8, 'answer lists': 5, 'tell units': 4, 'tell state': 3, 'send a thief': 3 },
+  steal: 2,
+  pose: 1,
+  'tell lists': 8,
+  'answer lists': 5,
+  'tell units': 4,
+  'tell state': 3,
+  'send a thief': 3,
   'answer state': 2,
 };
 

@@ -143,7 +143,7 @@ export class TurnUpdates {
     this.ranCommand ||= kind === 'execute';
     const name = ownToolNames.get(kind) ?? (firstChars(title, 60) || 'tool');
     const paths = fileKinds.includes(kind) ? callPaths(call).slice(0, 50) : undefined;
-    const args = dropUndefined({ command: callCommand(call), ...input, paths });
+    const args: JsonObject = dropUndefined({ command: callCommand(call), ...input, paths });
     const about = {
       ...(kind === 'fetch' && { shows: 'outside' as const }),
       ...(title && { title: firstChars(title, 120) }),

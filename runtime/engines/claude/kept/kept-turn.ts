@@ -38,10 +38,16 @@ export async function startKept(state: ClaudeState, program: CliExecutable, requ
   const files = new TempFiles(options.promptsDir, `claude-kept-${ref.slice(0, 8)}`);
   const args = [
     ...program.prefixArgs,
-    ...[...printArgs, '--include-partial-messages'],
+    ...printArgs,
+    '--include-partial-messages',
     ...modelArgs(request, noEffort),
     ...systemPromptArgs(await files.write('.prompt.md', request.system.stable)),
-    ...[...noMcpArgs, '--permission-prompts', 'none', '--no-session-persistence', '--session-id', ref],
+    ...noMcpArgs,
+    '--permission-prompts',
+    'none',
+    '--no-session-persistence',
+    '--session-id',
+    ref,
     ...schemaArgs(request.outputSchema),
   ];
   const env = agentIdentityEnv(envFor(options, account, { ...turnVariables, ...toolTurnVariables }));

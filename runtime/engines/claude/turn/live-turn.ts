@@ -92,7 +92,10 @@ export class LiveTurn {
       if (left) return left.take(line);
       if (over.aborted || isQuestion?.(line) || isCheckSet(line)) return;
       const answer = answerPrompt(line, true);
-      if (answer) return void this.#write(answer);
+      if (answer) {
+        this.#write(answer);
+        return;
+      }
       this.#take(line);
       if (over.aborted && this.#leavesCommands) {
         left = new LeftProcess(lease, this.#parser.state.background, request.mask);

@@ -41,7 +41,9 @@ export async function turnLaunch(
   const ownTools = permissions && !request.readOnly ? allowedNativeTools() : [];
   const args = [
     ...program.prefixArgs,
-    ...[...printArgs, '--include-partial-messages', '--replay-user-messages'],
+    ...printArgs,
+    '--include-partial-messages',
+    '--replay-user-messages',
     ...modelArgs(request, noEffort),
     ...systemPromptArgs(promptFile, ownTools, permissions?.settings),
     ...(hasTools && (await sessions.transcripts.thinkingDisplay()) ? ['--thinking-display', 'summarized'] : []),

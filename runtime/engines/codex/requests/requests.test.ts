@@ -52,8 +52,11 @@ test.each([
   const gateAll = async (requests: unknown[]) => ({ ok: asked.push(...requests) > 0 });
   const approvals = new CodexApprovals(
     {
-      ...{ gateAll, commandFacts: () => ({}), withAddress: (step: object) => step },
-      ...{ mayStep: async () => true, maskedStepRefusal() {} },
+      gateAll,
+      commandFacts: () => ({}),
+      withAddress: (step: object) => step,
+      mayStep: async () => true,
+      maskedStepRefusal() {},
     } as never,
     { agentId: 'ada', runId: 'run' },
     'yes',

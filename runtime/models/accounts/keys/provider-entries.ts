@@ -47,7 +47,7 @@ export class ProviderEntries {
     settings.fromDisk();
     const isTaken = (id: string) => this.has(id) || !!this.accounts.get(id);
     const id = freeEntryId(fields, isTaken, secrets.store.pc);
-    const entry = dropUndefined({
+    const entry: JsonObject = dropUndefined({
       name: label,
       protocol: isMediaProvider(provider) ? undefined : protocolFor(provider),
       url: (baseUrl ?? defaultBaseUrl(provider))?.replace(/\/+$/, ''),

@@ -25,7 +25,11 @@ const stripped: Partial<Record<string, (login: JsonObject) => JsonObject>> = {
   },
   claude: ({ claudeAiOauth }) => ({ claudeAiOauth: { ...asObject(claudeAiOauth), expiresAt: 1 } }),
   'gemini-cli': ({ refresh_token, scope, token_type }) => ({
-    ...{ refresh_token, scope, token_type, access_token: ended, expiry_date: 1 },
+    refresh_token,
+    scope,
+    token_type,
+    access_token: ended,
+    expiry_date: 1,
   }),
 };
 

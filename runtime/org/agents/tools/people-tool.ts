@@ -31,7 +31,7 @@ export const listPeopleTool = defineTool({
   },
 });
 
-function listedPerson(context: ToolContext, { id, name, role, title, managerId, status }: Person) {
+function listedPerson(context: ToolContext, { id, name, role, title, managerId, status }: Person): JsonObject {
   return dropUndefined({
     id,
     name: id === humanId ? displayNameOf(context, id) : name,

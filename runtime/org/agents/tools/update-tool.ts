@@ -98,7 +98,14 @@ function checkedChanges(
   const deviceId = device === undefined ? undefined : readDevice(context, agent, device);
   const worksOn = deviceId === undefined ? agent.deviceId : (deviceId ?? undefined);
   return dropUndefined({
-    ...{ name, role, mode, skills, team, look, voice, deviceId },
+    name,
+    role,
+    mode,
+    skills,
+    team,
+    look,
+    voice,
+    deviceId,
     homes: homes && readHomes(context, agent, homes, worksOn),
     managerId: managerId === '' || managerId === humanId ? null : managerId,
     spaceId: spaceId === undefined ? undefined : requireActiveSpace(context.services, spaceId).id,

@@ -63,12 +63,16 @@ test('an export holds every settled line by month, masked, and each stored file 
     members: [{ name: 'Owner' }, { name: 'Mara', role: 'lead' }, { name: 'Ann', leftAt: first.createdAt + 1 }],
   });
   expect(linesOf(join(dir, folder, 'messages/2026-03.jsonl'))[0]).toEqual({
-    ...{ id: first.id, seq: 1, kind: 'text', level: 'important', body: 'It is [masked]!', attachments },
-    ...{
-      author: { id: 'human', kind: 'human', name: 'Owner' },
-      createdAt: first.createdAt,
-      editedAt: services.clock.now(),
-    },
+    id: first.id,
+    seq: 1,
+    kind: 'text',
+    level: 'important',
+    body: 'It is [masked]!',
+    attachments,
+
+    author: { id: 'human', kind: 'human', name: 'Owner' },
+    createdAt: first.createdAt,
+    editedAt: services.clock.now(),
   });
   expect(readFileSync(join(dir, `${folder}-2/messages/2026-03.jsonl`), 'utf8')).not.toContain(apiKey);
   expect(basename((await exported(services, [twin])).dir)).toBe(`${basename(dir)}-2`);

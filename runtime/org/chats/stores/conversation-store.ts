@@ -2,12 +2,14 @@ import { boolToInt, jsonList, orNull, type Row, textOrUndefined, toJson } from '
 import { humanId } from '../../../../common/ids.ts';
 import {
   type Conversation,
+  chatForm,
   conversationFromRow,
   type Member,
   memberFromRow,
 } from '../../../../common/records/conversation.ts';
 import type { Attachment, Draft } from '../../../../common/records/message.ts';
 import type { Database } from '../../../storage/database.ts';
+import { insertRow, updateRow } from '../../../storage/write-row.ts';
 import { noticedLine } from './line-conditions.ts';
 
 interface ChatFilter {
@@ -52,19 +54,12 @@ export class ConversationStore {
   }
 
   insert(chat: Conversation): void {
-    this.db.run(
-      `INSERT INTO conversations (title, title_named, space_id, pinned, settings, updated_at, archived_at, id,
-         created_by, last_message_at, last_seq, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      [...changeable(chat), chat.id, chat.createdBy, orNull(chat.lastMessageAt), chat.lastSeq, chat.createdAt],
-    );
+    const lines = { last_message_at: orNull(chat.lastMessageAt), last_seq: chat.lastSeq };
+    insertRow(this.db, 'conversations', { ...chatForm.store(chat), ...lines });
   }
 
   update(chat: Conversation): void {
-    this.db.run(
-      `UPDATE conversations SET title = ?, title_named = ?, space_id = ?, pinned = ?, settings = ?, updated_at = ?,
-         archived_at = ? WHERE id = ?`,
-      [...changeable(chat), chat.id],
-    );
+    updateRow(this.db, 'conversations', chatForm.store(chat), ['created_by', 'created_at']);
   }
 
   /** Call it inside the transaction that inserts the line. A quiet line leaves the chat's place in the list. */
@@ -260,17 +255,4 @@ function draftFromRow(row: Row): Draft {
 /** People first among those who joined together. Members are read for every line, and SQLite's sorter costs more. */
 function byJoining(a: Member, b: Member): number {
   return a.joinedAt - b.joinedAt || Number(b.kind === 'human') - Number(a.kind === 'human');
-}
-
-function changeable(chat: Conversation) {
-  const { title, titleNamed, spaceId, pinned, settings, updatedAt, archivedAt } = chat;
-  return [
-    title,
-    boolToInt(titleNamed),
-    orNull(spaceId),
-    boolToInt(pinned),
-    toJson(settings),
-    updatedAt,
-    orNull(archivedAt),
-  ];
 }

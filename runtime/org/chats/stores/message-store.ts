@@ -1,13 +1,14 @@
 import { clamp } from '../../../../common/clamp.ts';
-import { boolToInt, orNull, toJson } from '../../../../common/columns.ts';
+import { orNull, toJson } from '../../../../common/columns.ts';
 import type { Stay } from '../../../../common/records/conversation.ts';
-import { type Message, messageFromRow } from '../../../../common/records/message.ts';
+import { lineForm, type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { foldText } from '../../../../common/text/fold-text.ts';
 import { ftsQuery } from '../../../../common/text/search-text.ts';
 import { formerChatIds } from '../../../numbers/restamp/former-ids.ts';
 import { mayHoldApp } from '../../../storage/data-file/add-indexes.ts';
 import type { Database, SqlParams, SqlValue } from '../../../storage/database.ts';
 import { insideQuery } from '../../../storage/words-inside.ts';
+import { insertRow, updateRow } from '../../../storage/write-row.ts';
 import { messageIdFor } from '../lines/message-id.ts';
 import { isBuried } from './conversation-store.ts';
 import { callRecord } from './line-conditions.ts';
@@ -31,6 +32,7 @@ const isInTimes = 'EXISTS (SELECT 1 FROM json_each(?) WHERE created_at >= value 
 const sweptLines = 20_000;
 /** Runs of other PCs come with the records of their agents, and name their PC. */
 const isOfRunHere = 'EXISTS (SELECT 1 FROM runs WHERE id = m.run_id AND device_id IS NULL)';
+const lasting = ['conversation_id', 'author_id', 'author_kind', 'reply_to', 'run_id', 'task_id'];
 export const maxPage = 500;
 const maxHits = 200;
 const mayHoldFiles = "(attachments <> '[]' OR instr(body, char(96, 96, 96)) OR instr(body, '~~~'))";
@@ -82,32 +84,12 @@ export class MessageStore {
   }
 
   insert(line: Message): void {
-    const { lastInsertRowid } = this.db.run(
-      `INSERT INTO messages (body, state, meta, edited_at, attachments, mentions, kind, silent, priority, created_at,
-         id, conversation_id, seq, author_id, author_kind, reply_to, run_id, task_id)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      [
-        ...changeable(line),
-        line.id,
-        line.conversationId,
-        line.seq,
-        line.authorId,
-        line.authorKind,
-        orNull(line.replyTo),
-        orNull(line.runId),
-        orNull(line.taskId),
-      ],
-    );
-    this.addToIndex(lastInsertRowid, line);
+    this.addToIndex(insertRow(this.db, 'messages', { ...lineForm.store(line), seq: line.seq }), line);
   }
 
   update(line: Message): void {
     this.db.tx(() => {
-      this.db.run(
-        `UPDATE messages SET body = ?, state = ?, meta = ?, edited_at = ?, attachments = ?, mentions = ?, kind = ?,
-           silent = ?, priority = ?, created_at = ? WHERE id = ?`,
-        [...changeable(line), line.id],
-      );
+      updateRow(this.db, 'messages', lineForm.store(line), lasting);
       this.index(line);
     });
   }
@@ -354,19 +336,4 @@ export class MessageStore {
 function messageSearchText({ kind, state, body, attachments }: Message): string {
   if (kind === 'status' || state === 'streaming') return '';
   return foldText([body, ...attachments.map(({ name }) => name)].join(' ')).trim();
-}
-
-function changeable(line: Message) {
-  return [
-    line.body,
-    line.state,
-    toJson(line.meta),
-    orNull(line.editedAt),
-    toJson(line.attachments),
-    toJson(line.mentions),
-    line.kind,
-    boolToInt(line.silent),
-    line.priority,
-    line.createdAt,
-  ];
 }

@@ -92,7 +92,10 @@ async function sendTo(context: ToolContext, to: string, { force, ...line }: Line
     to,
     'chat.list shows mine; chat.direct opens my 1:1 with a colleague',
   );
-  if ('refusal' in target) return void outcome.failed.push({ to, why: target.refusal });
+  if ('refusal' in target) {
+    outcome.failed.push({ to, why: target.refusal });
+    return;
+  }
 
   const { chatId, taskId } = target;
   const newLines = force || taskId ? [] : preSendLook(context, chatId);

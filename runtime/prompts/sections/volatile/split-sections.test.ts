@@ -13,14 +13,35 @@ async function splitCompany() {
   const chatId = chat([mara], { title: 'Trips' });
   const group = (id: string, more: Partial<SplitGroup> = {}) =>
     store.saveGroup({
-      ...{ id, agentId: mara, parentRunId: 'r', conversationId: chatId, thread: 'main', goal: 'Plan the trip' },
-      ...{ ultra: false, status: 'running', parts: 0, createdAt: clock.now(), ...more },
+      id,
+      agentId: mara,
+      parentRunId: 'r',
+      conversationId: chatId,
+      thread: 'main',
+      goal: 'Plan the trip',
+      ultra: false,
+      status: 'running',
+      parts: 0,
+      createdAt: clock.now(),
+      ...more,
     });
   const part = (groupId: string, idx: number, more: Partial<SplitPart> = {}) => {
     const id = `spl_${groupId}_${idx}`;
     store.saveSplit({
-      ...{ id, groupId, agentId: mara, idx, of: 0, title: `Part ${idx}`, brief: '', context: 'brief', after: [] },
-      ...{ worktree: false, status: 'running', attempts: 1, createdAt: 1, ...more },
+      id,
+      groupId,
+      agentId: mara,
+      idx,
+      of: 0,
+      title: `Part ${idx}`,
+      brief: '',
+      context: 'brief',
+      after: [],
+      worktree: false,
+      status: 'running',
+      attempts: 1,
+      createdAt: 1,
+      ...more,
     });
     return runs.start({ agentId: mara, trigger: 'split', splitId: id, model: 'x:m', effort: 'high' }).id;
   };

@@ -1,5 +1,5 @@
 import { lookup } from 'node:dns';
-import { get as httpGet, type IncomingMessage } from 'node:http';
+import { get as httpGet, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
 import { get as httpsGet } from 'node:https';
 import type { LookupFunction } from 'node:net';
 import { dropUndefined } from '../../../../common/columns.ts';
@@ -27,7 +27,11 @@ const publicLookup: LookupFunction = (host, { all }, answer) =>
 /** One GET of a checked URL. A stand-in is asked for `/<host>/<path>` in place of the site. */
 export async function publicRequest(url: URL, options: DownloadOptions, standIn?: string): Promise<Hop> {
   const { maxBytes, signal, authorization } = options;
-  const headers = dropUndefined({ 'user-agent': 'Tamsel-skill-install', 'accept-encoding': 'identity', authorization });
+  const headers: OutgoingHttpHeaders = dropUndefined({
+    'user-agent': 'Tamsel-skill-install',
+    'accept-encoding': 'identity',
+    authorization,
+  });
   const request = { headers, signal, agent: false };
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
     const sent = standIn

@@ -144,8 +144,12 @@ test('a colleague attaches a file only after uploading it into that chat, under 
   const stored = await services.files.put(bytes, 'salaries.txt');
   const upload = (conversationId: string) =>
     personUpload(services, services.people.require(pia.id), 'dev_1', {
-      ...{ uploadId: newId('up'), index: 0, bytes, final: true },
-      ...{ name: '../up/con.a?b.pdf. ', conversationId },
+      uploadId: newId('up'),
+      index: 0,
+      bytes,
+      final: true,
+      name: '../up/con.a?b.pdf. ',
+      conversationId,
     });
   const attaching = (conversationId: string, fileId = stored.id) => ({
     conversationId,

@@ -13,9 +13,10 @@ export interface PatternEntry {
   text?: string;
 }
 
-export type PatternView = ReturnType<typeof patternView>;
+export type PatternView = Omit<PatternEntry, 'summary' | 'text'> &
+  Omit<PatternSummary, 'roles'> & { agentCount: number };
 
-export function patternView({ id, source, summary, provenance, updatedAt }: PatternEntry) {
+export function patternView({ id, source, summary, provenance, updatedAt }: PatternEntry): PatternView {
   const { roles, ...facts } = summary;
   return dropUndefined({ id, ...facts, source, provenance, agentCount: roles, updatedAt });
 }

@@ -46,7 +46,10 @@ export async function serveStoredFile(
   const path = services.files.path(sha256);
   const { size } = await storedBytes(services, path, sha256);
   const headers = headersOf(file, isSaved ? 'attachment' : 'inline');
-  if (request.headers['if-none-match'] === headers.ETag) return void response.writeHead(304, headers).end();
+  if (request.headers['if-none-match'] === headers.ETag) {
+    response.writeHead(304, headers).end();
+    return;
+  }
   const range = parseByteRange(request.headers.range, size);
   if (range === 'invalid') {
     throw new HttpError(416, 'bad_request', 'Range not satisfiable.', { 'Content-Range': `bytes */${size}` });

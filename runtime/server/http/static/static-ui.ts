@@ -43,7 +43,10 @@ export class StaticUi {
       const stats = await regularFile(file);
       if (!stats) continue;
       const headers = staticHeaders(relative(this.root, file).replaceAll(sep, '/'), stats);
-      if (request.headers['if-none-match'] === headers.ETag) return void response.writeHead(304, headers).end();
+      if (request.headers['if-none-match'] === headers.ETag) {
+        response.writeHead(304, headers).end();
+        return;
+      }
       response.writeHead(200, { ...headers, 'Content-Length': stats.size });
       return sendFileBytes(response, file, 0, stats.size - 1);
     }

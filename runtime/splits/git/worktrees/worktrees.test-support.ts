@@ -37,8 +37,16 @@ export async function splitRepository() {
 
   const store = new SplitStore(services.db);
   const group = {
-    ...{ id: 'sgr_1', agentId: mara, parentRunId: 'run', thread: 'main', goal: 'A site' },
-    ...{ ultra: false, status: 'running', parts: 0, createdAt: 1, cwd: site },
+    id: 'sgr_1',
+    agentId: mara,
+    parentRunId: 'run',
+    thread: 'main',
+    goal: 'A site',
+    ultra: false,
+    status: 'running',
+    parts: 0,
+    createdAt: 1,
+    cwd: site,
   } satisfies SplitGroup;
   store.saveGroup(group);
 
@@ -47,8 +55,19 @@ export async function splitRepository() {
     const idx = store.listSplits({ groupId: group.id }).length + 1;
     const id = `spl_abcdefg${idx}`;
     store.saveSplit({
-      ...{ id, groupId: group.id, agentId: mara, idx, of: 0, title, brief: '' },
-      ...{ context: 'brief', after: [], worktree: true, status: 'running', attempts: 1, createdAt: 1 },
+      id,
+      groupId: group.id,
+      agentId: mara,
+      idx,
+      of: 0,
+      title,
+      brief: '',
+      context: 'brief',
+      after: [],
+      worktree: true,
+      status: 'running',
+      attempts: 1,
+      createdAt: 1,
     });
     return stored(store.getSplit(id));
   };

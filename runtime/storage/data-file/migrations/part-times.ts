@@ -7,7 +7,14 @@ type Noted = Record<string, { at: number; h: string }>;
 
 const maxPlain = 100;
 const tablesWithParts = [
-  ...['accounts', 'agents', 'calendar_events', 'conversations', 'people', 'schedules', 'spaces', 'tasks'],
+  'accounts',
+  'agents',
+  'calendar_events',
+  'conversations',
+  'people',
+  'schedules',
+  'spaces',
+  'tasks',
 ];
 
 /**

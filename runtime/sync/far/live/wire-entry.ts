@@ -14,17 +14,42 @@ const maxChats = 20;
 const maxEntryChars = 4000;
 
 const keys: Record<string, string> = {
-  ...{ runId: 'i', agentId: 'a', conversationId: 'c', taskId: 'k', note: 'n', startedAt: 't', model: 'o' },
-  ...{ modelName: 'm', effort: 'e', engine: 'g', temperature: 'tp', temperatureSent: 'ts', origin: 'r' },
-  ...{ split: 'sp', fold: 'f', step: 'p', chats: 'ch' },
+  runId: 'i',
+  agentId: 'a',
+  conversationId: 'c',
+  taskId: 'k',
+  note: 'n',
+  startedAt: 't',
+  model: 'o',
+  modelName: 'm',
+  effort: 'e',
+  engine: 'g',
+  temperature: 'tp',
+  temperatureSent: 'ts',
+  origin: 'r',
+  split: 'sp',
+  fold: 'f',
+  step: 'p',
+  chats: 'ch',
 };
 const names = Object.fromEntries(Object.entries(keys).map(([name, key]) => [key, name]));
 
 /** What a page reads of an entry, and as what. */
 const kinds = {
-  ...{ conversationId: 'string', taskId: 'string', note: 'string', step: 'string', model: 'string' },
-  ...{ modelName: 'string', effort: 'string', engine: 'string', waitsOn: 'string' },
-  ...{ temperature: 'number', temperatureSent: 'boolean', background: 'boolean', origin: 'object', split: 'object' },
+  conversationId: 'string',
+  taskId: 'string',
+  note: 'string',
+  step: 'string',
+  model: 'string',
+  modelName: 'string',
+  effort: 'string',
+  engine: 'string',
+  waitsOn: 'string',
+  temperature: 'number',
+  temperatureSent: 'boolean',
+  background: 'boolean',
+  origin: 'object',
+  split: 'object',
 } as const;
 
 export function entryWire(activity: object): WireEntry | undefined {
@@ -62,7 +87,10 @@ export function activityOn(deviceId: string, entry: WireEntry): LiveActivity {
   const read = Object.entries(kinds).filter(([name, kind]) => typeof named[name] === kind && named[name] !== null);
   return {
     ...Object.fromEntries(read.map(([name]) => [name, named[name]])),
-    ...{ runId: entry.i, agentId: entry.a, startedAt: entry.t, deviceId },
+    runId: entry.i,
+    agentId: entry.a,
+    startedAt: entry.t,
+    deviceId,
     chats: Array.isArray(entry.ch) ? entry.ch.filter((id) => typeof id === 'string').slice(0, maxChats) : [],
   };
 }

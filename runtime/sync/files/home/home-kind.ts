@@ -90,7 +90,10 @@ export class HomeProjectsKind implements OutsideKind {
     const named = parseHomeKey(key);
     if (!named) throw new Error('not a home project file');
     const { agentId } = named;
-    if ('pc' in named) return void this.#words.hear(key, asText(state.why));
+    if ('pc' in named) {
+      this.#words.hear(key, asText(state.why));
+      return;
+    }
     const { folder, mirror } = this.#open(agentId) ?? {};
     if (!folder || !mirror) throw new Error('the home project is not mirrored here yet');
     if (folder.home !== state.home) throw new Error('the home project is another folder here');

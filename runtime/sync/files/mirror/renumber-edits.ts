@@ -37,8 +37,11 @@ function renumberWords(db: Database, devices: NumberMap): void {
   }
   for (const row of db.all('DELETE FROM kv WHERE ns IN (?, ?) RETURNING ns, key, value, updated_at', wordNamespaces))
     db.run('INSERT OR REPLACE INTO kv VALUES (?, ?, ?, ?)', [
-      ...([row.ns, renamed(row.key), row.value, row.updated_at] as SqlValue[]),
-    ]);
+      row.ns,
+      renamed(row.key),
+      row.value,
+      row.updated_at,
+    ] as SqlValue[]);
 }
 
 function namesAny({ vv, by, seenHere }: FileVersion, devices: NumberMap): boolean {

@@ -77,7 +77,9 @@ function readWindow({ name, windowMinutes, usedPercent, resetsAt }: JsonObject):
   const isWhole = isTextUpTo(maxName, name) && (resetsAt === undefined || asNumber(resetsAt) !== undefined);
   if (!isWhole || minutes === undefined || used === undefined) return undefined;
   return dropUndefined({
-    ...{ name: asText(name), windowMinutes: minutes, usedPercent: clamp(used, 0, 100) },
+    name: asText(name),
+    windowMinutes: minutes,
+    usedPercent: clamp(used, 0, 100),
     resetsAt: asNumber(resetsAt),
   });
 }

@@ -24,8 +24,13 @@ export function factsOf({ group, rows }: Entry): JsonObject {
   const [row] = rows;
   const { label, kind, description, tags, source, route } = (group ?? row) as GroupRow | SecretRow;
   return dropUndefined({
-    ...{ group: group !== undefined, label, kind, description: description ?? '', tags },
-    ...{ source: source || undefined, route: route || undefined },
+    group: group !== undefined,
+    label,
+    kind,
+    description: description ?? '',
+    tags,
+    source: source || undefined,
+    route: route || undefined,
     fields: group ? rows.map(({ id, field, kind: of }) => ({ id, field: field ?? '', kind: of })) : [],
     sealed: canonicalHash(rows.map(({ id, cipher }) => [id, cipher ? Buffer.from(cipher).toString('base64') : ''])),
   });

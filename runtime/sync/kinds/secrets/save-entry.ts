@@ -13,7 +13,9 @@ export async function saveEntry(
   const stored = entryOf(secrets, key);
   const staysInPayment = guardsPayment(security.current()) && stored !== undefined && leavesPayment(stored, state);
   const filed = {
-    ...{ id: key, label: asText(state.label), description: asText(state.description) },
+    id: key,
+    label: asText(state.label),
+    description: asText(state.description),
     tags: Array.isArray(state.tags) ? state.tags.map(String) : [],
     // Empty, for one that is left out would stay.
     source: asText(state.source),
@@ -27,7 +29,9 @@ export async function saveEntry(
   const fields = asObjects(state.fields)
     .filter(({ id, value }) => asText(value) || had.includes(asText(id)))
     .map(({ id, field, kind, value }) => ({
-      ...{ id: asText(id) || undefined, field: asText(field), kind: asText(kind) },
+      id: asText(id) || undefined,
+      field: asText(field),
+      kind: asText(kind),
       value: asText(value) || undefined,
     }));
   const remove = had.filter((id) => !fields.some((field) => field.id === id));

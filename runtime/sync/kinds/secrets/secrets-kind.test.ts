@@ -10,7 +10,10 @@ import { type TestPc, twoPcs } from '../two-pcs.test-support.ts';
 
 const plain = ({ secrets }: TestPc, id: string) => secrets.use(id, systemId);
 const login = (label: string, password: string) => ({
-  ...{ id: 'sgr_bank', label, kind: 'login', source: 'https://bank.example.com' },
+  id: 'sgr_bank',
+  label,
+  kind: 'login',
+  source: 'https://bank.example.com',
   fields: [
     { id: 'sec_user', field: 'username', kind: 'text', value: 'sam' },
     { id: 'sec_pass', field: 'password', kind: 'password', value: password },

@@ -9,7 +9,8 @@ const ownKeys = [
   ...['sidebarOpen', 'sidebarWidth', 'workspaceOpen', 'workspaceWidth', 'memoryAwareTurns'].map(
     (name) => `preferences.${name}`,
   ),
-  ...['calls.audioPort', 'calls.audioPortNumber'],
+  'calls.audioPort',
+  'calls.audioPortNumber',
 ];
 
 /** These keys of a section travel together. Each of the others travels by itself. */
@@ -19,8 +20,19 @@ const groups: Partial<Record<SettingsSection, string[]>> = {
   notifications: ['enabled', 'sound', 'quietHours', 'pushFor'],
   voice: ['ttsVoice', 'vocabulary', 'realtime', 'talker', 'localStt', 'localTts'],
   routing: [
-    ...['work', 'decision', 'voice', 'stt', 'tts', 'speech', 'image', 'video', 'music', 'sound', 'embeddings'],
-    ...['costMode', 'allowPaidFallback'],
+    'work',
+    'decision',
+    'voice',
+    'stt',
+    'tts',
+    'speech',
+    'image',
+    'video',
+    'music',
+    'sound',
+    'embeddings',
+    'costMode',
+    'allowPaidFallback',
   ],
   day: ['workStart', 'workEnd', 'bufferMin', 'planAt', 'aiHelps'],
   calendar: ['googleClientId', 'googleSecretId'],

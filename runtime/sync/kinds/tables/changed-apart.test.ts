@@ -98,14 +98,19 @@ test('of one record each PC’s change stays, whichever part was changed later',
     expect([chats.get(chat)?.title, chats.members(chat).length]).toEqual(['Lift-off', 2]);
     expect(agents.get(ben)?.name).toBe('Benno');
     expect(tasks.get(task)).toMatchObject({
-      ...{ title: 'Ship it', status: 'done', private: true, doneWhen: 'It left', notes: 'By train' },
+      title: 'Ship it',
+      status: 'done',
+      private: true,
+      doneWhen: 'It left',
+      notes: 'By train',
       ledger: { checklist: [{ text: 'Pack' }] },
     });
     expect(tasks.get(given)).toMatchObject({ assigneeId: ben, priority: 2 });
     expect(chats.get(chat)?.settings).toMatchObject({ notifications: 'off', history: 'full' });
     expect(people.get(ann)).toMatchObject({ name: 'Anna', title: 'Sales' });
     expect(db.get('SELECT title, payload FROM schedules WHERE id = ?', [schedule])).toEqual({
-      ...{ title: 'Stand-up', payload: '{}' },
+      title: 'Stand-up',
+      payload: '{}',
     });
   }
   expect(laptop.agents.get(ben)?.deviceId).toBe(homeId);

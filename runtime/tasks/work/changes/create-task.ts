@@ -1,6 +1,7 @@
 import { dropUndefined, setFields } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
+import { type Changeable, changeable } from '../../../../common/methods/task-fields.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { newRecordId } from '../../../numbers/new-record-id.ts';
 import type { Services } from '../../../services.ts';
@@ -61,6 +62,7 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
   const dependencies = dependsOn?.length ? validateDependencies(services, undefined, quest?.id, dependsOn) : undefined;
 
   const task: Task = {
+    ...wordsOf(input),
     id: newRecordId(services.db, 'task', now, createdBy),
     kind: input.kind ?? 'todo',
     title: input.title.trim(),
@@ -81,9 +83,7 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
     spaceId: spaceOfNewTask(services, input, quest),
     origin: originOfNewTask(services, input, quest),
     at: input.at === undefined ? prepared.at : Math.round(input.at),
-    minutes: input.minutes,
     private: input.private || undefined,
-    doneWhen: input.doneWhen,
     widget: prepared.widget,
     files: input.files?.length ? structuredClone(input.files) : undefined,
     createdAt: now,
@@ -92,4 +92,9 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
   if (dependencies) applyDependencies(services, task, dependencies, now);
   markRungWhenPast(task, undefined, now);
   return dropUndefined(task);
+}
+
+function wordsOf(input: NewTask): Pick<NewTask, Changeable> {
+  const words = Object.values(changeable).map((field) => [field, input[field]]);
+  return Object.fromEntries(words) as Pick<NewTask, Changeable>;
 }

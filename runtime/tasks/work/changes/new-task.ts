@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
+import type { Changeable } from '../../../../common/methods/task-fields.ts';
 import { chatOrigin, normalizeOrigin, type Origin, origins } from '../../../../common/origin.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { AssigneeKind, Task, WaitingOn } from '../../../../common/records/task.ts';
@@ -11,7 +12,7 @@ import type { Services } from '../../../services.ts';
 import { answersNow, colleaguesNow } from '../../../visibility/turn-now.ts';
 import type { RepeatedWords } from '../giving/repeated-words.ts';
 
-type Content = 'notes' | 'kind' | 'priority' | 'at' | 'minutes' | 'doneWhen' | 'widget' | 'files' | 'dependsOn';
+type Content = Changeable | 'kind' | 'widget' | 'files' | 'dependsOn';
 type Placing = 'parentId' | 'assigneeKind' | 'assigneeId' | 'assignedBy' | 'spaceId' | 'origin';
 
 /** A wait as a caller gives it; its start is the service's to set. */

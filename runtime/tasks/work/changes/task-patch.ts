@@ -1,4 +1,5 @@
 import { dropUndefined, setFields } from '../../../../common/columns.ts';
+import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { addFact, maxFacts } from '../../../../common/tasks/facts.ts';
@@ -6,17 +7,11 @@ import { planSteps, type StepInput, storeSteps } from '../../../../common/tasks/
 import { agentOwnerOf, isClosedStatus, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import type { NewWait } from './new-task.ts';
 
-type Copied = 'title' | 'notes' | 'priority' | 'sort' | 'widget' | 'kind';
-
-/** Null removes a value. */
+/** What a page sends, and what only the runtime itself says. Null removes a value. */
 export interface TaskPatch
-  extends Partial<Pick<Task, Copied | 'dependsOn'>>,
-    Pick<TaskLedger, 'plan' | 'facts' | 'doneCount'> {
-  doneWhen?: string | null;
-  at?: number | null;
-  minutes?: number | null;
-  parentId?: string | null;
-  private?: boolean;
+  extends Omit<ParamsOf<'tasks.update'>['patch'], 'status'>,
+    Pick<Partial<Task>, 'widget'>,
+    Pick<TaskLedger, 'facts' | 'doneCount'> {
   checklist?: StepInput[];
   fact?: string;
   /** Work ends through `finish`. */
@@ -27,15 +22,20 @@ export interface TaskPatch
 // Each of these writes into the task and says whether the work has moved by it.
 
 export function patchFields(task: Task, patch: TaskPatch): boolean {
-  const { title, notes, priority, sort, widget, kind, at, doneWhen, minutes, parentId } = patch;
   const before = { ...task };
-  setFields(task, dropUndefined({ title, notes, priority, sort, widget, kind }));
-  if (doneWhen !== undefined) task.doneWhen = doneWhen ?? undefined;
-  if (at !== undefined) task.at = at === null ? undefined : Math.round(at);
-  if (minutes !== undefined) task.minutes = minutes ?? undefined;
-  if (parentId !== undefined) task.parentId = parentId ?? undefined;
-  if (patch.private !== undefined) task.private = patch.private || undefined;
+  setFields(task, valuesOf(patch));
+  if (task.at !== undefined) task.at = Math.round(task.at);
   return task.title !== before.title || task.notes !== before.notes || task.doneWhen !== before.doneWhen;
+}
+
+type Patchable = { [Name in keyof Task]: undefined extends Task[Name] ? Task[Name] | null : Task[Name] };
+
+/** What the patch says in the task's own fields. The rest is the ledger's and the state's, or takes a look at other tasks. */
+function valuesOf(patch: TaskPatch): Partial<Task> {
+  const { plan, checklist, facts, fact, doneCount, status, waitingOn, dependsOn, private: isPrivate, ...rest } = patch;
+  const values: Partial<Patchable> = dropUndefined(rest);
+  if (isPrivate !== undefined) values.private = isPrivate || null;
+  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, value ?? undefined]));
 }
 
 export function patchLedger({ ledger }: Task, patch: TaskPatch): boolean {

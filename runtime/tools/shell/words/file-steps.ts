@@ -22,9 +22,23 @@ export interface FileStep {
 }
 
 const verbs: Record<string, FileStep['verb']> = {
-  ...{ mv: 'move', cp: 'copy', rm: 'delete', rmdir: 'delete', mkdir: 'make' },
-  ...{ ls: 'list', stat: 'list', du: 'list', find: 'list', cat: 'read', head: 'read', tail: 'read', wc: 'read' },
-  ...{ md5sum: 'read', sha256sum: 'read', cmp: 'read', diff: 'read' },
+  mv: 'move',
+  cp: 'copy',
+  rm: 'delete',
+  rmdir: 'delete',
+  mkdir: 'make',
+  ls: 'list',
+  stat: 'list',
+  du: 'list',
+  find: 'list',
+  cat: 'read',
+  head: 'read',
+  tail: 'read',
+  wc: 'read',
+  md5sum: 'read',
+  sha256sum: 'read',
+  cmp: 'read',
+  diff: 'read',
 };
 /** What they get through a pipe they only show: the words that each takes besides its options. */
 const filters: Record<string, number> = { head: 0, tail: 0, wc: 0, sort: 0, uniq: 0, cut: 0, grep: 1, tr: 2 };

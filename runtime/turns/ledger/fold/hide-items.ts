@@ -40,12 +40,18 @@ export function hideInCopy(services: Services, agentId: string, thread: string, 
 
 function hideOlder(view: FoldView, value: string, keep: readonly string[], report: FoldReport): void {
   const border = view.resolve(value);
-  if (typeof border === 'string') return void report.refused.push(`${value} (${border})`);
+  if (typeof border === 'string') {
+    report.refused.push(`${value} (${border})`);
+    return;
+  }
   const kept = new Set(keep.map((id) => view.resolve(id)));
   const older = view
     .foldable()
     .filter((item) => item.order < border.order && item.state !== 'hidden' && !kept.has(item));
-  if (older.length === 0) return void report.said.push(`nothing to hide before ${border.itemId}`);
+  if (older.length === 0) {
+    report.said.push(`nothing to hide before ${border.itemId}`);
+    return;
+  }
   const ids = hideAll(view, older, report);
   const but = keep.length > 0 ? `, kept ${keep.join(', ')}` : '';
   report.said.push(`hidden ${ids.length} items before ${border.itemId} (${ids[0]}…${ids.at(-1)})${but}`);

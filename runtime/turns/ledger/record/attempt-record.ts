@@ -52,7 +52,10 @@ export class AttemptRecord {
     this.#write(() => {
       this.services.db.afterCommit(() => this.services.ledger.forgetAgain(this.about.runId));
       const pieces = inputPieces(this.services, { type: 'text', text }).map((piece) => ({ ...piece, quotes }));
-      if (!joins) return void this.#message(pieces);
+      if (!joins) {
+        this.#message(pieces);
+        return;
+      }
       for (const piece of pieces)
         this.#text({ ...piece, text: (piece.opens ? '\n\n' : '') + piece.text, opens: undefined });
     });

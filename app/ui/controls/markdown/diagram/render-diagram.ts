@@ -11,8 +11,17 @@ let drawn = 0;
 
 /** What a diagram's own settings may not change. */
 const fixedSettings = [
-  ...['secure', 'securityLevel', 'startOnLoad', 'maxTextSize', 'maxEdges', 'suppressErrorRendering', 'dompurifyConfig'],
-  ...['themeCSS', 'themeVariables', 'fontFamily', 'altFontFamily'],
+  'secure',
+  'securityLevel',
+  'startOnLoad',
+  'maxTextSize',
+  'maxEdges',
+  'suppressErrorRendering',
+  'dompurifyConfig',
+  'themeCSS',
+  'themeVariables',
+  'fontFamily',
+  'altFontFamily',
 ];
 
 export function cachedDiagram(source: string, theme: DiagramTheme): string | undefined {

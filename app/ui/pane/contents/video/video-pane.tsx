@@ -118,7 +118,9 @@ export function VideoPane({ tab: { conversationId, fileId } }: { tab: PanelTab<'
           {nameAndFacts(video)}
         </small>
         <div class="line">
-          {address && <CommentAtButton {...{ conversationId, video, videos, playheadMs }} />}
+          {address && (
+            <CommentAtButton conversationId={conversationId} video={video} videos={videos} playheadMs={playheadMs} />
+          )}
           {!isPcWindow && <SaveFileButton fileId={video.fileId} name={video.name} />}
         </div>
       </footer>

@@ -77,7 +77,14 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
     <div class="stack">
       <Rows>
         {planRowOrder.map((provider) => (
-          <PlanRows key={provider} {...{ provider, accounts, running, detection, connections }} />
+          <PlanRows
+            key={provider}
+            provider={provider}
+            accounts={accounts}
+            running={running}
+            detection={detection}
+            connections={connections}
+          />
         ))}
         {providerGroups(accounts).flatMap((group) => group.map((account) => keyRow(account, group)))}
         {keyVariables.map((name) => report?.envKeys.includes(name) && <EnvKeyRow key={name} envVar={name} />)}

@@ -43,7 +43,10 @@ export function mergeHeldCards(live: readonly WaitingCard[], held: readonly Held
 
 /** What is held after a refused answer; nothing after an ordinary failure, which is told. */
 export function answerFailure(error: unknown, { card, index }: HeldCard): HeldCard | undefined {
-  if (!failedWith(error, 'conflict')) return void toastError(error, 'Could not send the answer');
+  if (!failedWith(error, 'conflict')) {
+    toastError(error, 'Could not send the answer');
+    return;
+  }
   const current = errorDetails(error).card as WaitingCard | undefined;
   return current
     ? { card: current, index, notice: 'This question changed. Here is the current one.' }

@@ -13,7 +13,11 @@ beforeEach(() => {
 
 const device = { participant: 'device:pc', name: 'Desk', pc: 'pc1' };
 const record = (changes: Partial<CallRecord> = {}): CallRecord => ({
-  ...{ id: 'c1', startedAt: 0, lines: [], ...device, ...changes },
+  id: 'c1',
+  startedAt: 0,
+  lines: [],
+  ...device,
+  ...changes,
 });
 
 /** A page that talks with chats, whose runtime and voice the test plays. */
@@ -258,7 +262,8 @@ test.each<[where: string, started: object, toRead: 'written' | 'spoken' | 'nothi
   const { said, line, read } = await talkingIn({ started, toRead }, 'a');
   await line('ann', 'It comes on Thursday.', { meta: {} });
   await line('ann', 'On Thursday, she says.', {
-    ...{ id: 'said', silent: true },
+    id: 'said',
+    silent: true,
     meta: { call: { id: 'c1', voice: 'realtime', spoken: true } },
   });
   await read();

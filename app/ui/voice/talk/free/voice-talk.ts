@@ -74,7 +74,11 @@ export class VoiceTalk {
       refused: (talk, why) => this.#end(talk, why),
     });
     const follower = new ChatFollower({
-      ...{ reading: this.#reading, isOwn, nameOf, toRead, changed },
+      reading: this.#reading,
+      isOwn,
+      nameOf,
+      toRead,
+      changed,
       isFirst: (talk) => talk === this.#talks[0],
       ended: (talk, isLeft) => this.#callEnded(talk, isLeft ? undefined : callDropped),
     });

@@ -43,8 +43,29 @@ export async function chooseByPortal(
 export const titles = { files: 'Choose files', images: 'Choose photos and videos', folder: 'Choose a folder' };
 
 const pictureEndings = [
-  ...['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'heic', 'heif', 'svg', 'bmp', 'tif', 'tiff'],
-  ...['mp4', 'm4v', 'mov', 'webm', 'mkv', 'avi', 'mpg', 'mpeg', 'wmv', '3gp', 'ogv'],
+  'png',
+  'jpg',
+  'jpeg',
+  'gif',
+  'webp',
+  'avif',
+  'heic',
+  'heif',
+  'svg',
+  'bmp',
+  'tif',
+  'tiff',
+  'mp4',
+  'm4v',
+  'mov',
+  'webm',
+  'mkv',
+  'avi',
+  'mpg',
+  'mpeg',
+  'wmv',
+  '3gp',
+  'ogv',
 ];
 export const pictureFilter = {
   name: 'Photos and videos',

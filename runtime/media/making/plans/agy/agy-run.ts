@@ -34,8 +34,19 @@ const settingsOverride = JSON.stringify({
 
 export function agyArgs({ agent, timeoutMs }: AgyRun, prompt: string): string[] {
   return [
-    ...['--output-format', 'stream-json', '--disable-slash-commands', '--agent', agent.name, '--effort', 'low'],
-    ...['--settings', settingsOverride, '--print-timeout', `${Math.ceil(timeoutMs / 1000)}s`, '-p', prompt],
+    '--output-format',
+    'stream-json',
+    '--disable-slash-commands',
+    '--agent',
+    agent.name,
+    '--effort',
+    'low',
+    '--settings',
+    settingsOverride,
+    '--print-timeout',
+    `${Math.ceil(timeoutMs / 1000)}s`,
+    '-p',
+    prompt,
   ];
 }
 

@@ -33,7 +33,10 @@ export class CliAccounts {
       this.#make(provider, defaultLabel);
     if (label && label !== account.label) accounts.save({ ...account, label });
     const { url, code, paste } = await accounts.login(account.id, { page: true, away });
-    return { ...accounts.require(account.id), ...(url && dropUndefined({ signInUrl: url, code, paste })) };
+    return {
+      ...accounts.require(account.id),
+      ...(url && dropUndefined<Partial<AddedAccount>>({ signInUrl: url, code, paste })),
+    };
   }
 
   /** Gives the PC's own Codex login a home: one that another company made for the same login, or a new one. */

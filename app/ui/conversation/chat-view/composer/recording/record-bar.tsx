@@ -136,7 +136,13 @@ export function RecordBar({ chatId, request, onClosed }: RecordBarProps) {
           </span>
         ))}
       <div class="line">
-        <RecordBarStatus {...{ chatId, recorder, isAttaching, problem }} isFile={file !== undefined} />
+        <RecordBarStatus
+          chatId={chatId}
+          recorder={recorder}
+          isAttaching={isAttaching}
+          problem={problem}
+          isFile={file !== undefined}
+        />
         {take && !isAttaching && (
           <Button variant="ghost" onClick={again}>
             Retake
