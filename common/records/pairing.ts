@@ -12,6 +12,8 @@ export interface IncomingRequest {
   code: string;
   address?: string;
   expiresAt: number;
+  /** It came with the digits that the person's press on "Add a device" showed, so it is hardly one of a crowd. */
+  hasPlace?: true;
   /** What the newcomer calls its person. */
   proposedName?: string;
   user?: { n: number; name: string };
@@ -106,6 +108,8 @@ export interface PairingState {
   incoming: (IncomingRequest | RelayedRequest)[];
   /** So many have asked that new devices are turned away for some minutes. */
   isFull?: boolean;
+  /** Typed after a code, these digits keep a place for the device that the person adds now. */
+  place?: string;
   outgoing?: OutgoingRequest;
 }
 

@@ -10,7 +10,7 @@ import type { Log } from '../../machine/log/log.ts';
 import { resolveRealPath } from '../security/real-path.ts';
 import { isDamage, markDamaged } from '../storage/data-file/damage.ts';
 import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
-import { isHeldFile } from '../storage/held-files.ts';
+import { GivenFile } from '../storage/given-file.ts';
 import { type BackupManifest, manifestName } from './backup-manifest.ts';
 import { backupsIn } from './company-backups.ts';
 import { type ListedLinks, writeContents } from './contents.ts';
@@ -109,7 +109,7 @@ async function copyEntries(paths: DataPaths, folder: string, kept?: string): Pro
     join(resolveRealPath(kept ? join(kept, 'blobs') : paths.blobs), 'tmp'),
   ];
   const leaveOut = (path: string, links: number) =>
-    path === ownFolder || path === unfinishedFiles || (links > 1 && isHeldFile(paths, path));
+    path === ownFolder || path === unfinishedFiles || (links > 1 && new GivenFile(paths, path).isHeld);
   await mkdir(join(folder, agentSkills), { mode: 0o700 });
   const entries = kept ? backupEntries(kept).filter((name) => name !== 'ostrel.db') : companyEntries(paths);
   for (const entry of entries) {

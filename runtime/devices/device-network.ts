@@ -1,6 +1,6 @@
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
-import { isPlainObject, type JsonObject } from '../../common/json.ts';
+import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
@@ -201,7 +201,8 @@ async function postPairing(
   const body = await bodyWithin(response, maxAnswerBytes);
   const answer: unknown = body && JSON.parse(body.toString());
   if (!isPlainObject(answer)) throw new OstrelError('unavailable', `No pairing answer from ${address}.`);
-  return answer;
+  const retryAfterMs = Number(response.headers.get('retry-after')) * secondMs;
+  return retryAfterMs > 0 ? { ...answer, error: { ...asObject(answer.error), retryAfterMs } } : answer;
 }
 
 /** A process that is out of file descriptors is told no addresses: it then waits for its next look. */

@@ -12,6 +12,8 @@ import {
   sign,
 } from 'node:crypto';
 import { once } from 'node:events';
+import { request } from 'node:http';
+import { json } from 'node:stream/consumers';
 import { WebSocket } from 'ws';
 import { canonicalJson } from '../../common/canonical-json.ts';
 
@@ -73,6 +75,8 @@ export class ScriptedDevice {
     readonly url: string,
     readonly id = `dev_${randomBytes(8).toString('hex')}`,
     readonly kind: 'pc' | 'phone' = 'pc',
+    /** Where its requests come from. */
+    readonly from?: string,
   ) {}
 
   sign(data: Uint8Array | string): string {
@@ -80,12 +84,10 @@ export class ScriptedDevice {
   }
 
   async post(message: Json): Promise<Json> {
-    const response = await fetch(`${this.url}/peer/pair`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify(message),
-    });
-    return (await response.json()) as Json;
+    const headers = { 'content-type': 'application/json' };
+    const sent = request(`${this.url}/peer/pair`, { method: 'POST', headers, localAddress: this.from });
+    const [response] = await once(sent.end(JSON.stringify(message)), 'response');
+    return (await json(response)) as Json;
   }
 
   get info(): Json {

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { company } from '../devices/danas-company.ts';
+import { ScriptedDevice } from '../devices/scripted-device.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { newProfile, openPage, ownKey, phoneScreen } from './browser.ts';
@@ -76,4 +78,29 @@ test('a new company opens itself to the person’s phone before it shows a QR co
   expect(await page.getByText(/ asks to join · code /).count()).toBe(0);
   await phone.evaluate(() => void (location.hash = '#/settings/devices'));
   await phone.getByText(/^Not encrypted/).waitFor();
+});
+
+test('while a crowd asks, the phone that the person adds stands first, and one press declines the rest', async () => {
+  const { home, url } = await company(await launchSetUpRuntime({ peer: 'lan' }));
+  const { companyId = '' } = (await home.call('remote.state')).self;
+  const page = await openPage(home, { route: '/settings/devices' });
+  const crowd = async (press: number) => {
+    for (let n = 1; n < 22; n++)
+      await new ScriptedDevice(url, undefined, 'pc', `127.0.${press}.${n}`).ask(companyId).catch(() => {});
+  };
+  await crowd(1);
+  await page.getByRole('button', { name: 'Add a device' }).click();
+  await page.getByText('A place is kept for your new device').waitFor();
+  await crowd(2);
+
+  const phone = await (await newProfile(phoneScreen)).newPage();
+  await phone.goto(`${home.url}${(await home.call('remote.qr')).myId?.url}`);
+  const digits = phone.getByRole('img', { name: /^Code \d/ });
+  await digits.waitFor();
+  const shown = page.getByRole('img', { name: /^Code \d/ });
+  await expect.poll(() => shown.first().textContent()).toBe(await digits.textContent());
+  expect(await shown.count()).toBe(41);
+  expect(await seriousProblems(page)).toEqual([]);
+  await page.getByRole('button', { name: 'Decline all' }).click();
+  await expect.poll(() => shown.count()).toBe(1);
 });

@@ -1,3 +1,4 @@
+import type { TypedCode } from '../../../common/devices/pair-code.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { OutgoingRequest } from '../../../common/records/pairing.ts';
 import { fromBase64Url, toBase64Url } from '../foundation/base64-url.ts';
@@ -30,7 +31,7 @@ export class Joining {
   #isOver = false;
 
   constructor(
-    private readonly code: string,
+    private readonly typed: TypedCode,
     private readonly deviceName: string,
     private readonly show: (view: Partial<JoinView>) => void,
   ) {}
@@ -62,12 +63,15 @@ export class Joining {
     const id = `dev_${Array.from(randomBytes(18), (byte) => (byte % 36).toString(36)).join('')}`;
     const self = { id, name: this.deviceName, kind: 'web', pub: toBase64Url(signing.publicKey), addresses: [] };
     const eph = toBase64Url(ephemeral.publicKey);
-    const asked = await post({ kind: 'remote1', v: 2, device: self, eph, code: this.code });
+    const { code, place } = this.typed;
+    const ask = { kind: 'remote1', v: 2, device: self, eph, code };
+    // The place is not kept for long.
+    const asked = await (place ? post({ ...ask, place }).catch(() => post(ask)) : post(ask));
     const device = asObject(asked.device);
     const commit = asText(asked.commit);
     const meaning: Meaning =
       asked.kind === 'personal' ? { kind: asked.kind, user: Number(asked.user) } : { kind: 'company' };
-    if (!provesCode(asked.cert, device.pub, this.code, meaning)) throw new Error(notProved);
+    if (!provesCode(asked.cert, device.pub, code, meaning)) throw new Error(notProved);
 
     const theirs = fromBase64Url(asked.eph);
     const t = transcript([device, self], [theirs, ephemeral.publicKey], commit, meaning);

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
 import { attempt } from '../../../common/attempt.ts';
-import { readPairCode } from '../../../common/devices/pair-code.ts';
+import { readPairCode, type TypedCode } from '../../../common/devices/pair-code.ts';
 import { browserName } from '../foundation/browser-name.ts';
 import { writeLocal } from '../foundation/storage/local-store.ts';
 import { MatchCode } from '../settings/devices/pairing/match-code.tsx';
@@ -11,13 +11,13 @@ import { Joining, type JoinView } from './joining.ts';
 
 /** The four digits, and what becomes of this browser's request. */
 export function PairPage() {
-  const code = useMemo(() => attempt(() => readPairCode(location.hash.slice(1))), []);
+  const typed = useMemo(() => attempt(() => readPairCode(location.href)), []);
   return (
     <main class="pair">
       <h1>Connect to an existing company</h1>
       <section>
-        {code ? (
-          <Request code={code} />
+        {typed ? (
+          <Request typed={typed} />
         ) : (
           <Row label="This link names no company" hint="Scan the QR code again, in Settings › Devices of the company" />
         )}
@@ -26,11 +26,11 @@ export function PairPage() {
   );
 }
 
-function Request({ code }: { code: string }) {
-  const [view, setView] = useState<JoinView>({ typed: code, kind: 'company', code: '', status: 'waiting' });
+function Request({ typed }: { typed: TypedCode }) {
+  const [view, setView] = useState<JoinView>({ typed: typed.code, kind: 'company', code: '', status: 'waiting' });
   const joining = useMemo(
-    () => new Joining(code, browserName(), (news) => setView((now) => ({ ...now, ...news }))),
-    [code],
+    () => new Joining(typed, browserName(), (news) => setView((now) => ({ ...now, ...news }))),
+    [typed],
   );
   useEffect(() => {
     const leave = () => joining.cancel();

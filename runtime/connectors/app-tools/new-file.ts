@@ -1,11 +1,13 @@
 // An attachment that is filed among somebody's files: always as a new one, so that filing never costs what was there.
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { systemErrorCode, throwBadRequest } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { isThere } from '../../../machine/files/is-there.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
+import { GivenFile } from '../../storage/given-file.ts';
 import { realPathOfTail, workspacePath } from '../../tools/files/workspace-paths.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { AppTool } from './app-tool.ts';
@@ -30,11 +32,11 @@ export function newFileRefusal(context: ToolContext, { path }: JsonObject): stri
   return attempt(() => isThere(target)) ? takenText(target) : undefined;
 }
 
-export function writeNewFile(path: string, bytes: Buffer): void {
+export function writeNewFile(paths: Pick<DataPaths, 'data'>, path: string, bytes: Buffer): void {
   const real = realPathOfTail(path);
   mkdirSync(dirname(real), { recursive: true });
   try {
-    writeFileSync(real, bytes, { flag: 'wx' });
+    new GivenFile(paths, real).create(bytes);
   } catch (error) {
     if (systemErrorCode(error) !== 'EEXIST') throw error;
     throwBadRequest(takenText(path));

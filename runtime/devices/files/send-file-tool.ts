@@ -5,7 +5,7 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
-import { refuseHeldFile } from '../../storage/held-files.ts';
+import { GivenFile } from '../../storage/given-file.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { existingPath, pathField } from '../../tools/files/existing-path.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
@@ -57,10 +57,10 @@ export const sendFileTool = defineTool({
     const pc = pcByNumber(services, to);
     if ('error' in pc) throwBadRequest(pc.error);
     if (pc.self) throwBadRequest(`${pc.name} is the PC the file already lies on.`);
-    const { path, stats } = await existingPath(context, written);
+    const { path, stats, file } = await existingPath(context, written);
     const isFolder = stats.isDirectory();
     if (!isFolder && !stats.isFile()) throwBadRequest(`There is no file or folder at ${written}.`);
-    if (!isFolder) refuseHeldFile(services.paths, path);
+    if (!isFolder) file.refuseHeld();
     const mayRead = (link: string) => verdictFor(context, { capability: 'read', path: link }) === 'open';
     const walk = isFolder ? await walkFolder(services.paths, path, mayRead) : undefined;
     const total = walk ? walk.files.reduce((sum, { size }) => sum + size, 0) : stats.size;
@@ -103,7 +103,7 @@ async function walkFolder(
       const target = await stat(join(root, rel)).catch(() => undefined);
       if (entry.isDirectory()) await visit(rel);
       else if (target?.isFile() && (entry.isFile() || mayRead(join(root, rel)))) {
-        refuseHeldFile(paths, join(root, rel));
+        new GivenFile(paths, join(root, rel)).refuseHeld();
         walk.files.push({ rel, size: target.size });
       } else walk.links++;
       if (walk.files.length > maxFiles) {

@@ -1,11 +1,12 @@
 import { createHash, type Hash, randomUUID } from 'node:crypto';
-import { type FileHandle, open } from 'node:fs/promises';
+import type { FileHandle } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asNumber, asObject, type JsonObject } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { GivenFile } from '../../storage/given-file.ts';
 import { sizeText } from './size-text.ts';
 
 const pieceBytes = mebibyte;
@@ -46,7 +47,7 @@ export class FileCopy {
   #ahead = 0;
 
   constructor(
-    private readonly services: Pick<Services, 'devices' | 'clock'>,
+    private readonly services: Pick<Services, 'devices' | 'clock' | 'paths'>,
     private readonly target: Target,
     private readonly copy: Copy,
   ) {}
@@ -69,7 +70,7 @@ export class FileCopy {
 
   /** Gives the path over there. What a file grew by since its size was announced stays here. */
   async sendFile(path: string, size: number, rel?: string): Promise<JsonObject> {
-    const file = await open(path);
+    const file = await new GivenFile(this.services.paths, path).open();
     try {
       const answer = await this.#sendPieces(file, size, rel);
       this.#files++;

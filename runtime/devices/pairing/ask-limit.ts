@@ -1,7 +1,9 @@
+import { randomInt } from 'node:crypto';
+import { placeDigits } from '../../../common/devices/pair-code.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import { networkOf } from '../../net/incoming/addresses.ts';
+import { blockOf, networkOf } from '../../net/incoming/addresses.ts';
 
 /** Where a request comes from. */
 export interface Sender {
@@ -10,11 +12,14 @@ export interface Sender {
   isRelayed?: boolean;
 }
 
-const windowMs = 10 * minuteMs;
+export const windowMs = 10 * minuteMs;
 const perNetwork = 5;
 /** The meeting server names its senders as it likes. */
 const perServer = 10;
-/** Of 10,000 codes. Whoever has many addresses still shows only so many, until one happens to be an honest device's. */
+/**
+ * Of 10,000 codes. Whoever has many addresses still shows only so many, until one happens to be an honest device's. Then
+ * each block of addresses has an equal share, so who comes from another one gets in.
+ */
 export const shownToAll = 20;
 const maxNetworks = 1000;
 
@@ -23,12 +28,14 @@ export class AskLimit {
   /** The network that asked last stands last. */
   readonly #asked = new Map<string, number[]>();
   #relayed: number[] = [];
-  #shown: number[] = [];
+  #shown: { at: number; block: string }[] = [];
+  #place?: { digits: string; endsAt: number };
 
   constructor(private readonly clock: Clock) {}
 
-  /** A request from there, whatever becomes of it. */
-  count({ address = 'unknown', isRelayed = false }: Sender): void {
+  /** A request from there, whatever becomes of it. Gives the place that it has by the digits that it brings. */
+  count({ address = 'unknown', isRelayed = false }: Sender, brought?: unknown): string | undefined {
+    if (this.place && brought === this.place) return this.place;
     const network = networkOf(address);
     const times = this.#recent(this.#asked.get(network));
     this.#asked.delete(network);
@@ -36,19 +43,23 @@ export class AskLimit {
     const [oldest] = this.#asked.keys();
     if (this.#asked.size > maxNetworks && oldest !== undefined) this.#asked.delete(oldest);
     if (times.length >= perNetwork) throw tooMany('Too many requests from this address. Try again in a few minutes.');
-    if (isRelayed && this.#isServerFull()) throw othersAsked();
-    times.push(this.clock.now());
+    const isTurnedAway = (isRelayed && this.#isServerFull()) || !this.#hasShare(blockOfSender({ address, isRelayed }));
+    // Nobody may try many of those digits.
+    if (!isTurnedAway || brought !== undefined) times.push(this.clock.now());
+    if (isTurnedAway) throw othersAsked();
     if (isRelayed) this.#relayed.push(this.clock.now());
+    return undefined;
   }
 
   /** A code to compare, which counts even when its request is withdrawn. */
   countShown({ address = 'unknown', isRelayed = false }: Sender): void {
-    if (this.#isShownFull()) {
+    const block = blockOfSender({ address, isRelayed });
+    if (!this.#hasShare(block)) {
       this.#asked.get(networkOf(address))?.pop();
       if (isRelayed) this.#relayed.pop();
       throw othersAsked();
     }
-    this.#shown.push(this.clock.now());
+    this.#shown.push({ at: this.clock.now(), block });
   }
 
   /** Others have asked so often that some new device is turned away. */
@@ -60,11 +71,31 @@ export class AskLimit {
   makeRoom(): void {
     this.#shown = [];
     this.#relayed = [];
+    const digits = this.place ?? `${randomInt(10 ** placeDigits)}`.padStart(placeDigits, '0');
+    this.#place = { digits, endsAt: this.clock.now() + windowMs };
+  }
+
+  /** What that press shows, and no crowd knows: the first device that brings it is shown whoever else has asked. */
+  get place(): string | undefined {
+    return this.#place && this.#place.endsAt > this.clock.now() ? this.#place.digits : undefined;
+  }
+
+  takePlace(place: string): void {
+    if (place !== this.place) throw othersAsked();
+    this.#place = undefined;
   }
 
   #isShownFull(): boolean {
-    this.#shown = this.#recent(this.#shown);
+    const since = this.clock.now() - windowMs;
+    this.#shown = this.#shown.filter(({ at }) => at > since);
     return this.#shown.length >= shownToAll;
+  }
+
+  #hasShare(block: string): boolean {
+    if (!this.#isShownFull()) return true;
+    const blocks = this.#shown.map((shown) => shown.block);
+    const share = Math.floor(shownToAll / new Set([...blocks, block]).size);
+    return blocks.filter((each) => each === block).length < share;
   }
 
   #isServerFull(): boolean {
@@ -76,6 +107,11 @@ export class AskLimit {
     const since = this.clock.now() - windowMs;
     return times.filter((at) => at > since);
   }
+}
+
+/** The meeting server is one, whatever it says of its senders. */
+function blockOfSender({ address = 'unknown', isRelayed }: Sender): string {
+  return isRelayed ? 'relay' : blockOf(address);
 }
 
 function othersAsked(): OstrelError {

@@ -1,4 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
+import type { TypedCode } from '../../../common/devices/pair-code.ts';
 import { type ErrorCode, errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
@@ -69,24 +70,31 @@ const notProved =
 export function answerOf(value: unknown): JsonObject {
   const answer = asObject(value);
   if (answer.ok === true) return answer;
-  const { code, message } = asObject(answer.error);
+  const { code, message, retryAfterMs } = asObject(answer.error);
   const text = asText(message).slice(0, maxReasonChars) || 'The other device refused the request.';
-  throw new OstrelError(refusalCodes.find((known) => known === code) ?? 'forbidden', text);
+  const wait = typeof retryAfterMs === 'number' && retryAfterMs > 0 ? { retryAfterMs } : {};
+  throw new OstrelError(refusalCodes.find((known) => known === code) ?? 'forbidden', text, wait);
 }
 
 export async function askTarget(
   found: FoundDevice,
-  code: string,
+  { code, place }: TypedCode,
   self: object,
   { post, log }: { post: Post; log: Log },
 ): Promise<Exchange> {
   const own = newEphemeral();
-  const ask = { kind: 'remote1', v: 2, device: self, eph: toBase64Url(own.publicKey), code };
+  const ask = { kind: 'remote1', v: 2, device: self, eph: toBase64Url(own.publicKey), code, place };
+  let limited: unknown;
   for (const address of found.addresses) {
     const given = await post(address, ask, { timeoutMs: askMs }).catch((error) =>
       log.debug('pairing address did not answer', { address, error: errorText(error) }),
     );
     if (!isPlainObject(given)) continue;
+    // Each way to it is counted by itself.
+    if (asObject(given.error).code === 'rate_limited') {
+      limited ??= given;
+      continue;
+    }
     const answer = answerOf(given);
     const info = readDeviceInfo(answer.device);
     const theirs = bytesOf(answer.eph);
@@ -116,6 +124,7 @@ export async function askTarget(
       owner: asText(answer.owner),
     };
   }
+  if (limited) answerOf(limited);
   log.info('pairing request: no address answered', { deviceId: found.deviceId });
   throw new OstrelError('unavailable', 'The other device is not reachable.');
 }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { dropUndefined } from '../../../common/columns.ts';
-import { readPairCode } from '../../../common/devices/pair-code.ts';
+import { readPairCode, type TypedCode } from '../../../common/devices/pair-code.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import type { OutgoingRequest, OutgoingStatus } from '../../../common/records/pairing.ts';
@@ -16,6 +17,7 @@ import type { JoinOffer } from './company-joining.ts';
 const requestMs = 5 * minuteMs;
 const graceMs = minuteMs;
 const confirmMs = 50 * secondMs;
+const longestWaitMs = minuteMs;
 const maxNameChars = 80;
 const maxReasonChars = 200;
 const notTaken = "This device could not take the company's answer.";
@@ -74,7 +76,8 @@ export class PairingJoiner {
   ): Promise<OutgoingRequest> {
     return this.#starting(async () => {
       const { refusal, find, holdListener } = this.parts;
-      const code = codeIn(typed);
+      const given = codeIn(typed);
+      const { code } = given;
       const reason = refusal();
       if (reason) throw new OstrelError('conflict', reason);
       // Who only says it is the company would be the first to answer again. A member's PC can prove it is of the company.
@@ -86,7 +89,7 @@ export class PairingJoiner {
       const release = await holdListener();
       try {
         const asker = await this.parts.asker();
-        const exchange = await this.#askInOrder(found, code, asker);
+        const exchange = await this.#askInOrder(found, given, asker);
         this.parts.check(exchange);
         const view = this.#viewOf(exchange, code, cleanDeviceName(name, maxNameChars));
         const current: Current = { view, asked: new AskedDevice(exchange, this.parts), asker, release };
@@ -162,20 +165,31 @@ export class PairingJoiner {
     }
   }
 
-  async #askInOrder(found: readonly FoundDevice[], code: string, { self }: Asker): Promise<Exchange> {
+  async #askInOrder(
+    found: readonly FoundDevice[],
+    code: TypedCode,
+    asker: Asker,
+    hasWaited = false,
+  ): Promise<Exchange> {
     const { log } = this.parts;
     let refusal: unknown;
+    let waitMs = Number.POSITIVE_INFINITY;
     for (const device of found) {
       try {
-        return await askTarget(device, code, self, this.parts);
+        return await askTarget(device, code, asker.self, this.parts);
       } catch (error) {
-        const goesOn = ['unavailable', 'not_found', 'forbidden', 'bad_request'];
+        const goesOn = ['unavailable', 'not_found', 'forbidden', 'bad_request', 'rate_limited'];
         if (!(error instanceof OstrelError) || !goesOn.includes(error.code)) throw error;
         refusal ??= error;
+        waitMs = Math.min(waitMs, error.retryAfterMs ?? waitMs);
         log.info('pairing request: next device found', { deviceId: device.deviceId, error: errorText(error) });
       }
     }
-    throw refusal;
+    // It is kept by one PC alone, and not for long.
+    if (code.place) return this.#askInOrder(found, { code: code.code }, asker);
+    if (hasWaited || waitMs > longestWaitMs) throw refusal;
+    await sleep(waitMs, undefined, { ref: false });
+    return this.#askInOrder(found, code, asker, true);
   }
 
   #viewOf({ meaning, info, company, person, owner }: Exchange, typed: string, myName: string): OutgoingRequest {
@@ -281,7 +295,7 @@ export class PairingJoiner {
   }
 }
 
-function codeIn(typed: string): string {
+function codeIn(typed: string): TypedCode {
   try {
     return readPairCode(typed);
   } catch (error) {

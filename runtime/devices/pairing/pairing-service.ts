@@ -134,6 +134,7 @@ export class PairingService implements PairingEndpoint {
     this.#isStopped = true;
     for (const stop of this.#stops) stop();
     attempt(() => this.joiner.cancel());
+    this.target.stop();
     this.#newcomers.stop();
     this.#relay.stop();
     this.#responder.close();
@@ -153,6 +154,7 @@ export class PairingService implements PairingEndpoint {
       self: dropUndefined({ ...own, ...island.ids(), ...island.self() }),
       incoming: [...this.#incomingHere().filter((request) => this.#mayAnswer(request)), ...this.#relay.requests()],
       isFull: this.target.isFull() || undefined,
+      place: this.target.place,
       outgoing: this.joiner.outgoing(),
     });
   }

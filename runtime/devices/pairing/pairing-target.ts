@@ -4,7 +4,7 @@ import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.
 import { asText, type JsonObject } from '../../../common/json.ts';
 import type { Decision, IncomingRequest } from '../../../common/records/pairing.ts';
 import type { Clock } from '../../../common/time/clock.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { isLoopback } from '../../net/incoming/addresses.ts';
@@ -13,7 +13,7 @@ import type { DeviceCert } from '../company/signed-formats.ts';
 import type { DeviceIdentity } from '../device-identity.ts';
 import { type Ephemeral, newEphemeral, sharedSecret } from '../link/agreement.ts';
 import { cleanDeviceName, type DeviceInfo, readDeviceInfo } from '../mesh/device-info.ts';
-import { AskLimit, type Sender } from './ask-limit.ts';
+import { AskLimit, type Sender, windowMs } from './ask-limit.ts';
 import type { BrowserAnswer, CompanyAnswer } from './company-answer.ts';
 import {
   bytesOf,
@@ -52,6 +52,8 @@ interface Session {
   mine: object;
   label: string;
   sender: Sender;
+  /** The digits with which it has a place beside the crowd. */
+  place?: string;
   own: Ephemeral;
   theirs: Uint8Array;
   na: Uint8Array;
@@ -106,6 +108,7 @@ export class PairingTarget {
   readonly #sessions = new Map<string, Session>();
   readonly #unproven = new FairPlaces<Session>(unproven, (session) => this.#drop(session));
   readonly #limit: AskLimit;
+  #placeEnds?: NodeJS.Timeout;
 
   constructor(private readonly parts: TargetParts) {
     this.#limit = new AskLimit(parts.clock);
@@ -143,10 +146,21 @@ export class PairingTarget {
     return this.#limit.isFull();
   }
 
+  /** What a new device brings to be shown whoever else asks, while the person adds one. */
+  get place(): string | undefined {
+    return this.#limit.place;
+  }
+
   /** For the device that the person adds now. Requests that are shown end by the person's no. */
   makeRoom(): void {
     this.#limit.makeRoom();
     this.parts.changed();
+    clearTimeout(this.#placeEnds);
+    this.#placeEnds = setTimeout(() => this.parts.changed(), windowMs + secondMs).unref();
+  }
+
+  stop(): void {
+    clearTimeout(this.#placeEnds);
   }
 
   decide(id: string, accept: boolean, decision: Decision, deciderKey: string): void {
@@ -205,8 +219,10 @@ export class PairingTarget {
     if (!info || !theirs || message.v !== protocolVersion) throwBadRequest('Update Tamsel on the device that asks.');
     // Guessing codes is what the limit is for, so it counts before anything is said of one.
     const wasFull = this.isFull();
-    this.#limit.count(sender);
+    const place = this.#limit.count(sender, message.place);
     if (this.isFull() !== wasFull) this.parts.changed();
+    // Another of the company's PCs may keep it.
+    if (message.place !== undefined && !place) throw new OstrelError('not_found', 'No such place is kept here.');
     const meaning = /^\d{9}$/.test(asText(message.code)) ? await meaningOf(asText(message.code)) : undefined;
     const own = cert();
     if (!meaning || !own) throw new OstrelError('not_found', 'This is not a device of the company that code names.');
@@ -227,6 +243,7 @@ export class PairingTarget {
       commit,
       label: cleanDeviceName(info.name) || (info.kind === 'pc' ? 'PC' : 'Phone'),
       sender,
+      place,
       stage: 'committed',
       expiresAt: 0,
       waiters: new Set(),
@@ -262,7 +279,8 @@ export class PairingTarget {
     // Not before: anybody can name another device's key.
     if ([...this.#sessions.values()].some((other) => other.stage === 'shown' && other.info.pub === info.pub))
       throw new OstrelError('conflict', 'A request from this device already waits for an answer.');
-    this.#limit.countShown(session.sender);
+    if (session.place) this.#limit.takePlace(session.place);
+    else this.#limit.countShown(session.sender);
     this.#sessions.set(session.session, session);
     session.t = t;
     session.key = sessionKey(sharedSecret(own.privateKey, theirs), t);
@@ -369,7 +387,8 @@ export class PairingTarget {
     this.#sessions.delete(session.session);
   }
 
-  #view({ id, meaning, info, label, code = '', sender, expiresAt, proposedName }: Session): IncomingRequest {
+  #view(session: Session): IncomingRequest {
+    const { id, meaning, info, label, code = '', sender, place, expiresAt, proposedName } = session;
     const address = sender.address && !isLoopback(sender.address) ? sender.address : undefined;
     const n = userOf(meaning);
     const name = n === undefined ? '' : cleanDeviceName(this.parts.personName(n), maxNameChars);
@@ -384,6 +403,7 @@ export class PairingTarget {
       expiresAt,
       fingerprint: sha256Hex(fromBase64Url(info.pub)),
       proposedName,
+      hasPlace: place ? true : undefined,
       user: n === undefined ? undefined : { n, name: name || `Person ${n}` },
     });
   }

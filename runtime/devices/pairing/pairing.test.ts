@@ -67,7 +67,8 @@ function meeting(
     asker: async () => ({ self: infoOf(laptop, 'Laptop'), sign: laptop.sign }),
     offered: () => ({ company: 'Acme', person: 'Ann', owner: 'Dana', acceptedAt: 'Home', take: joined }),
     find: async () => pcs.map((pc) => pc.found),
-    post: async (address, message) => between(await targetAt(address).handle(between(message, message), {}), message),
+    post: async (address, message) =>
+      between(await targetAt(address).handle(between(message, message), { address: '10.0.9.9' }), message),
   });
   return { target, joiner, joined, code, found, laptop, ...shared, first: pcs[0]! };
 }
@@ -79,7 +80,7 @@ async function ask({ target, code, found, log }: ReturnType<typeof meeting>, add
   const info = { id: stranger.deviceId, name: 'S', kind: 'pc', pub, addresses: [], ...named };
   const caller = { address, isRelayed: address.startsWith('relay:') };
   const post = (_: string, message: JsonObject) => target.handle(message, caller);
-  const exchange = await askTarget(found, code, info, { post, log }).catch(() => undefined);
+  const exchange = await askTarget(found, { code }, info, { post, log }).catch(() => undefined);
   return exchange && { exchange, show: () => reveal(exchange, stranger.sign, post), caller };
 }
 
@@ -152,6 +153,7 @@ test.each<[string, string, JsonObject]>([
 test.each<[string, (n: number) => string, number]>([
   ['one address', () => '10.0.0.1', 5],
   ['many addresses', (n) => `10.0.${n % 200}.${n}`, 20],
+  ['networks all over the world', (n) => `${n >> 2}.0.0.${n}`, 41],
   ['many addresses of one IPv6 network', (n) => `2001:db8::${n.toString(16)}`, 5],
   ['a meeting server that invents its senders', (n) => `relay:${n}`, 10],
 ])('who reads the code to compare, withdraws and asks again from %s sees few', async (_, addressOf, most) => {
@@ -172,6 +174,42 @@ test('strangers who have used up all room keep out no device that the person add
   home.target.makeRoom();
   await fromFour();
   expect(await home.joiner.connect(home.code)).toMatchObject({ status: 'waiting' });
+});
+
+test('a crowd that takes all room again after each press keeps out neither other networks nor who has the place', async () => {
+  const home = meeting();
+  const { target, joiner, code } = home;
+  const crowd = async (press: number) => {
+    for (let n = 0; n < 30; n++) await (await ask(home, `10.0.${press}.${n}`))?.show().catch(() => undefined);
+  };
+  await crowd(1);
+  expect(target.place).toBeUndefined();
+  target.makeRoom();
+  await crowd(2);
+  await expect(joiner.connect(code)).rejects.toThrow('Press “Add a device”');
+  expect(await (await ask(home, '192.168.0.7'))?.show()).toMatch(/^\d{4}$/);
+  const typed = `${code} ${target.place}`;
+  const asked = await joiner.connect(typed);
+  expect(target.incoming().filter(({ hasPlace }) => hasPlace)).toMatchObject([{ code: asked.code }]);
+  joiner.cancel();
+  await expect(joiner.connect(typed)).rejects.toThrow('Press “Add a device”');
+});
+
+test('a device asks at the PC that keeps its place, or else at the next that does not turn it away', async () => {
+  let isBusy = false;
+  const busy = { ok: false, error: { code: 'rate_limited', message: 'Try again.', retryAfterMs: 20 } };
+  const home = meeting((heard) => (isBusy && heard.ok ? busy : heard), ['dev_laptop1111']);
+  home.target.makeRoom();
+  await home.joiner.connect(`${home.code}${home.target.place}`);
+  expect(home.target.incoming()).toMatchObject([{ hasPlace: true }]);
+  home.joiner.cancel();
+  await vi.waitFor(() => expect(home.target.incoming()).toEqual([]));
+
+  for (let n = 0; n < 20; n++) await (await ask({ ...home, ...home.first }, `10.0.0.${n}`))?.show();
+  isBusy = true;
+  setTimeout(() => (isBusy = false), 10);
+  const { code } = await home.joiner.connect(`${home.code}000000`);
+  expect(home.target.incoming()).toMatchObject([{ code }]);
 });
 
 test('requests that strangers never reveal, or leave waiting, take no place of an honest device’s', async () => {

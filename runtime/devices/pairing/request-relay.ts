@@ -104,7 +104,8 @@ export class RequestRelay {
       .filter((request) => this.parts.mayShow(key, request))
       .map(({ replaces: _, ...request }) => request)
       // The other PC may take only the first few.
-      .reverse();
+      .reverse()
+      .sort((a, b) => Number(b.hasPlace ?? false) - Number(a.hasPlace ?? false));
     const text = JSON.stringify(requests);
     if ((this.#sent.get(deviceId) ?? '[]') === text) return;
     this.#sent.set(deviceId, text);
@@ -129,6 +130,7 @@ export class RequestRelay {
     const rows = asObjects(requests)
       .slice(0, isColleague ? maxRows.colleague : maxRows.own)
       .flatMap((row) => readRelayed(row, { sentAt, now, via }) ?? [])
+      .map(({ hasPlace, ...request }) => (hasPlace && !isColleague ? { ...request, hasPlace } : request))
       // The sender may lend a stranger's request the name and the code of an honest one.
       .filter((request) => !this.parts.isShownHere(request));
     const held = this.#held.get(deviceId);
@@ -176,6 +178,7 @@ function readRelayed(
     name: cleanDeviceName(row.name) || 'Device',
     address: /^[\da-f.:]{2,45}$/i.test(asText(address)) ? asText(address) : undefined,
     expiresAt: now + left,
+    hasPlace: row.hasPlace === true || undefined,
     proposedName: (kind === 'company' && cleanDeviceName(row.proposedName, 80)) || undefined,
     user:
       kind === 'personal' && Number.isSafeInteger(n)

@@ -8,7 +8,7 @@ import { newTeamKeyPair, teamPublicKey } from '../../../common/feedback/sealed-r
 import { systemId } from '../../../common/ids.ts';
 import type { ReceiverSetup } from '../../../common/methods/feedback.ts';
 import type { Services } from '../../services.ts';
-import { refuseHeldFile } from '../../storage/held-files.ts';
+import { GivenFile } from '../../storage/given-file.ts';
 import { readReceiver, receiverPath, writeReceiverFile } from '../receiver.ts';
 import { parseServiceAccount } from './service-account.ts';
 import { receiverRecord, serviceAccountId, teamKeyId } from './team-secrets.ts';
@@ -81,11 +81,12 @@ async function createTeamKey({ secrets }: Services): Promise<string> {
 
 function readServiceAccountFile({ paths }: Services, path: string): string {
   if (!isAbsolute(path)) throwBadRequest('Give the service account file as an absolute path.');
-  refuseHeldFile(paths, path);
+  const file = new GivenFile(paths, path);
+  file.refuseHeld();
   const stats = attempt(() => statSync(path));
   if (stats && stats.size > maxKeyFileBytes) throwBadRequest('The service account file is too large.');
   // Only a regular file is sure to end.
-  const text = stats?.isFile() ? attempt(() => readFileSync(path, 'utf8')) : undefined;
+  const text = stats?.isFile() ? attempt(() => file.readNow(maxKeyFileBytes).toString()) : undefined;
   if (text === undefined) throw new OstrelError('not_found', 'The service account file was not found.');
   return text;
 }

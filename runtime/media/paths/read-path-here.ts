@@ -1,9 +1,9 @@
 import { isUtf8 } from 'node:buffer';
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import type { PathRead } from '../../../common/records/path.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
-import { isHeldFile } from '../../storage/held-files.ts';
+import { GivenFile } from '../../storage/given-file.ts';
 import { fileStamp } from './file-stamp.ts';
 import { nearPaths } from './near-paths.ts';
 import { isMissing, pathError } from './path-error.ts';
@@ -12,15 +12,16 @@ const maxTextBytes = 2 * mebibyte;
 
 /** `since` is the stamp that the caller last saw; the empty one says that it saw no file. */
 export async function readPathHere(paths: DataPaths, path: string, since?: string): Promise<PathRead> {
+  const given = new GivenFile(paths, path);
   const noFile = { path, size: 0, stamp: '' };
   try {
     const stats = await stat(path);
     if (stats.isDirectory()) return { ...noFile, state: 'folder' };
     const file = { path, size: stats.size, stamp: fileStamp(stats) };
     if (since === file.stamp) return { ...file, state: 'same' };
-    if (!stats.isFile() || isHeldFile(paths, path)) return { ...file, state: 'binary' };
+    if (!stats.isFile() || given.isHeld) return { ...file, state: 'binary' };
     if (stats.size > maxTextBytes) return { ...file, state: 'large' };
-    const bytes = await readFile(path);
+    const bytes = await given.read(maxTextBytes);
     if (bytes.includes(0) || !isUtf8(bytes)) return { ...file, state: 'binary' };
     return { ...file, state: 'text', text: bytes.toString() };
   } catch (error) {

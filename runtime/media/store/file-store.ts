@@ -14,7 +14,7 @@ import { sniffBytes } from '../../../machine/files/sniff-mime.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Database } from '../../storage/database.ts';
-import { refuseHeldFile } from '../../storage/held-files.ts';
+import { GivenFile } from '../../storage/given-file.ts';
 import { FileReclaimer } from '../clean-up/file-reclaimer.ts';
 import type { TextFolders } from '../clean-up/use-kinds.ts';
 import { extractText, maxTextChars } from '../documents/extract-text.ts';
@@ -97,14 +97,14 @@ export class FileStore {
   }
 
   async putPath(path: string, mime?: string, name = path): Promise<StoredFile> {
-    refuseHeldFile(this.options.folders, path);
     const stats = await stat(path).catch(() => undefined);
     if (!stats) throw new OstrelError('not_found', 'The file could not be found.');
     if (!stats.isFile()) throwBadRequest('Choose a file, not a folder.');
     if (stats.size === 0) throwBadRequest('The file is empty.');
     if (stats.size > maxPathBytes) throwBadRequest('The file is too large.');
+    const source = new GivenFile(this.options.folders, path).checkedPath();
     return this.#blobs.withPart(async (part, commit) => {
-      const content = await copyHashing(path, part, maxPathBytes);
+      const content = await copyHashing(source, part, maxPathBytes);
       if (content.size === 0) throwBadRequest('The file is empty.');
       return this.#store(content, name, mime, () => commit(content));
     });

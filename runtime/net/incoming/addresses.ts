@@ -19,6 +19,12 @@ export function networkOf(address: string): string {
   return groups.map((group) => group.replace(/^0+(?=.)/, '')).join(':');
 }
 
+/** What somebody with very many addresses has them from. */
+export function blockOf(address: string): string {
+  const network = networkOf(address);
+  return network.includes(':') ? network.split(':', 3).join(':') : network.split('.', 2).join('.');
+}
+
 export function isLoopback(address: string): boolean {
   return /^(::1|127(\.\d{1,3}){3})$/.test(normalizeAddress(address));
 }

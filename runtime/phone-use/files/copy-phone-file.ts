@@ -4,6 +4,7 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
 import { openArriving } from './arriving-file.ts';
 import { checkOffset, fileAnswer, readPiece, readStart, unexpected } from './file-answers.ts';
 import { type LocalFile, openSource, pieceAt, readPieceAt, writePieceAt } from './local-file.ts';
@@ -16,6 +17,7 @@ export interface PhoneCopy {
   path: string;
   /** On this PC, whole. */
   local: string;
+  paths: Pick<DataPaths, 'data'>;
   signal: AbortSignal;
   /** A closing message goes out even when the call was stopped. */
   send(message: FileMessage, options?: { isClosing?: boolean }): Promise<unknown>;
@@ -59,9 +61,9 @@ class Transfer {
   }
 
   async run(): Promise<object> {
-    const { action, path, local, signal } = this.copy;
+    const { action, path, local, paths, signal } = this.copy;
     signal.throwIfAborted();
-    const file = await (action === 'pull' ? openArriving(local, this.#key) : openSource(local));
+    const file = await (action === 'pull' ? openArriving(local, this.#key) : openSource(paths, local));
     let outcome: 'done' | 'paused' | 'failed' = 'failed';
     try {
       const size = await this.#start(file);

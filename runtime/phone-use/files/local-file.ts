@@ -1,6 +1,8 @@
 import type { BigIntStats } from 'node:fs';
-import { type FileHandle, open, stat } from 'node:fs/promises';
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { type FileHandle, stat } from 'node:fs/promises';
+import { OstrelError } from '../../../common/errors.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
+import { GivenFile } from '../../storage/given-file.ts';
 import { checkFileSize, pieceBytes } from './file-answers.ts';
 
 /** This PC's end of a copy. */
@@ -17,11 +19,10 @@ export interface LocalFile {
 const changedText = 'The PC source file changed during the copy.';
 
 /** A file on its way to the phone. */
-export async function openSource(path: string): Promise<LocalFile> {
-  const handle = await open(path, 'r');
+export async function openSource(paths: Pick<DataPaths, 'data'>, path: string): Promise<LocalFile> {
+  const handle = await new GivenFile(paths, path).open();
   try {
     const before = await handle.stat({ bigint: true });
-    if (!before.isFile()) throwBadRequest('The PC source must be a regular file.');
     const held = checkFileSize(Number(before.size));
     const print = ({ ino, size, mtimeNs }: BigIntStats) => [ino, size, mtimeNs].join();
     return {

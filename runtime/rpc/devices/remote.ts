@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { pairLink } from '../../../common/devices/pair-code.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { PairCode } from '../../../common/records/pairing.ts';
 import { requireOneOwner } from '../../devices/pairing/read-decision.ts';
@@ -22,7 +23,8 @@ async function ownPairingPage({ pwa }: Services): Promise<string | undefined> {
 }
 
 export const pairCodes: Handler<'remote.qr'> = async (_, { extras, services }) => {
-  const { island } = extras.network;
+  const { island, pairing } = extras.network;
+  const { place } = pairing.target;
   await island.keys.ready();
   const { companyId, myId } = island.ids();
   // It takes long to load, and each start would wait for it.
@@ -30,7 +32,7 @@ export const pairCodes: Handler<'remote.qr'> = async (_, { extras, services }) =
   const address = services.outside.addresses.pairingPage ?? (await ownPairingPage(services)) ?? '';
   const picture = async (code: string | undefined): Promise<PairCode | undefined> => {
     if (!code) return undefined;
-    const url = `${address}/pair/#${code}`;
+    const url = pairLink(address, dropUndefined({ code, place }));
     return { code, url, qrDataUrl: await toDataURL(url, { width: 320, margin: 4, errorCorrectionLevel: 'M' }) };
   };
   const [company, mine] = await Promise.all([picture(companyId), picture(myId)]);

@@ -1,14 +1,13 @@
-import { appendFileSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
-import { writeInto } from '../../../machine/files/move-into-place.ts';
 import { noteMarker, withNoteSource } from '../../memory/words/keep-source.ts';
 import { allowWritten, writingNeeds } from '../../security/writing-needs.ts';
-import { refuseHeldFile } from '../../storage/held-files.ts';
+import { GivenFile } from '../../storage/given-file.ts';
 import { defineTool } from '../define-tool.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { textResult } from '../tool-result.ts';
@@ -72,7 +71,8 @@ export const writeFileTool = defineTool({
     const existing = attempt(() => statSync(path));
     if (existing && !existing.isFile())
       throwBadRequest(`${written} is ${existing.isDirectory() ? 'a folder' : 'not a regular file'}.`);
-    refuseHeldFile(context.services.paths, path);
+    const file = new GivenFile(context.services.paths, path);
+    file.refuseHeld();
     mkdirSync(dirname(path), { recursive: true });
     // Somebody may have saved it while the step waited for the person's yes.
     const unseen = changedText(context, path) ?? unreadText(context, path);
@@ -82,12 +82,11 @@ export const writeFileTool = defineTool({
       ? { bytes: given, note: '' }
       : writtenOver(context, path, given, { exact: base64, append });
     const markNote = noteMarker(context, path);
-    if (append) appendFileSync(path, bytes);
+    if (append) file.append(bytes);
     else {
-      if (unseen && !holds(path, bytes)) throw new OstrelError('conflict', unseen);
+      if (unseen && !attempt(() => file.readNow(bytes.length).equals(bytes))) throw new OstrelError('conflict', unseen);
       allowWritten(context.services, path, isPrint ? content : bytes.toString());
-      if (existing) writeInto(path, bytes);
-      else writeFileSync(path, bytes);
+      file.write(bytes);
     }
     markNote();
     if (!append || !unseen) noteSeen(context, path);
@@ -99,10 +98,6 @@ export const writeFileTool = defineTool({
     return { ...textResult(done), structured: { observation: await fileObservation(path, 'write') } };
   },
 });
-
-function holds(path: string, bytes: Buffer): boolean {
-  return statSync(path).size === bytes.length && readFileSync(path).equals(bytes);
-}
 
 function writtenText(content: string, base64 = false): string {
   return base64 ? Buffer.from(content, 'base64').toString('utf8') : content;

@@ -1,10 +1,10 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import type { DataPaths } from '../../../storage/data-paths.ts';
-import { refuseHeldFile } from '../../../storage/held-files.ts';
+import { GivenFile } from '../../../storage/given-file.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { asciiDomain } from '../mime/mail-address.ts';
 
@@ -58,10 +58,10 @@ function isStopped({ addresses, domains }: ContactStops, address: string): boole
 
 async function readStops(path: string, paths: Pick<DataPaths, 'data'>): Promise<ContactStops> {
   if (!isAbsolute(path)) throw new Error('relative');
-  refuseHeldFile(paths, path);
   const file = await stat(path);
   if (!file.isFile() || file.size > maxListBytes) throw new Error('no list');
-  const entries: unknown = JSON.parse((await readFile(path, 'utf8')).replace(/^\ufeff/, ''));
+  const text = await new GivenFile(paths, path).read(maxListBytes);
+  const entries: unknown = JSON.parse(text.toString().replace(/^\ufeff/, ''));
   if (!Array.isArray(entries)) throw new Error('no list');
   const stops: ContactStops = { addresses: new Set(), domains: new Set() };
   for (const entry of entries) {

@@ -10,7 +10,7 @@ import { readTextCapped } from '../../../prompts/skills/read-text-capped.ts';
 import { skillFileName } from '../../../prompts/skills/skill-file.ts';
 import { stripInvisible } from '../../../prompts/skills/strip-invisible.ts';
 import { pathWithin, realPathWithin } from '../../../security/real-path.ts';
-import { refuseHeldFile } from '../../../storage/held-files.ts';
+import { GivenFile } from '../../../storage/given-file.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { requireOpen } from './require-open.ts';
 
@@ -82,7 +82,7 @@ function fileBeside(context: ToolContext, { name, folder }: FoundSkill, path: st
   }
   if (!pathWithin(folder, file)) throwBadRequest("file: it leads outside the skill's folder (a link).");
   requireOpen(context, file);
-  refuseHeldFile(context.services.paths, file);
+  new GivenFile(context.services.paths, file).refuseHeld();
   const read = readTextCapped(file, maxBytes);
   if (read === 'unreadable') throwBadRequest(`No file ${path} in the skill "${name}" (its folder: ${folder}).`);
   if (typeof read === 'string') {

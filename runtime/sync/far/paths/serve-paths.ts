@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises';
 import { basename, isAbsolute, resolve } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
@@ -9,7 +8,7 @@ import { guardedAsync } from '../../../../machine/log/log.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import { allowWritten } from '../../../security/writing-needs.ts';
 import type { Services } from '../../../services.ts';
-import { refuseHeldFile } from '../../../storage/held-files.ts';
+import { GivenFile } from '../../../storage/given-file.ts';
 import { agentsText } from './agents-text.ts';
 import { maxBetweenPcs } from './ask-pc.ts';
 import { gateAgent, refuseColleaguesWrite } from './gate-paths.ts';
@@ -67,14 +66,13 @@ async function storedWithRow({ sync, log }: Services, ref: StoredFile): Promise<
 
 /** Only the person's own PCs fetch stored files from here, so to others the bytes go at once. */
 async function bytesOf({ paths }: Services, path: string): Promise<JsonObject> {
-  refuseHeldFile(paths, path);
   const file = await regularFile(path);
   const name = basename(path);
   if (!file) throw new OstrelError('not_found', `${name} is no file that can be shown.`);
   if (file.size > maxBytesWithin) {
     throw new OstrelError('conflict', `${name} is too large to come to another person's PC (5 MB at most).`);
   }
-  return { ref: { name }, data: await readFile(path, 'base64') };
+  return { ref: { name }, data: (await new GivenFile(paths, path).read(maxBytesWithin)).toString('base64') };
 }
 
 /** Others hear of no names beside what was shared with them. */

@@ -18,15 +18,14 @@ type Which = 'companyId' | 'myId';
 
 const labels: Record<Which, string> = { companyId: 'Company ID', myId: 'My ID' };
 
-interface CompanyIdRowsProps {
-  self: PairingState['self'];
+interface CompanyIdRowsProps extends Pick<PairingState, 'self' | 'place'> {
   relay: RelayState | undefined;
 }
 
-export function CompanyIdRows({ self, relay }: CompanyIdRowsProps) {
+export function CompanyIdRows({ self, place = '', relay }: CompanyIdRowsProps) {
   const [open, setOpen] = useState<Which>();
   // A new ID has a new picture.
-  const qr = useLoad(async () => (open ? rpc.call('remote.qr') : undefined), [open, self.companyId, self.myId]);
+  const qr = useLoad(async () => (open ? rpc.call('remote.qr') : undefined), [open, self.companyId, self.myId, place]);
   const [busy, run] = useBusyAction();
   const hints: Record<Which, string> = {
     companyId: self.findable
@@ -46,7 +45,7 @@ export function CompanyIdRows({ self, relay }: CompanyIdRowsProps) {
   return (
     <>
       {(['myId', 'companyId'] as const).map((which) => {
-        const code = self[which];
+        const code = self[which] && self[which] + place;
         return (
           code && (
             <SettingsRow

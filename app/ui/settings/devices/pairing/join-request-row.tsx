@@ -19,6 +19,7 @@ export function JoinRequestRow({ request }: { request: ShownRequest }) {
   const hint = [
     kindWords[deviceKind] ?? 'Device',
     kind === 'personal' ? `as ${user?.name.trim() || 'a person'}’s device` : 'as a device of the company',
+    request.hasPlace && 'came with the longer code',
     'via' in request && `waits on ${request.via.name}`,
     'accept only if it shows this code',
   ];

@@ -1,6 +1,6 @@
 import '../devices.css';
 import { useState } from 'preact/hooks';
-import { groupDigits, isNineDigitCode } from '../../../../../common/devices/pair-code.ts';
+import { groupDigits, isNineDigitCode, pairCodeDigits, placeDigits } from '../../../../../common/devices/pair-code.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import type { OutgoingRequest } from '../../../../../common/records/pairing.ts';
 import { openLeftCompany } from '../../../companies/change-company.ts';
@@ -31,7 +31,9 @@ function CodeRow() {
 
   function type(text: string): void {
     setFailure(undefined);
-    setTyped(/^[\d\s-]*$/.test(text) ? groupDigits(text.replace(/\D/g, '').slice(0, 9)) : text);
+    setTyped(
+      /^[\d\s-]*$/.test(text) ? groupDigits(text.replace(/\D/g, '').slice(0, pairCodeDigits + placeDigits)) : text,
+    );
   }
 
   async function join(event: Event): Promise<void> {
@@ -122,8 +124,11 @@ function leftCompanyIn(failure: unknown): { id: string | null } | undefined {
 }
 
 function readTyped(text: string): { code?: string; problem?: string } {
-  const code = /\/pair\/?#(\d{9})(?!\d)/.exec(text)?.[1] ?? text.replace(/[\s-]/g, '');
-  if (/^\d{0,8}$/.test(code)) return {};
-  if (!/^\d{9}$/.test(code)) return { problem: 'A code has 9 digits – or paste the link of its QR' };
-  return isNineDigitCode(code) ? { code } : { problem: 'A digit is off – check the code' };
+  const [, linkedPlace = '', linked] = /(?:\?(\d{6}))?\/pair\/?#(\d{9})(?!\d)/.exec(text) ?? [];
+  const digits = linked ? linked + linkedPlace : text.replace(/[\s-]/g, '');
+  if (/^\d{0,8}$/.test(digits)) return {};
+  if (!/^\d{9,15}$/.test(digits)) return { problem: 'A code has 9 digits – or paste the link of its QR' };
+  const code = digits.slice(0, pairCodeDigits);
+  if (!isNineDigitCode(code)) return { problem: 'A digit is off – check the code' };
+  return { code: digits.length === pairCodeDigits + placeDigits ? digits : code };
 }
