@@ -92,7 +92,7 @@ function findParts(file: string, node: Node): void {
 function optionalFields(file: string, type: TypeNode): string[] {
   if (isIntersectionTypeNode(type)) return type.types.flatMap((one) => optionalFields(file, one));
   if (isTypeLiteralNode(type)) return type.members.flatMap(optionalField);
-  if (!isTypeReferenceNode(type) || type.typeArguments || !isIdentifier(type.typeName)) return [];
+  if (!isTypeReferenceNode(type) || !isIdentifier(type.typeName)) return [];
   const { text } = type.typeName;
   for (const statement of sourceOf(file).statements) {
     if (isInterfaceDeclaration(statement) && statement.name.text === text)
@@ -100,7 +100,7 @@ function optionalFields(file: string, type: TypeNode): string[] {
     if (isTypeAliasDeclaration(statement) && statement.name.text === text) return optionalFields(file, statement.type);
     if (!isImportDeclaration(statement) || !isStringLiteral(statement.moduleSpecifier)) continue;
     const from = join(file, '..', statement.moduleSpecifier.text);
-    if (statement.getText().includes(text) && texts.has(from)) return optionalFields(from, type);
+    if (new RegExp(`\\b${text}\\b`).test(statement.getText()) && texts.has(from)) return optionalFields(from, type);
   }
   return [];
 }
