@@ -16,7 +16,9 @@ export function ownersWords({
   conversationId,
   taskId,
   split,
-}: Pick<ToolContext, 'conversationId' | 'taskId' | 'split'> & { services: Services }): string {
+}: Pick<ToolContext, 'conversationId' | 'taskId' | 'split'> & {
+  services: Pick<Services, 'db' | 'chats' | 'tasks'>;
+}): string {
   const chatId = conversationId ?? split?.parentConversationId;
   const lines = chatId ? services.chats.messages(chatId, { limit: linesLookedAt }) : [];
   const said = lines.flatMap((line) => (isByOwner(services, line) ? line.body : []));

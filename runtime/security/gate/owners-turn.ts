@@ -20,7 +20,23 @@ const scriptText = 'A script can set a password there, or open a link that came 
 const mailedText = 'This link came by mail. It may be a key to an account of yours.';
 
 type OfTurn = Pick<ToolContext, 'runId' | 'conversationId' | 'taskId' | 'split'> & {
-  services: Services;
+  services: Pick<
+    Services,
+    | 'paths'
+    | 'db'
+    | 'kv'
+    | 'numbers'
+    | 'security'
+    | 'secrets'
+    | 'files'
+    | 'agents'
+    | 'runs'
+    | 'chats'
+    | 'tasks'
+    | 'ledger'
+    | 'tools'
+    | 'people'
+  >;
   agent: Pick<ToolContext['agent'], 'id'>;
 };
 
