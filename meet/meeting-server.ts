@@ -6,7 +6,7 @@ import { sha256Hex } from '../machine/encodings.ts';
 import { inTurns, type Turns } from '../machine/in-turns.ts';
 import { nextRound } from '../machine/next-round.ts';
 import { maxOpenFiles } from '../machine/processes/max-open-files.ts';
-import { networkOf } from '../runtime/net/incoming/addresses.ts';
+import { blockOf, networkOf } from '../runtime/net/incoming/addresses.ts';
 import { GuestPlaces } from '../runtime/net/incoming/guest-places.ts';
 import { AskLimit } from './ask-limit.ts';
 import { Guest, type Said } from './guest.ts';
@@ -28,6 +28,8 @@ const maxKeyChars = 128;
 const maxRefChars = 64;
 /** In a minute, of each device to another that knows it, and of a whole network's to one that doesn't. */
 const maxOpened = 120;
+/** In a minute, of strangers from one block of addresses to one device, which has to remember each key that it was sent. */
+const maxRequested = 240;
 /** What may wait for all guests together. */
 const maxUnsent = 256 * 1024 * 1024;
 const beatMs = 20_000;
@@ -64,6 +66,7 @@ export class MeetingServer {
   readonly #requests = new Map<number, Request>();
   readonly #asks = new AskLimit(60);
   readonly #opened = new AskLimit(maxOpened);
+  readonly #requested = new AskLimit(maxRequested);
   readonly #places = new GuestPlaces<WebSocket>(guests, (socket) => socket.terminate());
   readonly #arrivals = new GuestPlaces<Socket>(arrivals, (socket) => socket.destroy());
   /** Devices, by fingerprint, whose change others have yet to hear of, by the network that they come from. */
@@ -122,13 +125,13 @@ export class MeetingServer {
     const message = { ...said, ref: refIn(said) };
     const { t, tid } = said;
     if (t === 'hello') {
-      if (guest.greet(message)) void nextRound().then(() => this.#login(guest));
+      if (guest.greet(message)) void nextRound(true).then(() => this.#login(guest));
       else guest.socket.close(refused, 'not proved');
     } else if (!guest.fingerprint) guest.socket.close(refused, 'no hello');
     else if (t === 'update') {
       guest.update(message);
       this.#showAround(guest);
-    } else if (t === 'find') this.#find(guest, message);
+    } else if (t === 'find') void this.#find(guest, message);
     else if (t === 'open') this.#open(guest, message);
     else if (t === 'close') this.#end(Number(tid), guest, 'peer');
     else if (t === 'pair') this.#request(guest, message);
@@ -153,7 +156,7 @@ export class MeetingServer {
   }
 
   /** A crowd may say hello at once, and each proof takes its time. */
-  #login(guest: Guest): void {
+  async #login(guest: Guest): Promise<void> {
     if (guest.socket.readyState !== guest.socket.OPEN) return;
     if (!guest.login()) {
       guest.socket.close(refused, 'not proved');
@@ -164,13 +167,22 @@ export class MeetingServer {
       this.#leave(earlier);
       earlier.socket.close(replaced, 'replaced');
     }
-    for (const other of this.guests.values())
-      if (guest.maySee(other) && guest.hasRoomFor(other)) guest.sees.set(other.fingerprint, other);
     this.guests.set(guest.fingerprint, guest);
+    await inTurns(this.#meetOthers(guest), true);
+    if (this.guests.get(guest.fingerprint) !== guest) return;
     const seen = [...guest.sees.values()].map((other) => other.presence());
     this.say(guest, { t: 'ready', online: seen.slice(0, maxInReady) });
     for (const other of seen.slice(maxInReady)) this.say(guest, { t: 'presence', online: true, ...other });
     this.#showAround(guest);
+  }
+
+  /** Each of the others may have a proof that is still to be checked. */
+  *#meetOthers(guest: Guest): Turns<void> {
+    for (const other of [...this.guests.values()]) {
+      const isThere = other !== guest && this.guests.get(other.fingerprint) === other;
+      if (isThere && guest.maySee(other) && guest.hasRoomFor(other)) guest.sees.set(other.fingerprint, other);
+      yield;
+    }
   }
 
   /**
@@ -183,7 +195,10 @@ export class MeetingServer {
     line.add(fingerprint);
     if (this.#changed.has(network)) return;
     this.#changed.set(network, line);
-    void inTurns(this.#tellOf(line)).then(() => this.#changed.delete(network));
+    // Of thousands of lines that begin together, each would take its first turn at once.
+    void nextRound()
+      .then(() => inTurns(this.#tellOf(line)))
+      .then(() => this.#changed.delete(network));
   }
 
   *#tellOf(line: Set<string>): Turns<void> {
@@ -232,14 +247,31 @@ export class MeetingServer {
     }
   }
 
-  #find(guest: Guest, { id, ref }: Fields): void {
-    if (this.mayAsk(guest)) this.say(guest, { t: 'found', ref, entries: this.#foundBy(String(id)) });
+  async #find(guest: Guest, { id, ref }: Fields): Promise<void> {
+    if (this.mayAsk(guest))
+      this.say(guest, { t: 'found', ref, entries: await inTurns(this.#foundBy(String(id)), true) });
     else this.say(guest, { t: 'error', ref, code: 'busy' });
   }
 
-  #foundBy(code: string): Fields[] {
-    const found = [...this.guests.values()].map((guest) => guest.foundBy(code));
-    return found.filter((entry) => entry !== undefined).slice(0, maxFound);
+  /**
+   * Whoever was removed from a company may come as a crowd of its devices, and only the first few are asked. So one of each
+   * network comes first, by chance.
+   */
+  *#foundBy(code: string): Turns<Fields[]> {
+    const found: { entry: Fields; earlier: number }[] = [];
+    const networks = new Map<string, number>();
+    for (const guest of byChance([...this.guests.values()])) {
+      const entry = guest.foundBy(code);
+      if (entry) {
+        const network = networkOf(guest.address);
+        const earlier = networks.get(network) ?? 0;
+        networks.set(network, earlier + 1);
+        found.push({ entry, earlier });
+      }
+      yield;
+    }
+    found.sort((a, b) => a.earlier - b.earlier);
+    return found.slice(0, maxFound).map(({ entry }) => entry);
   }
 
   #open(guest: Guest, { to, e, es, ref }: Fields): void {
@@ -306,7 +338,8 @@ export class MeetingServer {
   #request(from: Guest, { to, e, c, ref }: Fields): void {
     const other = this.guests.get(String(to));
     const isReached = other?.findable || other?.maySee(from);
-    const error = !isReached ? 'offline' : this.mayAsk(from) && !other?.isBehind ? undefined : 'busy';
+    const isBusy = () => !this.mayAsk(from) || other?.isBehind || !this.#mayRequest(from, String(to));
+    const error = !isReached ? 'offline' : isBusy() ? 'busy' : undefined;
     if (!other || error) {
       this.say(from, { t: 'pairReply', ref, error });
       return;
@@ -316,6 +349,10 @@ export class MeetingServer {
     const src = sha256Hex(from.address).slice(0, 16);
     const sealed = { ...short({ e }, maxKeyChars), ...short({ c }, maxSealedChars) };
     this.say(other, { t: 'pair', ref: number, from: from.fingerprint, ...sealed, src }, forOther);
+  }
+
+  #mayRequest({ address }: Guest, to: string): boolean {
+    return this.#requested.allows(`${blockOf(address)} ${to}`);
   }
 
   #reply(guest: Guest, { ref, c, error }: Fields): void {
@@ -355,6 +392,11 @@ function placesFor(most: number, share: number) {
       return all();
     },
   };
+}
+
+function byChance<Item>(items: Item[]): Item[] {
+  const drawn = items.map((item) => ({ item, lot: Math.random() }));
+  return drawn.sort((a, b) => a.lot - b.lot).map(({ item }) => item);
 }
 
 /** By which a device knows the answer. It is kept with a request. */
