@@ -46,7 +46,9 @@ export class Guest {
   fingerprint = '';
   pub = '';
   heardAt = Date.now();
-  tunnels = 0;
+  /** By number. With thousands of guests, the server has too many to look for theirs among all when one goes. */
+  readonly tunnels = new Set<number>();
+  readonly requests = new Set<number>();
   /** It sends no more through a tunnel than has room there. */
   counts = false;
   /** Whom it was told of, by fingerprint. */

@@ -239,11 +239,11 @@ export class MeetingServer {
   #leave(guest: Guest): void {
     if (this.guests.get(guest.fingerprint) !== guest) return;
     this.guests.delete(guest.fingerprint);
-    for (const [id, ways] of this.#tunnels) if (ways.some(({ from }) => from === guest)) this.#end(id, guest, 'gone');
+    for (const id of guest.tunnels) this.#end(id, guest, 'gone');
     this.#showAround(guest);
-    for (const [id, { from, to, ref }] of this.#requests) {
-      if (to === guest) this.say(from, { t: 'pairReply', ref, error: 'offline' });
-      if (to === guest || from === guest) this.#requests.delete(id);
+    for (const number of guest.requests) {
+      const request = this.#takeRequest(number);
+      if (request?.to === guest) this.say(request.from, { t: 'pairReply', ref: request.ref, error: 'offline' });
     }
   }
 
@@ -276,7 +276,8 @@ export class MeetingServer {
 
   #open(guest: Guest, { to, e, es, ref }: Fields): void {
     const other = this.guests.get(String(to));
-    const isFull = guest.tunnels >= maxTunnels || (other && other.tunnels >= maxTunnels && !other.names(guest));
+    const isFull =
+      guest.tunnels.size >= maxTunnels || (other && other.tunnels.size >= maxTunnels && !other.names(guest));
     const code = !this.hasRoomFor(0) ? 'quota' : !other?.maySee(guest) ? 'offline' : isFull ? 'busy' : undefined;
     if (!other || code || !this.#mayOpen(guest, other)) {
       this.say(guest, { t: 'error', ref, code: code ?? 'busy' });
@@ -284,7 +285,7 @@ export class MeetingServer {
     }
     const tid = ++this.#lastNumber;
     this.#tunnels.set(tid, [this.#way(tid, guest, other), this.#way(tid, other, guest)]);
-    for (const end of [guest, other]) end.tunnels++;
+    for (const end of [guest, other]) end.tunnels.add(tid);
     this.say(guest, { t: 'opened', ref, tid });
     this.say(other, { t: 'incoming', tid, from: guest.fingerprint, ...short({ e, es }, maxKeyChars) }, forOther);
   }
@@ -330,7 +331,7 @@ export class MeetingServer {
     this.#tunnels.delete(id);
     for (const way of ways) {
       way.release();
-      way.from.tunnels--;
+      way.from.tunnels.delete(id);
       if (way.from !== by) this.say(way.from, { t: 'closed', tid: id, code });
     }
   }
@@ -346,6 +347,7 @@ export class MeetingServer {
     }
     const number = ++this.#lastNumber;
     this.#requests.set(number, { from, to: other, ref, at: Date.now() });
+    for (const end of [from, other]) end.requests.add(number);
     const src = sha256Hex(from.address).slice(0, 16);
     const sealed = { ...short({ e }, maxKeyChars), ...short({ c }, maxSealedChars) };
     this.say(other, { t: 'pair', ref: number, from: from.fingerprint, ...sealed, src }, forOther);
@@ -358,14 +360,21 @@ export class MeetingServer {
   #reply(guest: Guest, { ref, c, error }: Fields): void {
     const request = this.#requests.get(Number(ref));
     if (request?.to !== guest) return;
-    this.#requests.delete(Number(ref));
+    this.#takeRequest(Number(ref));
     const answer = { ...short({ c }, maxSealedChars), ...short({ error }, maxKeyChars) };
     this.say(request.from, { t: 'pairReply', ref: request.ref, ...answer }, forOther);
   }
 
+  #takeRequest(number: number): Request | undefined {
+    const request = this.#requests.get(number);
+    this.#requests.delete(number);
+    for (const end of request ? [request.from, request.to] : []) end.requests.delete(number);
+    return request;
+  }
+
   #beatAll(): void {
     const now = Date.now();
-    for (const [number, { at }] of this.#requests) if (now - at > requestMs) this.#requests.delete(number);
+    for (const [number, { at }] of this.#requests) if (now - at > requestMs) this.#takeRequest(number);
     for (const guest of this.guests.values()) {
       if (now - guest.heardAt > silentMs) guest.socket.terminate();
       else this.say(guest, { t: 'beat' });
