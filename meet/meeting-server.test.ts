@@ -231,6 +231,18 @@ test.each([
   expect(await found).toMatchObject({ ref: 2 });
 });
 
+test('a device that has come again opens nothing more on its old connection', async () => {
+  const url = await running();
+  const { peers, sockets } = await pair(url);
+  sockets[0].pause();
+  const { socket, enter } = await newcomer(url, { peer: peers[0], more: { peers: [peers[1].fingerprint] } });
+  enter();
+  await heard(socket, 'ready');
+  sockets[0].send(JSON.stringify({ t: 'open', to: peers[1].fingerprint }));
+  await sleep(100);
+  expect(await open(socket, peers[1])).toMatchObject({ tid: 1 });
+});
+
 test('whoever opens one tunnel after another to a device is soon refused', async () => {
   const { peers, sockets } = await pair(await running());
   const answers: string[] = [];

@@ -122,6 +122,8 @@ export class MeetingServer {
   }
 
   protected take(guest: Guest, said: Fields): void {
+    // It has come again on another connection, and nothing would end what it begins on this one.
+    if (guest.fingerprint && this.guests.get(guest.fingerprint) !== guest) return;
     const message = { ...said, ref: refIn(said) };
     const { t, tid } = said;
     if (t === 'hello') {
