@@ -12,13 +12,14 @@ import type { Services } from '../../services.ts';
 import { tellDoneBefore } from '../../tasks/work/giving/owner-change.ts';
 import { finishAsPerson, updateAsPerson } from '../../visibility/person-tasks.ts';
 import { NotHereYet } from '../kinds/sync-kind.ts';
+import { hasHeardCompany } from './company-first.ts';
 import { filesOfResult } from './proven-files.ts';
-import { keepsCompany } from './seat.ts';
 import { readPatch } from './taken-tasks.ts';
 
 /**
  * What the member changed on their PC is done here as they would do it on the page, and refused where the page would
- * refuse it. `given` is the status that their device last got: another one is their doing.
+ * refuse it. `given` is the status that their device last got, where it doesn't say when it changed what: another one is their
+ * doing.
  */
 export function changeTask(services: Services, id: string, state: JsonObject, person: Person, given: unknown): void {
   const task = services.tasks.require(id);
@@ -38,14 +39,8 @@ export function changeTask(services: Services, id: string, state: JsonObject, pe
 export function awaitHolder(services: Services, id: string, { status }: JsonObject, person: Person): void {
   const task = services.tasks.require(id);
   if (!isClosedStatus(status as TaskStatus) || isClosedStatus(task.status)) return;
-  if (task.assigneeId === person.id || hadIt(task, person.id) || hasHeardAll(services)) return;
+  if (task.assigneeId === person.id || hadIt(task, person.id) || hasHeardCompany(services)) return;
   throw new NotHereYet('who has had it is not known here yet', 'tasks', id);
-}
-
-function hasHeardAll({ db, numbers, sync }: Services): boolean {
-  return numbers
-    .devices()
-    .every(({ n, ref }) => n === numbers.self()?.device || !keepsCompany(db, n) || sync.links.hasHeard(ref));
 }
 
 function moveTask(services: Services, task: Task, state: JsonObject, person: Person, given: unknown): void {
