@@ -136,7 +136,9 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, perso
   if (Object.keys(state).length > 0) {
     if (isOther(services, unit.id, state) && !mayBring(services, person.id, 'changes'))
       throw new ComesAgain('more than one person changes in a day');
-    const change = () => datedAt(db, times, () => changeTask(services, unit.id, state, person, had?.status));
+    // Another PC of the company may have told them of a later status, which `had` does not know.
+    const given = later ? undefined : had?.status;
+    const change = () => datedAt(db, times, () => changeTask(services, unit.id, state, person, given));
     db.afterCommit(() => {
       stepFor(services, person, change);
       insistOnRest(services, unit, state, person);
