@@ -1,7 +1,7 @@
 import { uiBlockAt } from '../../common/blocks/message/message-blocks.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { asObject, isGiven, type JsonObject, trimmed } from '../../common/json.ts';
-import { type CallerScope, writesAsPerson } from '../../common/rpc.ts';
+import { type CallerScope, writesAsOwner } from '../../common/rpc.ts';
 import { secretHandle } from '../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
@@ -21,13 +21,13 @@ const handlePattern = /^secret:\/\/[\w-]{1,64}$/;
  * vault, and the step gets the handles. When the step fails, the vault is as it was before.
  */
 export async function withAnswerSecrets<Result>(
-  services: Services,
+  services: Pick<Services, 'log' | 'db' | 'secrets' | 'agents' | 'chats' | 'tasks'>,
   target: Target,
   answer: unknown,
   { secure, scope }: { secure: boolean; scope: CallerScope },
   step: (answer: unknown) => Result,
 ): Promise<Result> {
-  const writing = { byPerson: writesAsPerson(scope) };
+  const writing = { byPerson: writesAsOwner(scope) };
   const values = Object.entries(asObject(asObject(answer).values));
   const forms = values.length > 0 ? formsOfAnswer(services, target) : [];
   const typed = values.flatMap(([key, value]) => {
@@ -69,14 +69,14 @@ export async function withAnswerSecrets<Result>(
   });
 }
 
-function todoOf(services: Services, target: Target) {
+function todoOf(services: Pick<Services, 'db' | 'chats' | 'tasks'>, target: Target) {
   return 'taskId' in target
     ? services.tasks.get(target.taskId)
     : blockTodo(services, target.messageId, target.blockIndex);
 }
 
 /** The block that is answered, and the widget of its to-do, which a later block may have taken over. */
-function formsOfAnswer(services: Services, target: Target): SecretForm[] {
+function formsOfAnswer(services: Pick<Services, 'db' | 'agents' | 'chats' | 'tasks'>, target: Target): SecretForm[] {
   const formOf = (widget: JsonObject | undefined, authorId: string | undefined, title = '') => ({
     title: trimmed(widget?.title) || title,
     why: firstChars(trimmed(widget?.why), 500) || undefined,

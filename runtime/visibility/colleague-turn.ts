@@ -10,13 +10,18 @@ import { rootTaskId } from '../../common/tasks/task-state.ts';
 import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
 import { forColleagues } from '../turns/journal/run-item-store.ts';
-import { personChatAccess } from './chat-access.ts';
+import { colleagueChatAccess } from './chat-access.ts';
+import { colleagueMaySeeFile, type FileSight } from './colleague-files.ts';
 import { asCrowd, isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
 import { leaderBehind, leaderMaySeeFile, leaderReadsFrom, leaderSeesTask } from './companys-leader.ts';
 import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
-import { type FileSight, personMaySeeFile } from './person-files.ts';
-import { personCanSeeTask } from './readable-tasks.ts';
+import { colleagueCanSeeTask } from './readable-tasks.ts';
 import { isNearbyTurn } from './words-nearby.ts';
+
+export type ColleagueTurnNeeds = Pick<
+  Services,
+  'db' | 'kv' | 'numbers' | 'agents' | 'runs' | 'chats' | 'tasks' | 'people'
+>;
 
 export function colleaguesBehind({ runs }: Pick<Services, 'runs'>, ...runIds: string[]): string[] {
   if (runIds.length === 0) return [];
@@ -41,8 +46,8 @@ export function asTheyStand(services: Pick<Services, 'people' | 'numbers'>, ids:
 /** A member's PC knows its colleagues from the company's lists alone. */
 export function hasLeft({ people, numbers }: Pick<Services, 'people' | 'numbers'>, id: string): boolean {
   if (!isPersonId(id)) return false;
-  const person = people.repo.get(id);
-  return person ? person.status === 'revoked' : numbers.userOf(id)?.status !== 'active';
+  const colleague = people.repo.get(id);
+  return colleague ? colleague.status === 'revoked' : numbers.userOf(id)?.status !== 'active';
 }
 
 /** Whose context a turn goes on in. */
@@ -55,14 +60,20 @@ export function threadOfTurn(
 }
 
 /** Nothing for a turn that follows nobody but the owner and the company's agents. */
-export function colleagueView(services: Services, runId: string | undefined): ColleagueView | undefined {
+export function colleagueView(services: ColleagueTurnNeeds, runId: string | undefined): ColleagueView | undefined {
   const people = runId ? colleaguesBehind(services, runId) : [];
   const run = runId && people.length > 0 ? services.runs.get(runId) : undefined;
   return run && new ColleagueView(services, people, run);
 }
 
 /** The `refusedNow` of tools that change agents, take secrets out or let others speak as the owner. */
-export function refusedToColleagues({ services, runId }: { services: Services; runId: string }): string | undefined {
+export function refusedToColleagues({
+  services,
+  runId,
+}: {
+  services: ColleagueTurnNeeds;
+  runId: string;
+}): string | undefined {
   const view = colleagueView(services, runId);
   return view && `${view.why}. This is the owner's alone to order: I tell them so.`;
 }
@@ -70,7 +81,7 @@ export function refusedToColleagues({ services, runId }: { services: Services; r
 /** What all the colleagues behind a turn see. */
 export class ColleagueView {
   constructor(
-    private readonly services: Services,
+    private readonly services: ColleagueTurnNeeds,
     readonly people: readonly string[],
     readonly run: Run,
   ) {}
@@ -111,7 +122,7 @@ export class ColleagueView {
   #readsFrom(id: string, chatId: string): number | undefined {
     const { db } = this.services;
     if (id === ownerEntryId) return leaderReadsFrom(this.services, this.run.agentId, chatId);
-    return this.#isFromElsewhere(id) ? outsiderReadsFrom(db, id, chatId) : personChatAccess(db, id, chatId)?.from;
+    return this.#isFromElsewhere(id) ? outsiderReadsFrom(db, id, chatId) : colleagueChatAccess(db, id, chatId)?.from;
   }
 
   reads({ conversationId, createdAt }: { conversationId: string; createdAt: number }): boolean {
@@ -133,7 +144,7 @@ export class ColleagueView {
     return this.standing.every((id) =>
       id === ownerEntryId
         ? leaderSeesTask(this.services, this.run.agentId, task)
-        : personCanSeeTask(this.services.db, id, task),
+        : colleagueCanSeeTask(this.services.db, id, task),
     );
   }
 
@@ -142,7 +153,9 @@ export class ColleagueView {
     return this.standing.every((id) => {
       if (isMailbox(id)) return cameFromApp(db, this.run.id, fileId);
       if (id === ownerEntryId) return leaderMaySeeFile(this.services, this.run.agentId, fileId);
-      return this.#isFromElsewhere(id) ? outsiderMaySeeFile(db, id, fileId) : personMaySeeFile(db, id, fileId, sight);
+      return this.#isFromElsewhere(id)
+        ? outsiderMaySeeFile(db, id, fileId)
+        : colleagueMaySeeFile(db, id, fileId, sight);
     });
   }
 
@@ -159,12 +172,12 @@ export class ColleagueView {
   }
 }
 
-export function namesOfColleagues(services: Services, people: readonly string[]): string {
+export function namesOfColleagues(services: Pick<Services, 'people'>, people: readonly string[]): string {
   return [...new Set(people.map((id) => nameOfColleague(services, id)))].join(' and ');
 }
 
 /** For what is allowed to them for good. Nothing where that is allowed to nobody else. */
-export function crowdNames(services: Services, people: readonly string[]): string | undefined {
+export function crowdNames(services: Pick<Services, 'people'>, people: readonly string[]): string | undefined {
   if (!people.some((id) => isMailbox(id) || id === scriptId)) return undefined;
   const nameOf = (id: string) => {
     if (isMailbox(id)) return 'whoever writes to this mailbox';
@@ -173,7 +186,7 @@ export function crowdNames(services: Services, people: readonly string[]): strin
   return [...new Set(people.map(nameOf))].join(' and ');
 }
 
-function nameOfColleague({ people }: Services, id: string): string {
+function nameOfColleague({ people }: Pick<Services, 'people'>, id: string): string {
   if (isMailbox(id)) return 'the sender of a mail';
   if (id === scriptId) return 'a script';
   return isExternalId(id) ? externalLabel(id) : (people.nameOf(id) ?? 'a former colleague');

@@ -15,7 +15,7 @@ export function hasHeardCompany(services: Needs): boolean {
  */
 export async function hearCompanyFirst(services: Needs, { device }: SyncPeer): Promise<void> {
   const { db, numbers, sync } = services;
-  if (!seatOf(db, device)?.person || !keepsCompany(db, numbers.self()?.device ?? 0)) return;
+  if (!seatOf(db, device)?.personId || !keepsCompany(db, numbers.self()?.device ?? 0)) return;
   await Promise.all(otherPcs(services).map((id) => sync.links.heardSoon(id)));
 }
 

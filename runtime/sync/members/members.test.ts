@@ -279,7 +279,11 @@ test('a task that the owner has removed is gone for its holder too, whatever the
   company.onSaid = ({ from, to, what }) => {
     if (from === other && to === first && asObject(what).units && company.clock.now() < late) throw new Error('lost');
   };
-  for (const [a, b] of [[first, other], [other, first]] as const) a.reach(b);
+  for (const [a, b] of [
+    [first, other],
+    [other, first],
+  ] as const)
+    a.reach(b);
   await company.meet(first, anns);
   await company.meet();
   expect([home, office, anns].flatMap((pc) => titles(pc, 'tasks'))).toEqual([]);

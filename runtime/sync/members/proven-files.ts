@@ -13,8 +13,8 @@ import { decideMime } from '../../media/facts/file-types.ts';
 import { readChunk } from '../../media/store/file-pieces.ts';
 import { FileRepo } from '../../media/store/file-repo.ts';
 import type { Services } from '../../services.ts';
-import { personMaySeeFile } from '../../visibility/person-files.ts';
-import { recordPersonUpload } from '../../visibility/person-uploads.ts';
+import { colleagueMaySeeFile } from '../../visibility/colleague-files.ts';
+import { recordColleagueUpload } from '../../visibility/colleague-uploads.ts';
 import { pullFile, tooLongIn } from '../files/pieces/pull-file.ts';
 import { NotHereYet } from '../kinds/sync-kind.ts';
 import { PartTimes } from '../parts/part-times.ts';
@@ -47,9 +47,9 @@ const turns = new Map<string, SerialQueue>();
  * while it is taken without the file, which that PC may have lost, or be too old to show.
  */
 export function takeOnceProven(
-  services: Services,
+  services: Pick<Services, 'clock' | 'log' | 'paths' | 'db' | 'kv' | 'numbers' | 'sync' | 'files' | 'devices'>,
   { fileId }: FileUnproven,
-  { wire, from, person }: { wire: SyncUnitWire; from: SyncPeer; person: string },
+  { wire, from, personId }: { wire: SyncUnitWire; from: SyncPeer; personId: string },
 ): void {
   const { clock, db, devices, files, kv, log, sync } = services;
   const key = `${from.id}/${wire.id}/${fileId}`;
@@ -64,8 +64,10 @@ export function takeOnceProven(
     kv.deleteOlder(askedNamespace, clock.now() - rememberedMs);
     kv.insert(askedNamespace, lineKey, clock.now(), clock.now());
     const compare = async () => {
-      if (!known) return fetchFrom(services, { id: from.id, person }, fileId, nameIn(wire, fileId));
-      return personMaySeeFile(db, person, fileId) || hasFile(services, { id: from.id, person }, fileId, known.size);
+      if (!known) return fetchFrom(services, { id: from.id, personId }, fileId, nameIn(wire, fileId));
+      return (
+        colleagueMaySeeFile(db, personId, fileId) || hasFile(services, { id: from.id, personId }, fileId, known.size)
+      );
     };
     const isProven = await guardedAsync(log, "a member's file not compared", compare, { fileId });
     // In numbers of before, the line would name other records.
@@ -73,7 +75,7 @@ export function takeOnceProven(
     if (!isProven && !(devices.isOnline(from.id) && isWaitOver())) return;
     const file = files.get(fileId);
     if (isProven && file)
-      recordPersonUpload(db, person, '', { ...file, name: nameIn(wire, fileId), createdAt: clock.now() });
+      recordColleagueUpload(db, personId, '', { ...file, name: nameIn(wire, fileId), createdAt: clock.now() });
     if (!isProven && wire.k === 'tasks') standBy(services, wire);
     await sync.records.apply({ units: [isProven ? wire : withoutFile(wire, fileId)] }, from);
   };
@@ -84,7 +86,12 @@ export function takeOnceProven(
 }
 
 /** Any piece will do that cannot be guessed. */
-async function hasFile(services: Services, pc: PcAcross, id: string, size: number): Promise<boolean> {
+async function hasFile(
+  services: Pick<Services, 'clock' | 'paths' | 'files' | 'devices'>,
+  pc: PcAcross,
+  id: string,
+  size: number,
+): Promise<boolean> {
   const offset = size > mebibyte ? randomInt(size - mebibyte) : 0;
   const ours = await readChunk(await services.files.local(id), offset);
   const theirs = asObject(await lineHolder(services, pc, id).get(offset));
@@ -92,7 +99,12 @@ async function hasFile(services: Services, pc: PcAcross, id: string, size: numbe
 }
 
 /** A long one comes once somebody opens it: until then there is only its record. */
-async function fetchFrom(services: Services, pc: PcAcross, id: string, name: string): Promise<boolean> {
+async function fetchFrom(
+  services: Pick<Services, 'clock' | 'paths' | 'db' | 'files' | 'devices'>,
+  pc: PcAcross,
+  id: string,
+  name: string,
+): Promise<boolean> {
   const { db, clock, files, paths } = services;
   const part = join(paths.blobs, 'tmp', `${id}.part`);
   try {
@@ -109,7 +121,7 @@ async function fetchFrom(services: Services, pc: PcAcross, id: string, name: str
 }
 
 /** Nobody has done a to-do whose file is missing: as it stands here, it is later than what the member's PC says. */
-function standBy(services: Services, { id, at }: SyncUnitWire): void {
+function standBy(services: Pick<Services, 'clock' | 'db' | 'numbers'>, { id, at }: SyncUnitWire): void {
   const times = new PartTimes(services, 'tasks');
   const status = RowParts.of('tasks')?.nameOf('status') ?? 'status';
   times.note(id, { ...times.of(id, at), [status]: at + 1 });

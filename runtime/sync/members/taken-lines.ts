@@ -12,12 +12,13 @@ import {
   type MessageMeta,
   messageFromRow,
 } from '../../../common/records/message.ts';
+import type { TaskRoomNeeds } from '../../org/task-rooms/task-room.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
-import { type ChatAccess, personChatAccess, readsTime } from '../../visibility/chat-access.ts';
-import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.ts';
-import { idFromPerson } from '../../visibility/person-ids.ts';
-import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { type ChatAccess, colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
+import { colleagueMaySeeFile, fileForColleague } from '../../visibility/colleague-files.ts';
+import { idFromColleague } from '../../visibility/ids-for-colleague.ts';
+import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { chatMissing } from '../kinds/tables/require-chat.ts';
 import { heldLine } from './held-there.ts';
 import { FileUnproven } from './proven-files.ts';
@@ -29,20 +30,26 @@ const maxFileName = 200;
  * A line that a member's PC wrote, as it may stand here: what that member could post or edit on the page. An agent that
  * runs on their PC speaks for them. Nothing for any other line.
  */
-export function takenLine(services: Services, id: string, state: JsonObject, reader: Reader): JsonObject | undefined {
+export function takenLine(
+  services: TaskRoomNeeds & Pick<Services, 'pcs' | 'files' | 'calls'>,
+  id: string,
+  state: JsonObject,
+  reader: Reader,
+): JsonObject | undefined {
   const { chats, db } = services;
-  const { person } = reader;
+  const { personId } = reader;
   const given = messageFromRow({ ...state, id });
   const { conversationId: chatId, body } = given;
-  const authorId = idFromPerson(person, given.authorId);
-  const isPersons = authorId === person;
+  const authorId = idFromColleague(personId, given.authorId);
+  const isPersons = authorId === personId;
   const isHeld = given.kind === 'status' && !isPersons;
   if ((given.kind !== 'text' && !isHeld) || given.state !== 'final' || body.length > maxBodyLength) return undefined;
   if (!isPersons && !runsThere(services, authorId, reader)) return undefined;
 
   // What is said about a task opens its room, as on the page.
-  if (!chats.get(chatId) && personCanSeeTask(db, person, { id: chatId })) ensureTaskRoom(services, chatId, person);
-  const access = personChatAccess(db, person, chatId);
+  if (!chats.get(chatId) && colleagueCanSeeTask(db, personId, { id: chatId }))
+    ensureTaskRoom(services, chatId, personId);
+  const access = colleagueChatAccess(db, personId, chatId);
   if (!access && !chats.get(chatId)) throw chatMissing(chatId);
   const members = chats.members(chatId);
   // The owner may have archived the chat: the member's PC knows nothing of that, and the line would be lost.
@@ -58,7 +65,7 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
     return isTheirs ? { id, body, meta: toJson(meta), edited_at: orNull(given.editedAt) } : undefined;
   }
   const attachments = jsonList(state.attachments).slice(0, maxAttachments);
-  const attached = attachments.flatMap((entry) => attachedFile(services, person, asObject(entry)) ?? []);
+  const attached = attachments.flatMap((entry) => attachedFile(services, personId, asObject(entry)) ?? []);
   if (!isLineId(id, authorId) || attached.length < attachments.length || !(body.trim() || attached.length > 0))
     return undefined;
   const lineHere = (lineId?: string) => visibleLine(services, access, lineId);
@@ -73,7 +80,7 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
     kind: 'text',
     body,
     attachments: toJson(attached),
-    mentions: toJson(given.mentions.map((it) => idFromPerson(person, it)).filter((it) => hasMember(members, it))),
+    mentions: toJson(given.mentions.map((it) => idFromColleague(personId, it)).filter((it) => hasMember(members, it))),
     priority: given.priority === 'important' && !isSilent ? 'important' : 'normal',
     reply_to: orNull(lineHere(given.replyTo)),
     state: 'final',
@@ -81,7 +88,7 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
     meta: toJson(
       isPersons
         ? { ...personMeta(state, body), call }
-        : { behind: [person], readThere: lineHere(given.meta.readThere), pc: reader.deviceId },
+        : { behind: [personId], readThere: lineHere(given.meta.readThere), pc: reader.deviceId },
     ),
     created_at: Math.min(given.createdAt, services.clock.now()),
   };
@@ -97,18 +104,22 @@ function isLineId(id: string, authorId: string): boolean {
   return isId(first, 'msg') && (id === first || id === idApart(first, authorId));
 }
 
-function runsThere({ agents }: Services, agentId: string, { deviceId }: Reader): boolean {
+function runsThere({ agents }: Pick<Services, 'agents'>, agentId: string, { deviceId }: Reader): boolean {
   const agent = agents.get(agentId);
   return agent?.deviceId === deviceId && agent.archivedAt === undefined;
 }
 
 /** One that nobody has here is their own. */
-function attachedFile({ db, files }: Services, person: string, given: JsonObject): Attachment | undefined {
+function attachedFile(
+  { db, files }: Pick<Services, 'db' | 'files'>,
+  personId: string,
+  given: JsonObject,
+): Attachment | undefined {
   const fileId = asText(given.fileId);
   const file = files.get(fileId);
   if (file) {
-    if (!personMaySeeFile(db, person, fileId)) throw new FileUnproven(fileId);
-    return attachmentOf(fileForPerson(db, person, file));
+    if (!colleagueMaySeeFile(db, personId, fileId)) throw new FileUnproven(fileId);
+    return attachmentOf(fileForColleague(db, personId, file));
   }
   if (!isFileId(fileId)) return undefined;
   const [name, mime] = [given.name, given.mime].map((text) => asText(text).slice(0, maxFileName));
@@ -124,14 +135,18 @@ function attachedFile({ db, files }: Services, person: string, given: JsonObject
 }
 
 /** A line that another one names, if it stands in the same chat and that member sees it. */
-function visibleLine({ chats }: Services, access: ChatAccess, id: string | undefined): string | undefined {
+function visibleLine(
+  { chats }: Pick<Services, 'chats'>,
+  access: ChatAccess,
+  id: string | undefined,
+): string | undefined {
   const line = id === undefined ? undefined : chats.message(id);
   return line?.conversationId === access.chat.id && readsTime(access, line.createdAt) ? line.id : undefined;
 }
 
 /** The call of this company in which the member said it, on a device of that PC. */
 function callSaidIn(
-  { calls, pcs }: Services,
+  { calls, pcs }: Pick<Services, 'pcs' | 'calls'>,
   { conversationId, meta }: Message,
   { deviceId }: Reader,
 ): MessageMeta['call'] {
