@@ -1,8 +1,9 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, extname, isAbsolute, join, resolve, sep } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { samePath } from '../../../machine/files/path-keys.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { copyTree } from '../../backup/copy/copy-tree.ts';
