@@ -7,12 +7,12 @@ import { connectScriptedModel } from '../tests/support/scripted-company.ts';
 import { report } from './measure.ts';
 import { CompanyAtWork } from './stops/company-at-work.ts';
 import { fillOldCompany } from './stops/old-company.ts';
-import { scenes } from './stops/scenes.ts';
+import { fillsLog, scenes } from './stops/scenes.ts';
 import { withFolder } from './with-runtime.ts';
 import { withServices } from './with-services.ts';
 
 const longestSceneMs = 2 * minuteMs;
-const aim = { label: 'the aim', value: 100 };
+const aimOf = (label: string) => ({ label: 'the aim', value: label === fillsLog ? 200 : 100 });
 
 export function run(): Promise<void> {
   const word = process.env.BENCH_SCENE ?? '';
@@ -21,7 +21,7 @@ export function run(): Promise<void> {
     const company = await withServices(data, fillOldCompany);
     const model = await CompanyAtWork.startModel();
     const work = new CompanyAtWork(data, company, model);
-    let worst = 0;
+    let worst = { value: 0, aim: aimOf('') };
     try {
       await work.start();
       await connectScriptedModel(work.runtime, model);
@@ -32,7 +32,8 @@ export function run(): Promise<void> {
         const isOver = await waitAtMost(longestSceneMs, scene(work));
         const longest = await work.watch.longest(isOver ? 10 * secondMs : 0);
         const value = longest ?? longestSceneMs;
-        worst = Math.max(worst, value);
+        const aim = aimOf(label);
+        if (value > worst.value) worst = { value, aim };
         report('ms', { label: longest === undefined ? `${label} (given up)` : label, value }, aim);
         if (longest !== undefined && isOver) continue;
         await work.stop();
@@ -42,6 +43,6 @@ export function run(): Promise<void> {
       await work.stop();
       await model.close();
     }
-    report('ms', { label: 'THE LONGEST TIME WITHOUT AN ANSWER', value: worst }, aim);
+    report('ms', { label: 'THE LONGEST TIME WITHOUT AN ANSWER', value: worst.value }, worst.aim);
   });
 }

@@ -16,8 +16,8 @@ export function tryParseJson(text: string): unknown {
 /** For requests to models: a service refuses one in which any text holds half a surrogate pair. */
 export function wellFormedJson(value: unknown): string {
   const json = JSON.stringify(value);
-  // A whole pair stands for itself; only a lone half is escaped.
-  return /\\ud[89a-f]/.test(json)
+  // A whole pair stands for itself; only a lone half is escaped. A pattern would take as long as the JSON.
+  return json.includes('\\ud')
     ? json.replace(/\\(?:ud[89a-f]..|.)/g, (found) => (found.length > 2 ? '\ufffd' : found))
     : json;
 }

@@ -48,7 +48,7 @@ export interface DeviceScope {
 }
 
 /** A colleague on a device of theirs. */
-export interface PersonScope {
+export interface ColleagueScope {
   kind: 'person';
   personId: string;
   deviceId: string;
@@ -66,10 +66,10 @@ export interface ExternalScope {
 }
 
 /** Who is calling, as the transport has proven it. */
-export type CallerScope = OwnerScope | DeviceScope | PersonScope | ExternalScope;
+export type CallerScope = OwnerScope | DeviceScope | ColleagueScope | ExternalScope;
 
-/** What a script writes counts as the person's. */
-export function writesAsPerson(scope: CallerScope): boolean {
+/** What a script writes counts as the owner's. */
+export function writesAsOwner(scope: CallerScope): boolean {
   return scope.kind === 'device' || (scope.kind === 'owner' && !scope.agentId);
 }
 

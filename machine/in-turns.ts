@@ -2,15 +2,16 @@ import { nextRound } from './next-round.ts';
 
 const sliceMs = 10;
 
-/** Work on a stranger's text: at each `yield` it can be held, so that everything else in the runtime goes on. */
+/** Long work, as on a stranger's text: at each `yield` it can be held, so that everything else in the runtime goes on. */
 export type Turns<Result> = Generator<void, Result>;
 
-export async function inTurns<Result>(work: Turns<Result>): Promise<Result> {
+/** `isFirst`: a person waits for it. */
+export async function inTurns<Result>(work: Turns<Result>, isFirst = false): Promise<Result> {
   for (let since = performance.now(); ; ) {
     const step = work.next();
     if (step.done) return step.value;
     if (performance.now() - since < sliceMs) continue;
-    await nextRound();
+    await nextRound(isFirst);
     since = performance.now();
   }
 }

@@ -1,20 +1,21 @@
 const windowMs = 60_000;
-const maxAsks = 60;
-const maxNetworks = 10_000;
+const maxAskers = 10_000;
 
-/** A stranger who tries out codes would find companies by guessing. */
+/** What somebody may ask in a minute: a stranger who tries out codes would find companies by guessing. */
 export class AskLimit {
   readonly #asks = new Map<string, { since: number; count: number }>();
 
-  allows(network: string, now = Date.now()): boolean {
-    let asks = this.#asks.get(network);
+  constructor(private readonly most: number) {}
+
+  allows(asker: string, now = Date.now()): boolean {
+    let asks = this.#asks.get(asker);
     if (!asks || now - asks.since >= windowMs) {
       asks = { since: now, count: 0 };
-      this.#asks.delete(network);
-      this.#asks.set(network, asks);
+      this.#asks.delete(asker);
+      this.#asks.set(asker, asks);
       const [oldest] = this.#asks.keys();
-      if (this.#asks.size > maxNetworks && oldest !== undefined) this.#asks.delete(oldest);
+      if (this.#asks.size > maxAskers && oldest !== undefined) this.#asks.delete(oldest);
     }
-    return ++asks.count <= maxAsks;
+    return ++asks.count <= this.most;
   }
 }

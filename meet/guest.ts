@@ -13,10 +13,6 @@ import {
   readCert,
 } from './proofs.ts';
 
-const busyBytes = 4 * 1024 * 1024;
-/** Beyond so much for all of them, each may leave only a little. */
-const unsentBytes = 256 * 1024 * 1024;
-const littleBytes = 64 * 1024;
 /** Whoever leaves so much unread of what the server itself says is gone, or wants its memory. */
 const unreadBytes = 256 * 1024;
 /** Of each list. What a guest names is kept as long as it is there, and thousands may be. */
@@ -52,6 +48,8 @@ export class Guest {
   pub = '';
   heardAt = Date.now();
   tunnels = 0;
+  /** It sends no more through a tunnel than has room there. */
+  counts = false;
   /** Whom it was told of, by fingerprint. */
   readonly sees = new Map<string, Guest>();
   #unread = 0;
@@ -75,6 +73,7 @@ export class Guest {
     this.pub = pub;
     this.#sig = sig;
     this.#box = { box, boxSig };
+    this.counts = hello.counts === true;
     this.update(hello);
     return true;
   }
@@ -141,18 +140,20 @@ export class Guest {
     return { fp: this.fingerprint, ...this.entry(), addrs };
   }
 
-  /** `from` waits while this device takes its messages slowly. */
-  send(message: Said, from?: Guest): void {
+  /** `left`: it waits here no longer. Only what is sent without that is the server's own word. */
+  send(message: Said, left?: () => void): void {
     const data = typeof message === 'string' || Buffer.isBuffer(message) ? message : JSON.stringify(message);
-    const own = from ? 0 : data.length;
+    const own = left ? 0 : data.length;
+    const isBehind = this.socket.bufferedAmount > 0;
     this.#unread += own;
     this.unsent.bytes += data.length;
-    this.socket.send(data, () => {
+    this.socket.send(data, (error) => {
+      // On a slow line the server's beats, and with them the answers, come long after it has begun to read.
+      if (isBehind && !error) this.heardAt = Date.now();
       this.#unread -= own;
       this.unsent.bytes -= data.length;
-      if (!this.isBusy) from?.socket.resume();
+      left?.();
     });
-    if (this.isBusy) from?.socket.pause();
   }
 
   /** It has long read nothing of what the server itself says. */
@@ -163,12 +164,6 @@ export class Guest {
   /** Whoever it doesn't know has to wait until it has read on. */
   get isBehind(): boolean {
     return this.socket.bufferedAmount > unreadBytes;
-  }
-
-  /** Whoever sends it more has to wait. */
-  get isBusy(): boolean {
-    const most = this.unsent.bytes > unsentBytes ? littleBytes : busyBytes;
-    return this.socket.readyState === this.socket.OPEN && this.socket.bufferedAmount >= most;
   }
 }
 

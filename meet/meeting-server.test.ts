@@ -1,29 +1,61 @@
 import { on, once } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { mebibyte } from '../common/sizes.ts';
 import { companyIdOf } from '../runtime/devices/company/nine-digit-code.ts';
 import { meetingServer, relayDevice, ScriptedPeer } from '../runtime/devices/relay/relay.test-support.ts';
 import { Guest } from './guest.ts';
 import { MeetingServer } from './meeting-server.ts';
 
-async function running() {
-  const server = new MeetingServer();
+async function running(maxWaiting?: number) {
+  const server = new MeetingServer(maxWaiting);
   await server.listen(0, '127.0.0.1');
   onTestFinished(() => server.close());
   return `ws://127.0.0.1:${server.port}`;
 }
 
 /** Connected, with the proof ready that lets it in. */
-async function newcomer(url: string, { peer = new ScriptedPeer(), company = new ScriptedPeer(), box = {} }) {
+async function newcomer(url: string, { peer = new ScriptedPeer(), company = new ScriptedPeer(), more = {} }) {
   const socket = new WebSocket(url);
   const [data] = await once(socket, 'message');
   const { n } = JSON.parse(String(data));
-  const { online: _, fp: __, ...vouched } = peer.presence(box);
+  const { online: _, fp: __, ...vouched } = peer.presence(more);
   const cert = company.certify(peer.publicKey);
   const hello = { ...vouched, t: 'hello', v: 2, sig: peer.sign(`ot-relay-v1|hello|${n}`), cert, findable: true };
   return { socket, enter: () => socket.send(JSON.stringify(hello)) };
+}
+
+async function heard(socket: WebSocket, ...kinds: string[]) {
+  for await (const [data, isBinary] of on(socket, 'message')) {
+    const message = isBinary ? {} : JSON.parse(String(data));
+    if (kinds.includes(message.t)) return message;
+  }
+}
+
+function open(socket: WebSocket, to: ScriptedPeer) {
+  socket.send(JSON.stringify({ t: 'open', to: to.fingerprint, ref: 1 }));
+  return heard(socket, 'opened', 'error');
+}
+
+function frame(tid: number, size: number): Buffer {
+  const bytes = Buffer.alloc(size);
+  bytes.writeUInt32BE(tid);
+  return bytes;
+}
+
+/** Two devices that know each other, and say what a test has them say. */
+async function pair(url: string) {
+  const peers = [new ScriptedPeer(), new ScriptedPeer()] as const;
+  const come = async (peer: ScriptedPeer, other: ScriptedPeer) => {
+    const { socket, enter } = await newcomer(url, { peer, more: { peers: [other.fingerprint] } });
+    enter();
+    await heard(socket, 'ready');
+    return socket;
+  };
+  return { peers, sockets: [await come(peers[0], peers[1]), await come(peers[1], peers[0])] as const };
 }
 
 test('a stranger who tries out codes is soon refused, and so is the next one from there', async () => {
@@ -115,26 +147,11 @@ test('strangers with a company’s key who call a device keep it neither from sp
     new ScriptedPeer(),
     new ScriptedPeer(),
   ];
-  const heard = async (socket: WebSocket, ...kinds: string[]) => {
-    for await (const [data, isBinary] of on(socket, 'message')) {
-      const message = isBinary ? {} : JSON.parse(String(data));
-      if (kinds.includes(message.t)) return message;
-    }
-  };
   const come = async (peer = new ScriptedPeer()) => {
     const { socket, enter } = await newcomer(url, { peer, company });
     enter();
     await heard(socket, 'ready');
     return socket;
-  };
-  const open = async (socket: WebSocket, to = home) => {
-    socket.send(JSON.stringify({ t: 'open', to: to.fingerprint, ref: 1 }));
-    return heard(socket, 'opened', 'error');
-  };
-  const frame = (tid: number, size: number) => {
-    const bytes = Buffer.alloc(size);
-    bytes.writeUInt32BE(tid);
-    return bytes;
   };
   const [homes, laptops, callers, helpers] = [
     await come(home),
@@ -144,10 +161,10 @@ test('strangers with a company’s key who call a device keep it neither from sp
   ];
   homes.send(JSON.stringify({ t: 'update', peers: [laptop.fingerprint], cert: company.certify(home.publicKey) }));
 
-  const [{ tid: toCaller }, { tid: toHome }] = [await open(helpers, caller), await open(callers)];
-  for (let count = 1; count < 64; count++) await open(helpers);
-  expect(await open(await come())).toMatchObject({ code: 'busy' });
-  expect(await open(laptops)).toMatchObject({ t: 'opened' });
+  const [{ tid: toCaller }, { tid: toHome }] = [await open(helpers, caller), await open(callers, home)];
+  for (let count = 1; count < 64; count++) await open(helpers, home);
+  expect(await open(await come(), home)).toMatchObject({ code: 'busy' });
+  expect(await open(laptops, home)).toMatchObject({ t: 'opened' });
 
   callers.pause();
   for (let count = 0; count < 400; count++) helpers.send(frame(toCaller, 60_000));
@@ -157,14 +174,66 @@ test('strangers with a company’s key who call a device keep it neither from sp
   expect(await heard(homes, 'found')).toMatchObject({ ref: 2 });
 });
 
-test('while much waits for all guests, each may leave only a little unread', () => {
-  const pause = vi.fn();
-  const from = { socket: { pause } } as unknown as Guest;
-  const socket = { readyState: 1, OPEN: 1, bufferedAmount: 100_000, send() {} } as unknown as WebSocket;
-  new Guest(socket, '203.0.113.5', { bytes: 0 }).send('data', from);
-  expect(pause).not.toHaveBeenCalled();
-  new Guest(socket, '203.0.113.5', { bytes: 2 ** 29 }).send('data', from);
-  expect(pause).toHaveBeenCalled();
+test('whoever stops reading keeps only their own tunnel waiting, and gets all of it once they read on', async () => {
+  const [server, home, phone] = [await meetingServer(), relayDevice(), new ScriptedPeer()];
+  home.client.setPeers([phone], true);
+  home.client.configure(server.url);
+  await expect.poll(() => home.client.state().status).toBe('connected');
+  const { socket, enter } = await newcomer(server.url, { peer: phone, more: { peers: [home.fingerprint] } });
+  enter();
+  await expect.poll(() => home.client.isOnline(phone.fingerprint)).toBe(true);
+  const tunnel = await home.client.open(phone.fingerprint);
+  let bytes = 0;
+  socket.on('message', (data: Buffer, isBinary) => (bytes += isBinary ? data.length - 5 : 0));
+  socket.pause();
+  const send = (times: number) => times > 0 && tunnel.send(Buffer.alloc(mebibyte), () => send(times - 1));
+  send(32);
+  await sleep(500);
+  expect(await home.client.find('123456782')).toEqual([]);
+  expect(bytes).toBe(0);
+  socket.resume();
+  await expect.poll(() => bytes, { timeout: 10_000 }).toBe(32 * mebibyte);
+});
+
+test.each([
+  ['reads on what waits for it', 1000, true],
+  ['has nothing to read', 0, false],
+])('a device that says nothing and %s is taken to be there: %s', (_, bufferedAmount, isThere) => {
+  const socket = { bufferedAmount, send: (_data: string, sent: () => void) => sent() } as unknown as WebSocket;
+  const guest = new Guest(socket, '203.0.113.5');
+  guest.heardAt = 0;
+  guest.send('beat');
+  expect(guest.heardAt > 0).toBe(isThere);
+});
+
+test.each([
+  ['the tunnel of', undefined, 'busy'],
+  ['the connection of', 2 * mebibyte, 'gone'],
+])('an older device waits for one that reads nothing until %s that one ends', async (_, maxWaiting, code) => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { peers, sockets } = await pair(await running(maxWaiting));
+  const [home, phone] = sockets;
+  const { tid } = await open(home, peers[1]);
+  phone.pause();
+  const ended = vi.fn();
+  void heard(home, 'closed').then((message) => ended(message.code));
+  for (let count = 0; count < 400; count++) home.send(frame(tid, 60_000));
+  home.send(JSON.stringify({ t: 'find', id: '123456782', ref: 2 }));
+  const found = heard(home, 'found');
+  await expect.poll(() => vi.advanceTimersByTime(maxWaiting ? 0 : 5000) && ended.mock.calls).toEqual([[code]]);
+  expect(await found).toMatchObject({ ref: 2 });
+});
+
+test('whoever opens one tunnel after another to a device is soon refused', async () => {
+  const { peers, sockets } = await pair(await running());
+  const answers: string[] = [];
+  for (let count = 0; count < 130; count++) {
+    const { t, tid } = await open(sockets[0], peers[1]);
+    answers.push(t);
+    sockets[0].send(JSON.stringify({ t: 'close', tid }));
+  }
+  expect(answers.lastIndexOf('opened')).toBe(119);
 });
 
 test('hundreds of devices of one company that come at once keep nobody else waiting', async () => {
@@ -188,11 +257,11 @@ test('no device hands on more than keys and signatures', async () => {
   const server = await meetingServer();
   const [peer, long] = [new ScriptedPeer(), 'x'.repeat(30_000)];
   const junk = '!'.repeat(30_000);
-  for (const box of [
+  for (const more of [
     { box: long, boxSig: peer.sign(`ot-relay-v1|box|${long}`) },
     { boxSig: `${peer.presence().boxSig}${junk}` },
   ]) {
-    const { socket, enter } = await newcomer(server.url, { peer, box });
+    const { socket, enter } = await newcomer(server.url, { peer, more });
     enter();
     expect(await once(socket, 'close')).toEqual([4000, Buffer.from('not proved')]);
   }

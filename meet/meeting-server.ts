@@ -11,6 +11,7 @@ import { GuestPlaces } from '../runtime/net/incoming/guest-places.ts';
 import { AskLimit } from './ask-limit.ts';
 import { Guest, type Said } from './guest.ts';
 import type { Fields } from './proofs.ts';
+import { roomBytes, TunnelWay } from './tunnel.ts';
 
 const maxMessageBytes = 70 * 1024;
 /** Its own files are few. */
@@ -25,6 +26,10 @@ const maxFound = 16;
 const maxSealedChars = 22_000;
 const maxKeyChars = 128;
 const maxRefChars = 64;
+/** In a minute, of each device to another that knows it, and of a whole network's to one that doesn't. */
+const maxOpened = 120;
+/** What may wait for all guests together. */
+const maxUnsent = 256 * 1024 * 1024;
 const beatMs = 20_000;
 const loginMs = 10_000;
 /** After three beats without an answer. */
@@ -32,6 +37,8 @@ const silentMs = 70_000;
 const requestMs = 120_000;
 const refused = 4000;
 const replaced = 4009;
+/** What strangers have a guest told must not make it deaf. */
+const forOther = () => {};
 
 interface Request {
   from: Guest;
@@ -49,10 +56,14 @@ export class MeetingServer {
     server: this.#http,
     maxPayload: maxMessageBytes,
     perMessageDeflate: false,
+    // One message of each guest in a round of the event loop, so that a flood lets others have their turn.
+    allowSynchronousEvents: false,
   });
-  readonly #tunnels = new Map<number, [Guest, Guest]>();
+  /** The way from the opener, and the way back. */
+  readonly #tunnels = new Map<number, [TunnelWay, TunnelWay]>();
   readonly #requests = new Map<number, Request>();
-  readonly #asks = new AskLimit();
+  readonly #asks = new AskLimit(60);
+  readonly #opened = new AskLimit(maxOpened);
   readonly #places = new GuestPlaces<WebSocket>(guests, (socket) => socket.terminate());
   readonly #arrivals = new GuestPlaces<Socket>(arrivals, (socket) => socket.destroy());
   /** Devices, by fingerprint, whose change others have yet to hear of, by the network that they come from. */
@@ -61,7 +72,7 @@ export class MeetingServer {
   readonly #unsent = { bytes: 0 };
   #lastNumber = 0;
 
-  constructor() {
+  constructor(private readonly maxWaiting = maxUnsent) {
     this.#http.on('connection', (socket) => this.#arrivals.add(socket, socket.remoteAddress));
     // It repeats what `listen` says of a port that is taken, and would end the process before.
     this.sockets.on('error', () => {});
@@ -94,8 +105,8 @@ export class MeetingServer {
     return 2;
   }
 
-  protected say(to: Guest, message: Said, from?: Guest): void {
-    to.send(message, from);
+  protected say(to: Guest, message: Said, left?: () => void): void {
+    to.send(message, left);
   }
 
   protected mayAsk(guest: Guest): boolean {
@@ -138,7 +149,7 @@ export class MeetingServer {
       }
     });
     setTimeout(() => !guest.fingerprint && socket.terminate(), loginMs).unref();
-    this.say(guest, { t: 'challenge', n: guest.challenge, max: this.version });
+    this.say(guest, { t: 'challenge', n: guest.challenge, max: this.version, room: roomBytes });
   }
 
   /** A crowd may say hello at once, and each proof takes its time. */
@@ -213,7 +224,7 @@ export class MeetingServer {
   #leave(guest: Guest): void {
     if (this.guests.get(guest.fingerprint) !== guest) return;
     this.guests.delete(guest.fingerprint);
-    for (const [id, ends] of this.#tunnels) if (ends.includes(guest)) this.#end(id, guest, 'gone');
+    for (const [id, ways] of this.#tunnels) if (ways.some(({ from }) => from === guest)) this.#end(id, guest, 'gone');
     this.#showAround(guest);
     for (const [id, { from, to, ref }] of this.#requests) {
       if (to === guest) this.say(from, { t: 'pairReply', ref, error: 'offline' });
@@ -235,47 +246,61 @@ export class MeetingServer {
     const other = this.guests.get(String(to));
     const isFull = guest.tunnels >= maxTunnels || (other && other.tunnels >= maxTunnels && !other.names(guest));
     const code = !this.hasRoomFor(0) ? 'quota' : !other?.maySee(guest) ? 'offline' : isFull ? 'busy' : undefined;
-    if (!other || code) {
-      this.say(guest, { t: 'error', ref, code });
+    if (!other || code || !this.#mayOpen(guest, other)) {
+      this.say(guest, { t: 'error', ref, code: code ?? 'busy' });
       return;
     }
     const tid = ++this.#lastNumber;
-    this.#tunnels.set(tid, [guest, other]);
+    this.#tunnels.set(tid, [this.#way(tid, guest, other), this.#way(tid, other, guest)]);
     for (const end of [guest, other]) end.tunnels++;
     this.say(guest, { t: 'opened', ref, tid });
-    this.say(other, { t: 'incoming', tid, from: guest.fingerprint, ...short({ e, es }, maxKeyChars) });
+    this.say(other, { t: 'incoming', tid, from: guest.fingerprint, ...short({ e, es }, maxKeyChars) }, forOther);
+  }
+
+  #mayOpen(guest: Guest, other: Guest): boolean {
+    const caller = other.names(guest) ? guest.fingerprint : networkOf(guest.address);
+    return this.#opened.allows(`${caller} ${other.fingerprint}`);
+  }
+
+  #way(tid: number, from: Guest, to: Guest): TunnelWay {
+    return new TunnelWay({
+      from,
+      to,
+      left: (bytes) => this.#tunnels.has(tid) && this.say(from, { t: 'left', tid, bytes }),
+      stuck: () => this.#end(tid, undefined, 'busy'),
+    });
   }
 
   #carry(guest: Guest, frame: Buffer): void {
     const id = frame.readUInt32BE();
-    const other = this.#otherEnd(id, guest);
-    if (!other) return;
+    const ways = this.#tunnels.get(id);
+    const way = ways?.find(({ from }) => from === guest);
+    if (!way) return;
     if (!this.hasRoomFor(frame.length)) {
       this.#end(id, undefined, 'quota');
       return;
     }
-    const isCaller = this.#tunnels.get(id)?.[0] === other;
-    this.say(other, frame, guest);
-    if (!isCaller || !other.isBusy || guest.names(other)) return;
-    // A stranger who reads nothing would keep it waiting, and with it everybody whom it serves.
-    this.#end(id, undefined, 'busy');
-    guest.socket.resume();
+    this.say(way.to, frame, () => way.left(frame.length));
+    way.sent(frame.length, way !== ways?.[0] && !guest.names(way.to));
+    if (this.#unsent.bytes > this.maxWaiting) this.#slowest(way.to).socket.terminate();
+  }
+
+  /** Whoever leaves most unread. */
+  #slowest(first: Guest): Guest {
+    const unread = ({ socket }: Guest) => socket.bufferedAmount;
+    return [...this.guests.values()].reduce((most, guest) => (unread(guest) > unread(most) ? guest : most), first);
   }
 
   /** Whoever ended it needs no word of it. */
   #end(id: number, by: Guest | undefined, code: string): void {
-    const ends: Guest[] = this.#tunnels.get(id) ?? [];
-    if (by && !ends.includes(by)) return;
+    const ways: TunnelWay[] = this.#tunnels.get(id) ?? [];
+    if (by && !ways.some(({ from }) => from === by)) return;
     this.#tunnels.delete(id);
-    for (const end of ends) {
-      end.tunnels--;
-      if (end !== by) this.say(end, { t: 'closed', tid: id, code });
+    for (const way of ways) {
+      way.release();
+      way.from.tunnels--;
+      if (way.from !== by) this.say(way.from, { t: 'closed', tid: id, code });
     }
-  }
-
-  #otherEnd(id: number, guest: Guest): Guest | undefined {
-    const [opener, owner] = this.#tunnels.get(id) ?? [];
-    return guest === opener ? owner : guest === owner ? opener : undefined;
   }
 
   #request(from: Guest, { to, e, c, ref }: Fields): void {
@@ -290,8 +315,7 @@ export class MeetingServer {
     this.#requests.set(number, { from, to: other, ref, at: Date.now() });
     const src = sha256Hex(from.address).slice(0, 16);
     const sealed = { ...short({ e }, maxKeyChars), ...short({ c }, maxSealedChars) };
-    // As if it had sent this to itself: strangers must not make it deaf.
-    this.say(other, { t: 'pair', ref: number, from: from.fingerprint, ...sealed, src }, other);
+    this.say(other, { t: 'pair', ref: number, from: from.fingerprint, ...sealed, src }, forOther);
   }
 
   #reply(guest: Guest, { ref, c, error }: Fields): void {
@@ -299,7 +323,7 @@ export class MeetingServer {
     if (request?.to !== guest) return;
     this.#requests.delete(Number(ref));
     const answer = { ...short({ c }, maxSealedChars), ...short({ error }, maxKeyChars) };
-    this.say(request.from, { t: 'pairReply', ref: request.ref, ...answer }, request.from);
+    this.say(request.from, { t: 'pairReply', ref: request.ref, ...answer }, forOther);
   }
 
   #beatAll(): void {

@@ -67,7 +67,8 @@ export class CompanyAtWork {
     try {
       return use(db);
     } finally {
-      db.close();
+      // Closed in good order, it renews SQLite's statistics, after which the runtime reads its schema anew.
+      db.raw.close();
     }
   }
 

@@ -17,6 +17,8 @@ const last = 'Done. <idle/>';
 const manySteps = (count: number): Reply[] =>
   Array.from({ length: 20 }, () => Array.from({ length: count / 20 }, (_, n) => call('files.list', { path: `p${n}` })));
 
+export const fillsLog = 'lines of 60 MB fill the log';
+
 /** What once held up a company, each as a person or an agent brings it about. */
 export const scenes: Record<string, Scene> = {
   'nothing happens': () => sleep(3000),
@@ -38,7 +40,7 @@ export const scenes: Record<string, Scene> = {
   '60 agents wake together': (work) =>
     Promise.all(Array.from({ length: 60 }, async (_, n) => (await work.talk(n, `wake-${n}-`))(last))),
   'an agent turns to its memory': async (work) => (await work.talk(61, 'first-turn'))(last),
-  'lines of 60 MB fill the log': async ({ page, company }) => {
+  [fillsLog]: async ({ page, company }) => {
     const body = 'Which invoice is overdue? '.repeat(750);
     const conversationId = company.chats[7]!;
     for (let n = 0; n < 1000; n++) await page.call('messages.send', { conversationId, body: `${n} ${body}` });

@@ -12,6 +12,7 @@ export const modeCategories = [
   'coding',
 ] as const;
 export const modeWorkspaces = ['video', 'web', 'computer', 'browser', 'docs'] as const;
+export type ModeWorkspace = (typeof modeWorkspaces)[number];
 export const minTiers = ['any', 'strong', 'frontier'] as const;
 export const qualifiedTiers = ['strong', 'frontier'] as const;
 
@@ -28,7 +29,7 @@ export interface ModeFields {
   /** One of `modeCategories` in the company's own modes; a shipped mode may name any. */
   category: string;
   /** The side workspace it opens. */
-  workspace?: (typeof modeWorkspaces)[number];
+  workspace?: ModeWorkspace;
   /** How results are checked. */
   verifier?: string;
   minTier?: (typeof minTiers)[number];

@@ -61,9 +61,9 @@ export class PlayedMeetingServer extends MeetingServer {
     return this.options.max ?? 2;
   }
 
-  protected override say(to: Guest, message: Said, from?: Guest): void {
+  protected override say(to: Guest, message: Said, left?: () => void): void {
     if (this.turnsAway && !to.fingerprint) to.socket.close(this.turnsAway);
-    else for (const each of this.tamper?.(message, to.fingerprint) ?? [message]) super.say(to, each, from);
+    else for (const each of this.tamper?.(message, to.fingerprint) ?? [message]) super.say(to, each, left);
   }
 
   protected override take(guest: Guest, message: Fields): void {

@@ -39,7 +39,7 @@ export class CompanyPcs {
   /** The linked PCs that are the person's own, as against a colleague's or an employer's: all keep the same records. */
   own(isMeant: (pc: Device) => boolean = () => true): Device[] {
     const { db } = this.services;
-    const personAt = (n = 0) => seatOf(db, n)?.person;
+    const personAt = (n = 0) => seatOf(db, n)?.personId;
     const person = personAt(this.self()?.n);
     return this.linked().filter((pc) => isMeant(pc) && linkRole(pc) === 'ceo' && personAt(pc.n) === person);
   }
@@ -49,7 +49,7 @@ export class CompanyPcs {
    * one of leaders from then on.
    */
   memberAt({ n, personId, joinedAs }: Device): string | undefined {
-    return personId || (joinedAs ? undefined : seatOf(this.services.db, n ?? 0)?.person);
+    return personId || (joinedAs ? undefined : seatOf(this.services.db, n ?? 0)?.personId);
   }
 
   /**

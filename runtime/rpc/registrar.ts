@@ -17,7 +17,7 @@ interface Served<Name extends Method> extends Omit<RpcRule, 'params' | 'isLongLi
   run: Handler<Name>;
   /** The parameters that hold what a person writes to agents. Secrets in them become handles before `run`. */
   words?: readonly string[];
-  forPerson?: Handler<Name>;
+  forColleague?: Handler<Name>;
   forExternal?: Handler<Name>;
 }
 
@@ -37,14 +37,14 @@ export function registrar<Names extends Method>(
     const served = typeof table === 'function' ? table(registry) : table;
     for (const name of Object.keys(family) as Names[]) {
       const { fields, schema, isLongList } = family[name];
-      const { run, words, forPerson, forExternal, ...rule } = served[name];
+      const { run, words, forColleague, forExternal, ...rule } = served[name];
       const reading =
         (handler: Handler<Names>): RpcVariant =>
         (sent, context) =>
           handler(readFields(fields, sent) as ParamsOf<Names>, context);
       const main = onCompanyViews(name, reading(run));
       registry.add(name, { ...rule, params: schema, isLongList }, words ? takingWords(words, main) : main);
-      if (forPerson) registry.addPerson(name, reading(forPerson));
+      if (forColleague) registry.addColleague(name, reading(forColleague));
       if (forExternal) registry.addExternal(name, reading(forExternal));
     }
   };

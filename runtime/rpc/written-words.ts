@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../common/json.ts';
-import { writesAsPerson } from '../../common/rpc.ts';
+import { writesAsOwner } from '../../common/rpc.ts';
 import { captureWords } from '../security/secrets/capture/capture-words.ts';
 import type { RpcContext } from '../server/rpc/rpc-context.ts';
 import type { RpcVariant } from '../server/rpc/rpc-registry.ts';
@@ -11,7 +11,7 @@ export function takingWords(words: readonly string[], run: RpcVariant): RpcVaria
     if (!isPlainObject(sent) || context.scope.kind === 'person') return run(sent, context);
     const written = Object.fromEntries(words.filter((name) => name in sent).map((name) => [name, sent[name]]));
     const taken = captureWords(context.services, written, {
-      byPerson: writesAsPerson(context.scope),
+      byPerson: writesAsOwner(context.scope),
       ...chatOf(sent, context),
     });
     return taken instanceof Promise

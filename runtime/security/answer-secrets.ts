@@ -1,7 +1,7 @@
 import { uiBlockAt } from '../../common/blocks/message/message-blocks.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { asObject, isGiven, type JsonObject, trimmed } from '../../common/json.ts';
-import { type CallerScope, writesAsPerson } from '../../common/rpc.ts';
+import { type CallerScope, writesAsOwner } from '../../common/rpc.ts';
 import { secretHandle } from '../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
@@ -27,7 +27,7 @@ export async function withAnswerSecrets<Result>(
   { secure, scope }: { secure: boolean; scope: CallerScope },
   step: (answer: unknown) => Result,
 ): Promise<Result> {
-  const writing = { byPerson: writesAsPerson(scope) };
+  const writing = { byPerson: writesAsOwner(scope) };
   const values = Object.entries(asObject(asObject(answer).values));
   const forms = values.length > 0 ? formsOfAnswer(services, target) : [];
   const typed = values.flatMap(([key, value]) => {

@@ -5,7 +5,7 @@ import type { Message } from '../../common/records/message.ts';
 import type { DeviceEntry, OwnNumbers } from '../../common/records/numbers.ts';
 import type { Services } from '../services.ts';
 import { SyncUnits } from '../storage/sync-units/sync-units.ts';
-import { personReadsAt } from '../visibility/chat-access.ts';
+import { colleagueReadsAt } from '../visibility/chat-access.ts';
 import { CompanyRecords } from './members/company-records.ts';
 import { seatOf } from './members/seat.ts';
 import { isSaidAmongOwn } from './members/to-company.ts';
@@ -42,13 +42,13 @@ function mayHold(services: Services, self: number, device: number, line: Message
   const [here, there] = [seatOf(db, self), seatOf(db, device)];
   if (!here || !there) return false;
   const { conversationId: id } = line;
-  if (here.person === there.person) return true;
-  if (!there.person) {
+  if (here.personId === there.personId) return true;
+  if (!there.personId) {
     const company = new CompanyRecords(services);
     return company.has({ k: 'conversations', id }) && !isSaidAmongOwn(services, company, line);
   }
-  if (here.person) return chats.isMember(id, there.person);
-  return personReadsAt(db, there.person, id, line.createdAt);
+  if (here.personId) return chats.isMember(id, there.personId);
+  return colleagueReadsAt(db, there.personId, id, line.createdAt);
 }
 
 /**

@@ -7,7 +7,7 @@ export interface Admitted {
   /** As it is applied here: a member's `human` is that member. */
   wire: SyncUnitWire;
   /** The member whose PC wrote it into the company. Their version is stamped anew here, so no stamp can be made up. */
-  person?: string;
+  personId?: string;
   /** Before this PC is told of the record. */
   arrived?(existed: boolean): void;
   /** Once the whole call is applied and told: a task that the member finished, say. */

@@ -1,5 +1,6 @@
 import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../common/json.ts';
+import type { ModeWorkspace } from '../../common/records/mode.ts';
 import type { GateCapability } from '../../common/security/security-settings.ts';
 import type { GateStep } from '../security/gate/gate-request.ts';
 import type { Services } from '../services.ts';
@@ -72,6 +73,9 @@ export interface ToolNeeds<Args = JsonObject> {
   runs?(args: Args, context: ToolContext): string[];
 }
 
+/** An engine without tools of its own, or without a shell; a mode with that workspace, or of that category. */
+export type DirectIn = 'always' | 'without-own-tools' | 'without-shell' | ModeWorkspace | 'personal-assistant';
+
 export type Surface = 'screen' | 'page' | 'phone';
 
 /** Answers the `waitFor` conditions of every tool that acts on the surface. */
@@ -95,8 +99,13 @@ interface WorksWhen {
 
 /** A tool for agents. Its arguments have passed `inputSchema` before any of its functions sees them. */
 export interface ToolDefinition<Args = JsonObject> {
+  /** The page's words for its calls go by it, old ones too: `app/ui/runs/tool-step-phrase.ts`. */
   name: string;
   description: string;
+  /** Where a model is shown it whole with every call. Elsewhere it finds it through `tools.find`. */
+  direct?: readonly DirectIn[];
+  /** It reads or writes the file that `describe` names as its resource: other agents who work on that file hear of it. */
+  touches?: 'read' | 'write';
   /** A sentence more for the description, on a PC where it holds. */
   onlyHere?(services: Services): string | undefined;
   inputSchema: JsonSchema;

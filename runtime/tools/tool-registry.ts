@@ -79,7 +79,7 @@ export class ToolRegistry {
   /** The few of them that a model is shown whole. It reaches the others through `tools.find` and `tools.call`. */
   offerFor(agent: Agent, modeKey = agent.mode, caps: EngineCaps = {}): ToolDefinition[] {
     const isDirect = directTools(this.services, agent.id, this.services.modes.get(modeKey), caps);
-    return this.specsFor(agent, modeKey).filter(({ name }) => isDirect(name));
+    return this.specsFor(agent, modeKey).filter(isDirect);
   }
 
   /** Never fails. A call id that the run has used before gets the earlier answer, and nothing runs twice. */

@@ -7,8 +7,8 @@ import { storedSource } from '../memory/words/said-by.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { agentCallCheck } from '../security/agent-call-check.ts';
 import { addProbe } from '../tools/tools.test-support.ts';
+import { colleagueMaySeeFile } from '../visibility/colleague-files.ts';
 import { colleaguesBehind } from '../visibility/colleague-turn.ts';
-import { personMaySeeFile } from '../visibility/person-files.ts';
 import { inTurnFor } from '../visibility/turn-now.ts';
 
 async function withColleague() {
@@ -73,7 +73,7 @@ test('an answer to a colleague shows no file that they may not see, though they 
   await (await next()).end(`Here:\n\`\`\`ui\n${blocks.join('\n')}\n\`\`\``);
   await expect.poll(() => services.chats.messages(annsChat).at(-1)?.body).toContain(drawing.id);
   expect(services.chats.messages(annsChat).at(-1)?.body).not.toContain(salaries.id);
-  expect([salaries, drawing].map(({ id }) => personMaySeeFile(services.db, ann, id))).toEqual([false, true]);
+  expect([salaries, drawing].map(({ id }) => colleagueMaySeeFile(services.db, ann, id))).toEqual([false, true]);
 });
 
 test('the context of a colleague’s turn holds what was said for them, and no more', async () => {

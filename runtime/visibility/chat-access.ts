@@ -31,19 +31,19 @@ export const readsAt = (time: string) => `(${time} >= ${readsFrom} OR (${readsFr
   SELECT 1 FROM json_each(c.settings, '$.stays."' || p.id || '"')
   WHERE ${time} >= value ->> 0 AND ${time} < value ->> 1)))`;
 
-export function personReadsAt(db: Database, personId: string, chatId: string, at: number): boolean {
+export function colleagueReadsAt(db: Database, personId: string, chatId: string, at: number): boolean {
   const sql = `SELECT 1 FROM conversations c, people p WHERE c.id = :chatId AND p.id = :personId AND ${readsAt(':at')}`;
   return db.get(sql, { chatId, personId, at }) !== undefined;
 }
 
 /** The same for one of each; nothing for a chat that is missing or closed to the colleague. */
-export function personReadsFrom(db: Database, personId: string, chatId: string): number | undefined {
+export function colleagueReadsFrom(db: Database, personId: string, chatId: string): number | undefined {
   const sql = `SELECT ${readsFrom} AS "from" FROM conversations c, people p WHERE c.id = ? AND p.id = ?`;
   return db.get<{ from: number | null }>(sql, [chatId, personId])?.from ?? undefined;
 }
 
 /** Nothing for a chat that is missing or closed to the colleague. */
-export function personChatAccess(db: Database, personId: string, chatId: string): ChatAccess | undefined {
+export function colleagueChatAccess(db: Database, personId: string, chatId: string): ChatAccess | undefined {
   const sql = `SELECT c.*, ${readsFrom} AS reads_from FROM conversations c, people p WHERE c.id = ? AND p.id = ?`;
   const row = db.get(sql, [chatId, personId]);
   if (typeof row?.reads_from !== 'number') return undefined;
@@ -54,7 +54,7 @@ export function personChatAccess(db: Database, personId: string, chatId: string)
 }
 
 /** A CEO who only looks on has nothing unread. */
-export function personUnread(db: Database, { member, from }: ChatAccess): { unread: number; important: number } {
+export function colleagueUnread(db: Database, { member, from }: ChatAccess): { unread: number; important: number } {
   const row =
     member &&
     db.get(

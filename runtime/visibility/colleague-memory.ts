@@ -53,8 +53,8 @@ export function seesPlace(services: Services, view: ColleagueView, path: string)
   // Some file systems open a folder by other spellings of its name too.
   if (!services.agents.spaces.get(id) || isPrivateSpace(services, id)) return false;
   if (id === spaceOfAgent(db, agentId)) return true;
-  return view.people.every((person) => {
-    const entry = people.repo.get(person);
+  return view.people.every((reader) => {
+    const entry = people.repo.get(reader);
     return entry !== undefined && spaceInPersonScopes(entry, id);
   });
 }
@@ -76,12 +76,12 @@ export function writesMemory(services: Services, view: ColleagueView, given: str
   const { knowledge } = services;
   const path = knowledge.memory.fileRel(given);
   const [top, id] = placeOf(path);
-  const isForged = top === 'references' && !view.people.every((person) => person === id);
+  const isForged = top === 'references' && !view.people.every((writer) => writer === id);
   const isOwn = isThoughtsPath(path) || isPinnedPath(path.toLowerCase());
   if (isOwn || isForged || !seesPlace(services, view, path)) return false;
   if (!knowledge.exists(noteId(path))) return true;
   const source = knowledge.memoryRead(path)?.source;
-  return seesNote(services, view, path) && view.crowd.every((person) => whoseNote(services, source).includes(person));
+  return seesNote(services, view, path) && view.crowd.every((writer) => whoseNote(services, source).includes(writer));
 }
 
 /** The source of a note from a turn that follows others' words. `lines`: those that it is from, as far as it names any. */

@@ -10,12 +10,12 @@ import { rootTaskId } from '../../common/tasks/task-state.ts';
 import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
 import { forColleagues } from '../turns/journal/run-item-store.ts';
-import { personChatAccess } from './chat-access.ts';
+import { colleagueChatAccess } from './chat-access.ts';
+import { colleagueMaySeeFile, type FileSight } from './colleague-files.ts';
 import { asCrowd, isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
 import { leaderBehind, leaderMaySeeFile, leaderReadsFrom, leaderSeesTask } from './companys-leader.ts';
 import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
-import { type FileSight, personMaySeeFile } from './person-files.ts';
-import { personCanSeeTask } from './readable-tasks.ts';
+import { colleagueCanSeeTask } from './readable-tasks.ts';
 import { isNearbyTurn } from './words-nearby.ts';
 
 export function colleaguesBehind({ runs }: Pick<Services, 'runs'>, ...runIds: string[]): string[] {
@@ -41,8 +41,8 @@ export function asTheyStand(services: Pick<Services, 'people' | 'numbers'>, ids:
 /** A member's PC knows its colleagues from the company's lists alone. */
 export function hasLeft({ people, numbers }: Pick<Services, 'people' | 'numbers'>, id: string): boolean {
   if (!isPersonId(id)) return false;
-  const person = people.repo.get(id);
-  return person ? person.status === 'revoked' : numbers.userOf(id)?.status !== 'active';
+  const colleague = people.repo.get(id);
+  return colleague ? colleague.status === 'revoked' : numbers.userOf(id)?.status !== 'active';
 }
 
 /** Whose context a turn goes on in. */
@@ -111,7 +111,7 @@ export class ColleagueView {
   #readsFrom(id: string, chatId: string): number | undefined {
     const { db } = this.services;
     if (id === ownerEntryId) return leaderReadsFrom(this.services, this.run.agentId, chatId);
-    return this.#isFromElsewhere(id) ? outsiderReadsFrom(db, id, chatId) : personChatAccess(db, id, chatId)?.from;
+    return this.#isFromElsewhere(id) ? outsiderReadsFrom(db, id, chatId) : colleagueChatAccess(db, id, chatId)?.from;
   }
 
   reads({ conversationId, createdAt }: { conversationId: string; createdAt: number }): boolean {
@@ -133,7 +133,7 @@ export class ColleagueView {
     return this.standing.every((id) =>
       id === ownerEntryId
         ? leaderSeesTask(this.services, this.run.agentId, task)
-        : personCanSeeTask(this.services.db, id, task),
+        : colleagueCanSeeTask(this.services.db, id, task),
     );
   }
 
@@ -142,7 +142,9 @@ export class ColleagueView {
     return this.standing.every((id) => {
       if (isMailbox(id)) return cameFromApp(db, this.run.id, fileId);
       if (id === ownerEntryId) return leaderMaySeeFile(this.services, this.run.agentId, fileId);
-      return this.#isFromElsewhere(id) ? outsiderMaySeeFile(db, id, fileId) : personMaySeeFile(db, id, fileId, sight);
+      return this.#isFromElsewhere(id)
+        ? outsiderMaySeeFile(db, id, fileId)
+        : colleagueMaySeeFile(db, id, fileId, sight);
     });
   }
 

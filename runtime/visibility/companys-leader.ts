@@ -6,7 +6,7 @@ import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
 import { companyPcOf, originOf } from '../sync/members/company-chats.ts';
 import { outsiderReadsFrom } from './outsider-access.ts';
-import { personCanSeeTask } from './readable-tasks.ts';
+import { colleagueCanSeeTask } from './readable-tasks.ts';
 
 type Needs = Pick<Services, 'db' | 'kv' | 'agents'>;
 
@@ -41,7 +41,7 @@ export function leaderSeesTask(
   agentId: string,
   { id, parentId }: Pick<Task, 'id' | 'parentId'>,
 ): boolean {
-  if (originOf(services, 'tasks', id) || personCanSeeTask(services.db, ownerEntryId, { id })) return true;
+  if (originOf(services, 'tasks', id) || colleagueCanSeeTask(services.db, ownerEntryId, { id })) return true;
   if (leaderBehind(services, agentId).length === 0) return false;
   return [id, parentId].some((one) => {
     const task = one ? services.tasks.repo.get(one) : undefined;

@@ -19,7 +19,7 @@ export function noteHearer(services: Services, view: ColleagueView): (marks: rea
 
 function opens(services: Services, view: ColleagueView, mark: string): boolean {
   const { kind, id, people } = readMark(mark);
-  const are = (known: readonly string[]) => view.standing.every((person) => known.includes(person));
+  const are = (known: readonly string[]) => view.standing.every((reader) => known.includes(reader));
   if (kind === 'for') return are(people);
   if (kind === 'message') {
     const line = services.chats.message(id);

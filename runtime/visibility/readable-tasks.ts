@@ -23,12 +23,12 @@ export function readableTasksFilter(personId: string): { sql: string; params: Sq
 }
 
 /** False for a missing task too. */
-export function personCanSeeTask(db: Database, personId: string, task: { id: string }): boolean {
+export function colleagueCanSeeTask(db: Database, personId: string, task: { id: string }): boolean {
   const { sql, params } = readableTasksFilter(personId);
   return db.get(`SELECT 1 FROM tasks t WHERE t.id = ? AND ${sql}`, [task.id, ...params]) !== undefined;
 }
 
-export function openTasksForPerson(db: Database, personId: string, chatId: string): number {
+export function openTasksForColleague(db: Database, personId: string, chatId: string): number {
   const { sql, params } = readableTasksFilter(personId);
   const row = db.get(
     `SELECT count(*) AS count FROM tasks t

@@ -8,12 +8,12 @@ import { sampleTask } from '../../tests/support/sample-task.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { TasksRepo } from '../tasks/store/tasks-repo.ts';
-import { personChatAccess } from './chat-access.ts';
-import { messageForPerson } from './message-for-person.ts';
-import { fileForPerson, personMaySeeFile } from './person-files.ts';
-import { recordPersonUpload } from './person-uploads.ts';
-import { personCanSeeTask } from './readable-tasks.ts';
-import { taskForPerson } from './task-for-person.ts';
+import { colleagueChatAccess } from './chat-access.ts';
+import { colleagueMaySeeFile, fileForColleague } from './colleague-files.ts';
+import { recordColleagueUpload } from './colleague-uploads.ts';
+import { messageForColleague } from './message-for-colleague.ts';
+import { colleagueCanSeeTask } from './readable-tasks.ts';
+import { taskForColleague } from './task-for-colleague.ts';
 
 async function company() {
   const all = await testCompany();
@@ -34,8 +34,8 @@ test('who reads a chat, and from when', async () => {
   for (const id of [left, formerDirect]) services.chats.setMembers(id, { remove: [ann] }, ann);
   const amongPeople = chat([], { humans: false, people: [ann] });
 
-  const windows = (person: string) =>
-    [joined, whole, left, formerDirect, amongPeople].map((id) => personChatAccess(services.db, person, id)?.from);
+  const windows = (personId: string) =>
+    [joined, whole, left, formerDirect, amongPeople].map((id) => colleagueChatAccess(services.db, personId, id)?.from);
   expect(windows(ann)).toEqual([now, 0, undefined, undefined, now]);
   expect(windows(carl)).toEqual([0, 0, 0, undefined, undefined]);
   services.people.revoke(carl);
@@ -68,11 +68,12 @@ test('who reads a task', async () => {
   for (const [id, fields] of cases) repo.insert(sampleTask(id, fields));
   chat([mara], { id: 'roomed', people: [ann] });
 
-  const readersOf = (id: string) => [ann, carl].filter((person) => personCanSeeTask(services.db, person, { id }));
+  const readersOf = (id: string) =>
+    [ann, carl].filter((personId) => colleagueCanSeeTask(services.db, personId, { id }));
   expect(cases.map(([id]) => [id, readersOf(id)])).toEqual(cases.map(([id, , readers]) => [id, readers]));
   expect(
     repo
-      .list({ readableByPerson: ann })
+      .list({ readableByColleague: ann })
       .map(({ id }) => id)
       .sort(),
   ).toEqual(['given', 'held', 'made', 'roomed']);
@@ -92,17 +93,17 @@ test('who opens a file, and under which name', async () => {
   attach(id, late.id, 'late.mp4');
   insertRows(services.db, 'files', { id: late.id });
   insertRows(services.db, 'media', { file_id: late.id, preview_file_id: preview.id });
-  recordPersonUpload(services.db, ann, '', { ...upload, name: 'mine.mp4' });
+  recordColleagueUpload(services.db, ann, '', { ...upload, name: 'mine.mp4' });
   services.db.run('UPDATE agents SET avatar = ?', [JSON.stringify({ kind: 'image', value: face.id })]);
 
-  const opens = (person: string, options = {}) =>
+  const opens = (personId: string, options = {}) =>
     [early, late, preview, upload, face].map(({ id }) =>
-      personMaySeeFile(services.db, person, id.toUpperCase(), options),
+      colleagueMaySeeFile(services.db, personId, id.toUpperCase(), options),
     );
   expect(opens(ann)).toEqual([false, true, true, true, true]);
   expect(opens(ann, { ownUploads: false })).toEqual([false, true, true, false, true]);
   expect(opens(carl)).toEqual([true, true, true, false, true]);
-  expect([late, upload].map((it) => fileForPerson(services.db, ann, it).name)).toEqual(['late.mp4', 'mine.mp4']);
+  expect([late, upload].map((it) => fileForColleague(services.db, ann, it).name)).toEqual(['late.mp4', 'mine.mp4']);
   services.chats.setMembers(id, { remove: [ann] }, ann);
   expect(opens(ann)).toEqual([false, false, false, true, true]);
 });
@@ -118,7 +119,7 @@ test('a colleague opens what an agent shows in a line they read, and nothing by 
   say(closed, block(hidden), { authorId: mara });
   say(shared, block(named), { authorId: ann });
   say(shared, block(shown), { authorId: mara });
-  expect([shown, named, before, hidden].map((id = '') => personMaySeeFile(services.db, ann, id))).toEqual([
+  expect([shown, named, before, hidden].map((id = '') => colleagueMaySeeFile(services.db, ann, id))).toEqual([
     true,
     false,
     false,
@@ -134,7 +135,7 @@ test("lines and tasks come in the colleague's naming, without secrets or the tit
   const summary = { in: ['Mara'], listened: [], stops: 0 };
   const call = { id: 'call_1', lines: [], voiceFailures: [], summary: { ...summary, costUsd: 2 } };
   say(id, 'Call', { kind: 'status', meta: { call } });
-  const [added, line, row] = services.chats.messages(id).map((it) => messageForPerson(services, ann, it));
+  const [added, line, row] = services.chats.messages(id).map((it) => messageForColleague(services, ann, it));
   expect(row?.meta).toEqual({ call: { id: 'call_1', lines: [], summary } });
   expect(added).toMatchObject({ body: 'Added CEO', meta: { status: { details: { memberId: 'owner', by: 'human' } } } });
   expect([line?.authorId, line?.mentions, line?.meta]).toEqual(['owner', ['human'], {}]);
@@ -148,7 +149,7 @@ test("lines and tasks come in the colleague's naming, without secrets or the tit
     origin: chatOrigin(closed, 'Dismissals'),
   } as const;
   const waitingOn = { on: 'who', who: 'human', why: '', since: 1 } as const;
-  const shown = taskForPerson(services, ann, {
+  const shown = taskForColleague(services, ann, {
     ...sampleTask('t', fields),
     waitingOn,
     steps,
@@ -165,7 +166,7 @@ test('whoever gets a task does not read what it was called before', async () => 
   services.tasks.update(id, { title: 'Look through the files' }, humanId);
   await services.tasks.give(id, ann, humanId);
   services.tasks.update(id, { title: 'Look through all files' }, humanId);
-  const { ledger } = taskForPerson(services, ann, services.tasks.require(id));
+  const { ledger } = taskForColleague(services, ann, services.tasks.require(id));
   expect(ledger.changes).toMatchObject([{ before: { title: 'Look through the files' } }]);
   expect(JSON.stringify(ledger)).not.toContain('dismiss');
 });

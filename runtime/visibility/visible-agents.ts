@@ -3,7 +3,7 @@ import type { Agent } from '../../common/records/agent.ts';
 import type { Person } from '../../common/records/person.ts';
 import { ConversationStore } from '../org/chats/stores/conversation-store.ts';
 import type { Database } from '../storage/database.ts';
-import { idForPerson } from './person-ids.ts';
+import { idForColleague } from './ids-for-colleague.ts';
 
 /** What belongs to no space is only within the scope of all spaces. */
 export function spaceInPersonScopes({ scopes }: Person, spaceId: string | undefined): boolean {
@@ -11,11 +11,14 @@ export function spaceInPersonScopes({ scopes }: Person, spaceId: string | undefi
 }
 
 /** The agents of a person's spaces and chats, their manager, and those they manage. */
-export function agentsVisibleTo(db: Database, person: Person): (agent: Agent) => boolean {
-  if (person.status === 'revoked') return () => false;
-  const chatMates = new Set(new ConversationStore(db).chatMateIds(person.id));
+export function agentsVisibleTo(db: Database, colleague: Person): (agent: Agent) => boolean {
+  if (colleague.status === 'revoked') return () => false;
+  const chatMates = new Set(new ConversationStore(db).chatMateIds(colleague.id));
   return ({ id, spaceId, managerId }) =>
-    spaceInPersonScopes(person, spaceId) || chatMates.has(id) || id === person.managerId || managerId === person.id;
+    spaceInPersonScopes(colleague, spaceId) ||
+    chatMates.has(id) ||
+    id === colleague.managerId ||
+    managerId === colleague.id;
 }
 
 /** A CEO gets the `full` record; a member learns who the agent is, not how it is set up. */
@@ -24,7 +27,7 @@ export function agentForColleague(personId: string, agent: Agent, full: boolean)
   const short = { id, name, role, avatar, spaceId, team, mode, status, createdAt, updatedAt, archivedAt };
   return dropUndefined({
     ...(full ? agent : { ...short, skills: [], modelPolicy: {} }),
-    managerId: agent.managerId && idForPerson(personId, agent.managerId),
-    createdBy: idForPerson(personId, agent.createdBy),
+    managerId: agent.managerId && idForColleague(personId, agent.managerId),
+    createdBy: idForColleague(personId, agent.createdBy),
   });
 }

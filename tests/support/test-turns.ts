@@ -96,5 +96,6 @@ export async function testTurns(
 
 /** Turns wait for nothing but promises and rounds of the event loop, and these are more than a test's turns need. */
 export async function settled(): Promise<void> {
-  for (let round = 0; round < 20; round++) await new Promise(setImmediate);
+  // On a busy machine a prompt alone may take twenty.
+  for (let round = 0; round < 60; round++) await new Promise(setImmediate);
 }

@@ -16,8 +16,8 @@ export interface StepPhrase {
   mono: boolean;
 }
 
-/** Our tools and the engines' own, by their names in lower case. The first match holds. */
-const phrases: [RegExp, StepKind, verb: string, active: string][] = [
+/** Our tools and the engines' own, by name in lower case, which is all that an old call has. The first match holds. */
+export const phrases: [RegExp, StepKind, verb: string, active: string][] = [
   [/^(shell(\.exec)?|bash)$/, 'command', 'Ran', 'Running'],
   [/^(files\.read|read(_file)?)$/, 'read', 'Read', 'Reading'],
   [/^(files\.)?write$/, 'edit', 'Wrote', 'Writing'],

@@ -34,6 +34,7 @@ export const actTool = defineTool({
   name: 'browser.act',
   description:
     'Does one action on the page, such as click, fill or select, and returns what changed. type presses real keys for autocomplete; many steps at once go in browser.batch.',
+  direct: ['web'],
   fields: { ...stepFields, ...callFields },
   ...acting,
   does: (step, context) => whatTheyDo([step], context),

@@ -36,6 +36,7 @@ export const showBrowserTool = withBrowser(showTool);
 function withBrowser(tool: ToolDefinition): ToolDefinition {
   return {
     ...tool,
+    direct: ['browser', ...(tool.direct ?? [])],
     worksWhen: {
       here: (services) => hasBrowser(services) && tool.worksWhen?.here(services) !== false,
       elsewhere: (services) => allowsElsewhere(services, tool),

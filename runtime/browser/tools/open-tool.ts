@@ -23,6 +23,7 @@ import { ofBrowser, type PlaceChoice, readIn, tabField } from './tool-parts.ts';
 export const openTool = defineTool({
   name: 'browser.open',
   description: 'Opens a web page and returns its snapshot with element refs. In my own browser I keep my logins.',
+  direct: ['web'],
   onlyHere: ({ host }) =>
     host.sideBrowser &&
     "In chat (this chat's area) or global (the person's pane) the person sees it with their logins; chrome is the person's own Chrome, as a UI tree for computer.act.",

@@ -25,6 +25,7 @@ export const snapshotTool = defineTool({
 export const screenshotTool = defineTool({
   name: 'browser.screenshot',
   description: 'Takes a screenshot of a tab. It is for visual checks; elements to act on come from browser.snapshot.',
+  direct: ['web'],
   fields: { ...placeFields, fullPage: is.boolean.maybe().about('The whole page (my own browser).') },
   ...reading,
   describe: () => reversibleEffect('Screenshot of the browser page'),

@@ -37,6 +37,7 @@ export const listCalendarTool = defineTool({
   name: 'calendar.list',
   description:
     "Reads the person's days: appointments from their connected calendars, to-dos with a time, and the free gaps of a given length.",
+  direct: ['personal-assistant'],
   fields: {
     from: is.text().maybe().about(`Default today's start. ${timeDescription}`),
     to: is.text().maybe().about('A day without a clock time means its end; default the end of the day after from.'),

@@ -1,9 +1,9 @@
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import { personChatAccess } from '../../visibility/chat-access.ts';
+import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 
 /** The one person who reads what the agent says in this turn; nobody when others may read it too. */
 export function soleReader(context: ToolContext): string | undefined {
@@ -13,7 +13,7 @@ export function soleReader(context: ToolContext): string | undefined {
   const taskId = context.taskId ?? context.split?.parentTaskId;
   // A colleague also reads the results of what they asked for, and a CEO the company's chats without being a member.
   const isReader = (id: string) =>
-    (chatId && personChatAccess(db, id, chatId)) || (taskId && personCanSeeTask(db, id, { id: taskId }));
+    (chatId && colleagueChatAccess(db, id, chatId)) || (taskId && colleagueCanSeeTask(db, id, { id: taskId }));
   if (people.list().some(({ id, status }) => isPersonId(id) && status !== 'revoked' && isReader(id))) return undefined;
   if (!chatId) return humanId;
   const others = chats.members(chatId).filter(({ kind, memberId }) => kind !== 'agent' && memberId !== humanId);

@@ -1,3 +1,4 @@
+import { accountHeaders } from '../../models/http/account-headers.ts';
 import { SpokenAnswers } from '../voices/spoken-answers.ts';
 import type { VoiceConfig, VoiceEvents } from '../voices/voice-engine.ts';
 import { GeminiSession } from './gemini-session.ts';
@@ -15,7 +16,7 @@ export function geminiLive(
   const answers = new SpokenAnswers(access.services.clock, events, access.play);
   const protocol = {
     url: new URL(access.baseUrl).origin.replace(/^http/, 'ws') + path,
-    headers: { 'x-goog-api-key': access.key },
+    headers: accountHeaders(access.key, 'x-goog-api-key'),
     setup: geminiSetup(access.model, config),
     confirms: (frame: object) => 'setupComplete' in frame,
     begin: (line: VoiceLine) => new GeminiSession(line, events, answers),

@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
+import { accountHeaders } from '../../models/http/account-headers.ts';
 import { SpokenAnswers } from '../voices/spoken-answers.ts';
 import type { VoiceConfig, VoiceEvents } from '../voices/voice-engine.ts';
 import { gptErrorText } from './gpt-errors.ts';
@@ -15,7 +16,7 @@ export function gptRealtime(
   const answers = new SpokenAnswers(access.services.clock, events, access.play);
   const protocol = {
     url: `${access.baseUrl.replace(/^http/i, 'ws')}/realtime?model=${encodeURIComponent(access.model)}`,
-    headers: { Authorization: `Bearer ${access.key}` },
+    headers: accountHeaders(access.key),
     confirms(frame: JsonObject) {
       if (frame.type === 'error') throw new Error(gptErrorText(frame));
       return frame.type === 'session.created';

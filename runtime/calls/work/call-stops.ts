@@ -10,7 +10,7 @@ import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { workEverywhere } from '../../turns/agent-activity.ts';
-import { personReadsFrom } from '../../visibility/chat-access.ts';
+import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
 import {
   colleaguesIn,
   joinedWords,
@@ -187,7 +187,7 @@ export class CallStops {
 
   #may(whose: WhoseWords, chatId: string | undefined): boolean {
     const { db } = this.services;
-    const reads = (id: string) => chatId !== undefined && personReadsFrom(db, id, chatId) !== undefined;
+    const reads = (id: string) => chatId !== undefined && colleagueReadsFrom(db, id, chatId) !== undefined;
     return colleaguesIn(whose).every(reads);
   }
 

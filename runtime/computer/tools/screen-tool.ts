@@ -113,6 +113,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
     tool.windows(args, context).map((hwnd) => knownWindow(context.services, hwnd)?.hwnd);
   return {
     ...tool,
+    direct: ['computer'],
     worksWhen: {
       here: (services) => services.computer.canControl() && tool.worksWhen?.here(services) !== false,
       elsewhere: (services) => allowsElsewhere(services, tool),

@@ -6,8 +6,7 @@ import type { PeerMode } from '../../../common/settings/choices.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { HttpError, refuseSocket, requireMethod, sendHttpError, sendJson } from '../../net/incoming/answers.ts';
-import { boundedServer, countAsKnown } from '../../net/incoming/bounded-server.ts';
-import { GuestPlaces } from '../../net/incoming/guest-places.ts';
+import { boundedServer } from '../../net/incoming/bounded-server.ts';
 import { HostGuard } from '../../net/incoming/host-guard.ts';
 import { handlePairPost, type PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import { RateLimiter } from '../../net/incoming/rate-limiter.ts';
@@ -16,12 +15,11 @@ import type { Services } from '../../services.ts';
 import { KeepAlive } from '../keep-alive.ts';
 import { markSilent, maxFrameBytes, socketWire } from '../link/link-wire.ts';
 import type { PhoneDoor } from '../relay/relay-ways.ts';
+import { LinkPlaces } from './link-places.ts';
 
 const maxPeers = 256;
 /** Colleagues add devices of their own, and must leave others room. */
 const maxOfPerson = 16;
-/** Whoever has begun to link and not proved a place in the company. */
-const strangers = { each: 8, all: 16 };
 const goodbyeMs = 500;
 /** How long the other side may take to close a socket that was closed here. */
 const closeMs = 2 * secondMs;
@@ -50,7 +48,7 @@ export interface PeerRouterParts {
 export class PeerRouter {
   /** With the person whose device it is, when that is proved and not the owner. */
   readonly #peers = new Map<WebSocket, string | undefined>();
-  readonly #strangers = new GuestPlaces<WebSocket>(strangers, (socket) => socket.terminate());
+  readonly #places = new LinkPlaces(maxPeers);
   readonly #limiter: RateLimiter;
   readonly #guard: HostGuard;
   readonly #keepAlive: KeepAlive;
@@ -136,7 +134,7 @@ export class PeerRouter {
     if (!facts || status) refuseSocket(socket, status ?? 503);
     else
       this.#endpoint.handleUpgrade(request, socket, head, (accepted) => {
-        countAsKnown(socket);
+        this.#places.add(accepted, socket, facts.remote);
         this.#accept(accepted, facts);
       });
   }
@@ -150,12 +148,11 @@ export class PeerRouter {
       log.debug('peer dial for another PC refused (another company on this PC?)', { remote: facts.remote });
       return 421;
     }
-    const open = [...this.#peers.keys()].filter((peer) => peer.readyState === WebSocket.OPEN);
-    return open.length < maxPeers + strangers.all ? undefined : 503;
+    return this.#places.isFull ? 503 : undefined;
   }
 
   #known(socket: WebSocket, personId: string | undefined): void {
-    if (!this.#strangers.leave(socket)) return;
+    if (!this.#places.prove(socket)) return;
     this.#peers.set(socket, personId);
     const places = [...this.#peers].filter(([, person]) => personId && person === personId);
     if (places.length > maxOfPerson) places[0]?.[0].terminate();
@@ -170,7 +167,6 @@ export class PeerRouter {
       hasSpoken = true;
     });
     this.#peers.set(socket, undefined);
-    this.#strangers.add(socket, remote);
     socket.once('close', () => this.#peers.delete(socket));
     socket.on('error', (error) => services.log.debug('peer socket error', { remote, error: errorText(error) }));
     (isPhone ? this.#phoneKeepAlive : this.#keepAlive).add(socket, local);

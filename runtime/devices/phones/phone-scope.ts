@@ -1,5 +1,5 @@
 import { humanId } from '../../../common/ids.ts';
-import type { DeviceScope, PersonScope } from '../../../common/rpc.ts';
+import type { ColleagueScope, DeviceScope } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
 import { seatOf } from '../../sync/members/seat.ts';
 import { relationTo } from '../company/relations.ts';
@@ -9,7 +9,7 @@ import { isLinkablePhone } from './linkable-phone.ts';
 export function phoneScope(
   { db, pcs, numbers, people, devices }: Pick<Services, 'db' | 'pcs' | 'numbers' | 'people' | 'devices'>,
   deviceId: string,
-): DeviceScope | PersonScope | undefined {
+): DeviceScope | ColleagueScope | undefined {
   const phone = pcs.store.get(deviceId);
   if (!isLinkablePhone(phone) || devices.hooks.company?.isRemoved(phone.publicKey)) return undefined;
   const personId = personOf({ db, pcs, numbers }, phone);
@@ -31,6 +31,6 @@ function personOf(
   if (listed.removedAt !== undefined || user?.kind !== 'human' || user.status === 'removed') return undefined;
   const { joinedAs, personId = '' } = relationTo(numbers, listed);
   // On a PC that joined as a member's, "human" is that member, also once they lead.
-  const isForeign = personId === humanId && seatOf(db, self.device)?.person !== undefined;
+  const isForeign = personId === humanId && seatOf(db, self.device)?.personId !== undefined;
   return joinedAs || isForeign ? undefined : personId;
 }

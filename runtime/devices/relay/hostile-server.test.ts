@@ -93,6 +93,14 @@ test('only a known device opens a tunnel, once for each key, and two at a time',
   expect(device.tunnels.map(({ id }) => id)).toEqual([1, 6]);
 });
 
+test('a device that opens tunnels on and on is refused before it has filled the box', async () => {
+  const { device, peer, say, settled, box } = await atServer();
+  for (let tid = 0; tid < 700; tid++)
+    say(peer.incoming(tid, new SealedTo(box, 'ot-relay-tunnel-v1'), box), { t: 'closed', tid });
+  await settled();
+  expect(device.tunnels).toHaveLength(600);
+});
+
 const [sealedFlag, moreFlag] = [1, 2];
 const part = (flags: number, bytes: Uint8Array | string) => {
   const head = Buffer.from([0, 0, 0, 9, flags]);

@@ -3,10 +3,11 @@ import { errorText, OstrelError, throwUnavailable } from '../../../common/errors
 import { asObjects, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import { PendingCalls } from '../../../common/pending-calls.ts';
 import type { Clock } from '../../../common/time/clock.ts';
-import { secondMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
+import { RateLimiter } from '../../net/incoming/rate-limiter.ts';
 import type { RelaySummary } from '../company/company-island.ts';
 import { type DeviceCert, readDeviceCert } from '../company/signed-formats.ts';
 import type { DeviceIdentity } from '../device-identity.ts';
@@ -36,6 +37,8 @@ const maxCodeChars = 20;
 const maxFound = 4;
 /** Requests that this PC answers at the same time. */
 const maxAnswering = 64;
+/** In a minute, by one device that this PC knows, or by all others of the company. Each uses up a little of the box. */
+const maxOpenings = 600;
 
 export interface RelayEvents {
   /** Anything that `state` tells. */
@@ -84,6 +87,7 @@ export class RelayClient {
   readonly #asks: PendingCalls<{ answer: string }, JsonObject>;
   readonly #present = new PresentDevices();
   readonly #tunnels: RelayTunnels;
+  readonly #openings: RateLimiter;
   readonly #pub: string;
   #box: OwnBox;
   #answering = 0;
@@ -114,6 +118,7 @@ export class RelayClient {
       changed: () => this.#changed(),
     });
     const { log, clock } = parts;
+    this.#openings = new RateLimiter(maxOpenings, minuteMs, clock);
     this.#tunnels = new RelayTunnels({ connection: this.#connection, log, clock, changed: () => this.#changed() });
   }
 
@@ -211,22 +216,26 @@ export class RelayClient {
     else if (t === 'closed') {
       if (message.code === 'quota') this.#hold(message.code);
       this.#tunnels.closed(message);
-    } else if (t === 'pair') void this.#answer(message);
+    } else if (t === 'left') this.#tunnels.passed(message);
+    else if (t === 'pair') void this.#answer(message);
     else if (t === 'beat') this.#say({ t });
     else this.#answered(message);
   }
 
-  #login({ n, max }: JsonObject): void {
+  #login({ n, max, room }: JsonObject): void {
     if (typeof n !== 'string' || n.length > maxChallengeChars) {
       this.#connection.cut();
       return;
     }
     this.#speaksV2 = Number(max) >= 2;
+    const counts = Number(room) > 0;
+    this.#tunnels.room = counts ? Number(room) : Number.POSITIVE_INFINITY;
     this.#announced = this.#peersText();
     const box = this.#box.pub;
     const vouched = { box, boxSig: this.#sign(boxText(box)) };
     const sig = this.#sign(helloText(n));
-    this.#say({ t: 'hello', v: this.#speaksV2 ? 2 : 1, pub: this.#pub, sig, ...vouched, ...this.#peerFields() });
+    const hello = { t: 'hello', v: this.#speaksV2 ? 2 : 1, pub: this.#pub, sig, ...vouched, ...this.#peerFields() };
+    this.#say(counts ? { ...hello, counts } : hello);
   }
 
   #ready({ online }: JsonObject): void {
@@ -277,6 +286,7 @@ export class RelayClient {
       key !== undefined &&
       this.#connection.isReady &&
       this.#tunnels.hasRoomFor(fingerprint, (other) => this.#present.isPinned(other)) &&
+      this.#openings.take(this.#present.isPinned(fingerprint) ? fingerprint : 'others') &&
       isSignedBy(key, tunnelText(asText(e), this.#box.pub), es);
     const cipher = isWelcome ? this.#cipherFor(e, tunnelLabel) : undefined;
     if (cipher) {

@@ -4,6 +4,7 @@ import type { Log } from '../../../machine/log/log.ts';
 import type { LinkCipher } from './relay-box.ts';
 import type { RelayConnection } from './relay-connection.ts';
 import { RelayTunnel, tunnelIdBytes } from './relay-tunnel.ts';
+import { TunnelQueue } from './tunnel-queue.ts';
 
 const maxBufferedBytes = 16 * 1024 * 1024;
 const maxInbound = 32;
@@ -19,6 +20,12 @@ interface Parts {
   changed(): void;
 }
 
+interface Kept {
+  tunnel: RelayTunnel;
+  queue: TunnelQueue;
+  madeAt: number;
+}
+
 interface NewTunnel {
   id: number;
   fingerprint: string;
@@ -27,7 +34,9 @@ interface NewTunnel {
 
 /** The tunnels that share one connection. */
 export class RelayTunnels {
-  readonly #tunnels = new Map<number, { tunnel: RelayTunnel; madeAt: number }>();
+  /** What each may have on its way. An older server says nothing of it. */
+  room = Number.POSITIVE_INFINITY;
+  readonly #tunnels = new Map<number, Kept>();
   readonly #inbound = new Set<RelayTunnel>();
 
   constructor(private readonly parts: Parts) {}
@@ -47,18 +56,21 @@ export class RelayTunnels {
   add({ id, fingerprint, cipher }: NewTunnel, isInbound = false): RelayTunnel {
     const { connection, clock, changed } = this.parts;
     const madeAt = clock.now();
+    const queue = new TunnelQueue(this.room, (frame, left) => connection.send(frame, left));
     const link = {
       send: (frame: Uint8Array, left?: () => void) => {
-        if (connection.bufferedBytes > maxBufferedBytes) this.#choked(tunnel, madeAt);
-        else connection.send(frame, left);
+        const buffered = connection.bufferedBytes + queue.waitingBytes;
+        if (buffered > maxBufferedBytes) this.#choked(tunnel, { buffered, ms: clock.now() - madeAt });
+        else queue.send(frame, left);
       },
       close: () => connection.send(JSON.stringify({ t: 'close', tid: id })),
     };
     const tunnel = new RelayTunnel({ id, fingerprint, cipher, link });
     this.#tunnels.get(id)?.tunnel.ended();
-    this.#tunnels.set(id, { tunnel, madeAt });
+    this.#tunnels.set(id, { tunnel, queue, madeAt });
     if (isInbound) this.#inbound.add(tunnel);
     tunnel.onClose(() => {
+      queue.clear();
       this.#inbound.delete(tunnel);
       if (this.#tunnels.get(id)?.tunnel === tunnel) this.#tunnels.delete(id);
       changed();
@@ -71,6 +83,11 @@ export class RelayTunnels {
     if (frame.length >= tunnelIdBytes) this.#tunnels.get(frame.readUInt32BE())?.tunnel.receive(frame);
   }
 
+  /** The server has passed on what one of them sent. */
+  passed({ tid, bytes }: JsonObject): void {
+    if (Number(bytes) > 0) this.#tunnels.get(Number(tid))?.queue.passed(Number(bytes));
+  }
+
   /** The server has ended one. */
   closed({ tid, code }: JsonObject): void {
     const { tunnel, madeAt } = this.#tunnels.get(Number(tid)) ?? {};
@@ -81,10 +98,8 @@ export class RelayTunnels {
     tunnel.ended(code === 'quota' ? { error: 'relay daily limit' } : undefined);
   }
 
-  #choked(tunnel: RelayTunnel, madeAt: number): void {
-    const { connection, log, clock } = this.parts;
-    const ms = clock.now() - madeAt;
-    log.warn('relay send buffer full; tunnel closed', { buffered: connection.bufferedBytes, ms });
+  #choked(tunnel: RelayTunnel, facts: { buffered: number; ms: number }): void {
+    this.parts.log.warn('relay send buffer full; tunnel closed', facts);
     tunnel.close();
   }
 }

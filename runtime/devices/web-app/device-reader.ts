@@ -1,7 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import { isActivePerson } from '../../org/people/people-store.ts';
 import type { Services } from '../../services.ts';
-import { liveTokenOf, personOfToken } from '../../storage/devices/token-rows.ts';
+import { colleagueOfToken, liveTokenOf } from '../../storage/devices/token-rows.ts';
 import { isLinkablePhone } from '../phones/linkable-phone.ts';
 import { phoneScope } from '../phones/phone-scope.ts';
 
@@ -18,6 +18,6 @@ export function readerAt(services: Needs, deviceId: string): string | undefined 
   if (!device || device.status === 'revoked' || device.revokedAt !== undefined) return undefined;
   const token = liveTokenOf(db, deviceId, clock.now());
   if (token?.kind === 'device') return humanId;
-  const personId = token && personOfToken(token);
+  const personId = token && colleagueOfToken(token);
   return personId && isActivePerson(db, personId) ? personId : undefined;
 }

@@ -7,6 +7,7 @@ import type { Account } from '../../../common/records/account.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Clock } from '../../../common/time/clock.ts';
+import { accountHeaders } from '../../models/http/account-headers.ts';
 import { discardBody, readModelJson } from '../../models/http/read-body.ts';
 import { statusError } from '../../models/http/status-error.ts';
 import type { ModelFetch } from '../../models/http/stream-fetch.ts';
@@ -110,7 +111,7 @@ export abstract class ApiEngine implements Engine {
   protected abstract startConversation(request: EngineRequest, connection: ApiConnection): Promise<ApiConversation>;
 
   protected authHeaders(key: string | undefined): Record<string, string> {
-    return key ? { Authorization: `Bearer ${key}` } : {};
+    return accountHeaders(key);
   }
 
   protected effortsFor(_model: string): Effort[] {

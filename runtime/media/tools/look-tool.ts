@@ -36,6 +36,7 @@ export const lookTool = defineTool({
   name: 'media.look',
   description:
     'Watches a stored video as keyframes with timestamps, transcript and sounds. The opening shot and the biggest scene changes come first; the sounds are tags, not a description.',
+  direct: ['video'],
   fields: { fileId: fileIdField, frames: is.integer(1, 12).maybe().about('Up to 12; default 6.') },
   category: 'read',
   does: 'reads',

@@ -38,6 +38,7 @@ export const viewTool = defineTool({
   name: 'media.view',
   description:
     'Shows me an image, or a page of a PDF such as a scan: a stored one, a region of an image, or a file. It comes with its saved description and tags, the longest edge at most 1568 px.',
+  direct: ['video'],
   fields: {
     fileId: fileIdField
       .maybe()

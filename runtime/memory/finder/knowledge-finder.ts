@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { learnSecrets } from '../../org/agent-texts/secrets/match-secrets.ts';
 import { dotted } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { authorities, type CandidateKind, type FinderContext, type KnowledgeCandidate } from './candidate.ts';
@@ -42,6 +43,8 @@ export class KnowledgeFinder {
       from(asks('document', 'main-skill', 'product-skill'), () => findInCatalog(services, context, plan)),
       from(asks('secret'), async () => {
         // In a company with many secrets this takes as long as a search among the notes, so they take turns.
+        await nextRound();
+        learnSecrets(services);
         await nextRound();
         return findSecretEntries(services, { runId: context.runId }, plan);
       }),

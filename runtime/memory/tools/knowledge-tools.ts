@@ -24,6 +24,7 @@ export const findKnowledgeTool = defineTool({
   name: 'knowledge.find',
   description:
     "Finds skills, memory notes, references, home-project files and secrets (names with their handles) for a job, best fit first, each with id, kind and why. Without a query it lists my main skills. knowledge.open opens a candidate. Up to 3 skills of the public library come last: strangers' texts that pass a bar, opened with knowledge.open or library.open; library.find searches the whole library.",
+  direct: ['always'],
   fields: {
     query: filledText(1000).maybe(),
     kinds: is.list(is.oneOf(candidateKinds), candidateKinds.length).maybe(),
@@ -82,6 +83,7 @@ export const openKnowledgeTool = defineTool({
   name: 'knowledge.open',
   description:
     "Opens a skill, note, reference or home-project file by its id or a skill's name, page by page. Opening a skill loads it.",
+  direct: ['always'],
   fields: {
     id: filledText(1200).about("An id from knowledge.find, or a skill's name."),
     file: filledText(512).maybe().about("One file of a home:<name> skill's folder."),

@@ -68,6 +68,7 @@ export const writeMemoryTool = defineTool({
   name: 'memory.write',
   description:
     'Keeps one thing a later turn of mine would otherwise not think of – a fact, a wish of the person, a way that worked or failed here – as a short dated note, findable at once. Its description is the hint my later self gets: when it matters and what it changes, in the words such a request would carry. A way of working that needs more than a few lines is a skill (skills.save). The same title or content in a folder updates that file.',
+  direct: ['always'],
   fields,
   category: 'think',
   does: 'adds',

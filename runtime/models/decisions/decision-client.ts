@@ -4,6 +4,7 @@ import type { Account } from '../../../common/records/account.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { isTimedOut, timeLimit } from '../helper-calls/helper-deadline.ts';
+import { accountHeaders } from '../http/account-headers.ts';
 import { modelFetch } from '../http/model-fetch.ts';
 import { discardBody, readModelJson } from '../http/read-body.ts';
 import { decisionRoute } from '../uses/decision-route.ts';
@@ -64,7 +65,7 @@ export async function decisionHttpCall(
   const scheme = apiKeyHost.test(url.hostname) ? 'Api-Key' : 'Bearer';
   const response = await modelFetch(outside)(url.href, {
     method: 'POST',
-    headers: { 'Content-Type': 'application/json', ...(key && { Authorization: `${scheme} ${key}` }) },
+    headers: { 'Content-Type': 'application/json', ...accountHeaders(key, scheme) },
     body: decisionBody(model, request),
     signal: timeLimit((url.protocol === 'http:' ? 20 : 8) * secondMs, signal),
   });

@@ -1,9 +1,12 @@
 import { wellFormedJson } from '../../../common/json.ts';
 import { ModelCallError } from '../../../common/models/model-call-error.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { LocalServerKind } from './context-size-error.ts';
 import { errorFromResponse } from './error-from-response.ts';
 import type { ModelFetch } from './stream-fetch.ts';
+
+const longBody = 1_000_000;
 
 interface ModelPost {
   url: string;
@@ -20,6 +23,8 @@ export async function postModelJson(fetch: ModelFetch, post: ModelPost): Promise
   const { url, signal } = post;
   const headers = { 'Content-Type': 'application/json', ...post.headers };
   const body = wellFormedJson(post.body);
+  // It takes as long to send as to write.
+  if (body.length > longBody) await nextRound();
   const response = await fetch(url, { method: 'POST', headers, body, redirect: 'error', signal }).catch((cause) => {
     if (signal.aborted) throw new ModelCallError(engineErrors.cancelled());
     throw unreachableError('Could not reach the model. Check the connection before retrying.', cause);

@@ -1,5 +1,5 @@
 import type { EventEmitter } from 'node:events';
-import { networkOf } from './addresses.ts';
+import { blockOf, networkOf } from './addresses.ts';
 
 /** For each network that guests come from, and for all of them. */
 interface Most {
@@ -9,10 +9,11 @@ interface Most {
 
 /**
  * Room for what somebody causes who has proved nothing yet. A new one always gets a place, so whoever means it gets in
- * while others idle: the oldest of its own network goes, or of the network that has taken most.
+ * while others idle: the oldest of its own network goes, or of the fullest network in the block that has taken most.
  */
 export class FairPlaces<Guest> {
-  readonly #networks = new Map<string, Set<Guest>>();
+  /** By block, then by network. */
+  readonly #blocks = new Map<string, Map<string, Set<Guest>>>();
   readonly #networkOf = new Map<Guest, string>();
 
   constructor(
@@ -22,8 +23,9 @@ export class FairPlaces<Guest> {
 
   add(guest: Guest, address: string | undefined): void {
     const network = networkOf(address ?? '');
-    const guests = this.#networks.get(network) ?? new Set();
-    this.#networks.set(network, guests.add(guest));
+    const networks = this.#blocks.get(blockOf(network)) ?? new Map<string, Set<Guest>>();
+    const guests = networks.get(network) ?? new Set();
+    this.#blocks.set(blockOf(network), networks.set(network, guests.add(guest)));
     this.#networkOf.set(guest, network);
     if (guests.size > this.most.each) this.#makeRoom(guests);
     else if (this.#networkOf.size > this.most.all) this.#makeRoom(this.#fullest());
@@ -34,21 +36,31 @@ export class FairPlaces<Guest> {
     const network = this.#networkOf.get(guest);
     if (network === undefined) return false;
     this.#networkOf.delete(guest);
-    const guests = this.#networks.get(network);
+    const networks = this.#blocks.get(blockOf(network));
+    const guests = networks?.get(network);
     guests?.delete(guest);
-    if (guests?.size === 0) this.#networks.delete(network);
+    if (guests?.size === 0) networks?.delete(network);
+    if (networks?.size === 0) this.#blocks.delete(blockOf(network));
     return true;
   }
 
-  #makeRoom([oldest]: Iterable<Guest>): void {
+  #makeRoom([oldest]: Iterable<Guest> = []): void {
     if (oldest === undefined) return;
     this.leave(oldest);
     this.turnAway(oldest);
   }
 
-  #fullest(): Set<Guest> {
-    return [...this.#networks.values()].reduce((most, guests) => (guests.size > most.size ? guests : most));
+  #fullest(): Set<Guest> | undefined {
+    const blocks = Array.from(this.#blocks.values(), (networks) => [...networks.values()]);
+    const block = largest(blocks, (networks) => networks.reduce((sum, { size }) => sum + size, 0));
+    return largest(block ?? [], ({ size }) => size);
   }
+}
+
+/** The first of them. */
+function largest<Item>(items: Item[], sizeOf: (item: Item) => number): Item | undefined {
+  const sizes = items.map(sizeOf);
+  return items[sizes.indexOf(Math.max(...sizes))];
 }
 
 /** For connections, which leave as they close. */

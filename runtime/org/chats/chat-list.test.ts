@@ -3,7 +3,7 @@ import { companyRoomId } from '../../../common/ids.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
-import { personChatAccess, personUnread } from '../../visibility/chat-access.ts';
+import { colleagueChatAccess, colleagueUnread } from '../../visibility/chat-access.ts';
 import { markCompanyRoom } from './chat-settings.ts';
 
 test("the list shows the person's own chats, pinned first, then by their last line that was not quiet", async () => {
@@ -80,7 +80,7 @@ test('of a flood the newest thousand lines count, for the owner and a colleague 
     const { unread, importantUnread } = services.chats.summary(room);
     return [
       { unread, important: importantUnread },
-      personUnread(services.db, personChatAccess(services.db, ann, room)!),
+      colleagueUnread(services.db, colleagueChatAccess(services.db, ann, room)!),
     ];
   };
   for (const [read, unread] of [

@@ -8,12 +8,12 @@ import {
   type PersonRole,
   personTitleMax,
 } from '../../../common/records/person.ts';
-import type { CallerScope, PersonScope } from '../../../common/rpc.ts';
+import type { CallerScope, ColleagueScope } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import type { Services } from '../../services.ts';
-import { PersonTokens } from '../../storage/devices/person-tokens.ts';
+import { ColleagueTokens } from '../../storage/devices/colleague-tokens.ts';
 import type { AccessProof } from '../../storage/devices/token-rows.ts';
 import { checkName } from '../fields/field-checks.ts';
 import { employerPeople } from './colleagues.ts';
@@ -33,11 +33,11 @@ interface Adopted extends Pick<Person, 'name'> {
 /** The humans of the company: the owner, and the colleagues who reach it from devices of their own. */
 export class PeopleService {
   readonly repo: PeopleStore;
-  readonly tokens: PersonTokens;
+  readonly tokens: ColleagueTokens;
 
   constructor(private readonly services: Services) {
     this.repo = new PeopleStore(services.db);
-    this.tokens = new PersonTokens(services.db, services.clock);
+    this.tokens = new ColleagueTokens(services.db, services.clock);
   }
 
   /** The owner's row holds no name: the one shown is the profile's. */
@@ -213,7 +213,7 @@ export class PeopleService {
     return this.emit(id);
   }
 
-  authenticate(shown: AccessProof): PersonScope | undefined {
+  authenticate(shown: AccessProof): ColleagueScope | undefined {
     const proven = this.tokens.authenticate(shown);
     const person = proven && this.repo.get(proven.personId);
     if (!person || person.owner || person.status === 'revoked') return undefined;

@@ -5,7 +5,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
-import { personChatAccess, readsTime } from '../../visibility/chat-access.ts';
+import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
 
 const searchedLines = 500;
 
@@ -22,7 +22,7 @@ export function couldSeeQuote(services: Services, personIds: readonly string[], 
   return personIds.every((personId) => {
     if (personId === humanId) return true;
     const access =
-      typeof conversationId === 'string' ? personChatAccess(services.db, personId, conversationId) : undefined;
+      typeof conversationId === 'string' ? colleagueChatAccess(services.db, personId, conversationId) : undefined;
     return access !== undefined && typeof at === 'number' && readsTime(access, at);
   });
 }

@@ -7,13 +7,13 @@ import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { syncTaskRoomMembers, taskAgents, taskPeople, taskRoomAgents } from './room-members.ts';
 
 /** The room of a task, made or brought up to date. A colleague or agent who asks joins it; the owner reads it anyway. */
 export function ensureTaskRoom(services: Services, taskId: string, actor = systemId): Conversation {
   const task = requireTask(services, taskId);
-  if (isPersonId(actor) && !personCanSeeTask(services.db, actor, task)) throwNotFound('Task', { taskId });
+  if (isPersonId(actor) && !colleagueCanSeeTask(services.db, actor, task)) throwNotFound('Task', { taskId });
   const root = task.parentId ? requireTask(services, task.parentId) : task;
 
   const steps = root === task ? [] : [task];

@@ -6,6 +6,7 @@ import { maxTopicChars, richAnswerGuide } from './rich-answer-guide.ts';
 export const uiHelpTool = defineTool({
   name: 'ui.help',
   description: 'Explains rich answer blocks – charts, tables, mini-apps, mermaid – with examples.',
+  direct: ['always'],
   fields: { topic: is.text(maxTopicChars).about('"blocks" (overview), "app", "mermaid" or a ```ui block type.') },
   category: 'read',
   does: 'reads',

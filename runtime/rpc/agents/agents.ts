@@ -8,36 +8,36 @@ import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
 import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
 import { agentForColleague, agentsVisibleTo } from '../../visibility/visible-agents.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
+import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';
 
-export function agentForCaller({ person }: ChatCallerView, agent: Agent): Agent {
-  return person ? agentForColleague(person.id, agent, person.role === 'ceo') : agent;
+export function agentForCaller({ colleague }: ChatCallerView, agent: Agent): Agent {
+  return colleague ? agentForColleague(colleague.id, agent, colleague.role === 'ceo') : agent;
 }
 
 export const listAgents: Handler<'agents.list'> = (params, context) => {
   const { agents, db } = context.services;
   const caller = chatCallerOf(context);
   const found = agents.list({ ...params });
-  if (!caller.person) return found;
-  return found.filter(agentsVisibleTo(db, caller.person)).map((agent) => agentForCaller(caller, agent));
+  if (!caller.colleague) return found;
+  return found.filter(agentsVisibleTo(db, caller.colleague)).map((agent) => agentForCaller(caller, agent));
 };
 
 export const getAgent: Handler<'agents.get'> = ({ id }, { services }) => services.agents.require(id);
 
 export const getInstructions: Handler<'agents.instructions'> = (params, context) => {
   const { services } = context;
-  const person = personCallerOf(context);
+  const colleague = colleagueCallerOf(context);
   const agent = services.agents.require(params.id);
-  const closed = person && worksForOwnerPersonally(services, person.id, agent);
-  return { text: closed ? '' : services.agents.instructions(agent.id, person ? 'others' : 'owner') };
+  const closed = colleague && worksForOwnerPersonally(services, colleague.id, agent);
+  return { text: closed ? '' : services.agents.instructions(agent.id, colleague ? 'others' : 'owner') };
 };
 
 export const getOrgTree: Handler<'agents.org'> = (_, { services }) => services.agents.tree();
 
 export const listTemplates: Handler<'agents.templates'> = (_, context) => {
-  personCallerOf(context);
+  colleagueCallerOf(context);
   return context.services.agents.templates();
 };
 
@@ -48,7 +48,7 @@ export const createAgent: Handler<'agents.create'> = (params, context) => {
   if (input.home !== undefined && context.scope.kind !== 'owner') {
     throw new OstrelError('forbidden', 'Choose the home folder in the app on this PC.');
   }
-  if (!caller.person) return agents.create(input);
+  if (!caller.colleague) return agents.create(input);
 
   // Only an agent can be named as manager of a hire; a person takes over in a second step, or the hire is undone.
   const managerId = input.managerId && caller.real(input.managerId);
@@ -66,13 +66,13 @@ export const restoreAgent: Handler<'agents.restore'> = (params, context) => {
 
 export const archiveAgent: Handler<'agents.archive'> = async (params, context) => {
   const { services, scope } = context;
-  const person = personCallerOf(context);
+  const colleague = colleagueCallerOf(context);
   const { id, successorId } = params;
   refuseOnCompanyAgent(services, id);
 
   // A successor from elsewhere in the organisation changes the place of both.
-  if (person && successorId && !lineReaches(services, id, successorId)) {
-    for (const agentId of [id, successorId]) guardPersonalAgent(services, person.id, agentId);
+  if (colleague && successorId && !lineReaches(services, id, successorId)) {
+    for (const agentId of [id, successorId]) guardPersonalAgent(services, colleague.id, agentId);
   }
   services.agents.archive(id, { successorId });
   // It is gone from every list, so nobody could stop it later. Only an agent that archives itself finishes its turn.
@@ -84,7 +84,7 @@ export const newPortrait: Handler<'agents.newPortrait'> = (params, context) => {
   const { services } = context;
   const caller = chatCallerOf(context);
   const agent = services.agents.require(caller.real(params.id));
-  if (caller.person && worksForOwnerPersonally(services, caller.id, agent)) {
+  if (caller.colleague && worksForOwnerPersonally(services, caller.id, agent)) {
     throw new OstrelError('forbidden', 'This agent works for the owner personally – its look stays as he set it.', {
       details: { agentId: agent.id },
     });

@@ -5,15 +5,15 @@ import { agentActivityOf, workEverywhere } from '../../turns/agent-activity.ts';
 import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
 import { stopRun } from '../../turns/stop-run.ts';
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
-import { activityForPerson } from '../callers/activity-for-person.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
+import { activityForColleague } from '../callers/activity-for-colleague.ts';
+import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listActivity: Handler<'agents.activity'> = (_, context) => {
   const { services } = context;
-  const person = personCallerOf(context);
+  const colleague = colleagueCallerOf(context);
   const entries = workEverywhere(services);
-  return person ? activityForPerson(services, person.id, entries) : entries;
+  return colleague ? activityForColleague(services, colleague.id, entries) : entries;
 };
 
 export const listRuns: Handler<'agents.runs'> = (params, { services }) =>

@@ -1,10 +1,10 @@
 import { spaceInPersonScopes } from '../../visibility/visible-agents.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
+import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listSpaces: Handler<'spaces.list'> = (_, context) => {
-  const person = personCallerOf(context);
-  return context.services.agents.spaces.list().filter(({ id }) => !person || spaceInPersonScopes(person, id));
+  const colleague = colleagueCallerOf(context);
+  return context.services.agents.spaces.list().filter(({ id }) => !colleague || spaceInPersonScopes(colleague, id));
 };
 
 export const saveSpace: Handler<'spaces.save'> = (params, { services }) => services.agents.spaces.save({ ...params });

@@ -25,10 +25,11 @@ export const updateAgent: Handler<'agents.update'> = (params, context) => {
   const { id } = params;
   refuseOnCompanyAgent(services, id);
   const patch = { ...params.patch };
-  if (caller.person && personGuardedFields.some((field) => field in patch)) guardPersonalAgent(services, caller.id, id);
+  if (caller.colleague && personGuardedFields.some((field) => field in patch))
+    guardPersonalAgent(services, caller.id, id);
   if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
   rejectUnknownParams(patch, agentPatchKeys, 'patch');
-  const by = callingAgentId(context.scope) ? 'agent' : caller.person ? 'others' : 'owner';
+  const by = callingAgentId(context.scope) ? 'agent' : caller.colleague ? 'others' : 'owner';
   return agentForCaller(caller, applyAgentUpdate(services, id, { patch, by, base: params.base?.instructions }));
 };
 

@@ -6,7 +6,7 @@ import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patter
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfLine } from '../../turns/input/words-of.ts';
-import { personChatAccess, readsTime } from '../../visibility/chat-access.ts';
+import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { joinedWords, lastingWords, wordsFor } from '../../visibility/whose-words.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
@@ -18,11 +18,11 @@ const cutMark = '…';
 
 export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, name, data }, context) => {
   const { services } = context;
-  const { person } = chatCallerOf(context);
+  const { colleague } = chatCallerOf(context);
   if (!/^[\w.:-]+$/.test(name)) rejectParam('name', 'a short event name (letters, digits, _ . : -)');
   const line = services.chats.requireMessage(messageId);
   const { authorKind, authorId, conversationId, taskId } = line;
-  if (person) requireSeen(services, person.id, line);
+  if (colleague) requireSeen(services, colleague.id, line);
   if (authorKind !== 'agent') rejectParam('messageId', 'a message written by an agent');
   requireAppHtml(services, { messageId, blockIndex });
   // Whatever the person typed into it: a mini-app's events neither fill the vault nor show a key.
@@ -37,13 +37,13 @@ export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, n
   const coalesceKey = `ui-event:${id}`;
   // Beside whoever uses it, it is for those for whom it was made.
   const madeFor = lastingWords(wordsOfLine(services, line));
-  const wokenBy = person ? joinedWords(madeFor, wordsFor([person.id])) : madeFor;
+  const wokenBy = colleague ? joinedWords(madeFor, wordsFor([colleague.id])) : madeFor;
   services.wakes.wake({ agentId: authorId, reason: 'message', conversationId, taskId, note, coalesceKey, wokenBy });
   return { ok: true };
 };
 
 function requireSeen({ db }: Services, personId: string, { id, conversationId, createdAt }: Message): void {
-  const access = personChatAccess(db, personId, conversationId);
+  const access = colleagueChatAccess(db, personId, conversationId);
   if (!access?.member || !readsTime(access, createdAt)) throwNotFound('Message', { messageId: id });
 }
 

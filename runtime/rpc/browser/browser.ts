@@ -8,7 +8,7 @@ import { otherPcOfAgent } from '../../pane/shares/pane-entry.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { seesAgentBrowser } from '../../visibility/shared-agent-browser.ts';
-import { requirePerson } from '../callers/person-caller.ts';
+import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { browserHere, type SharedBrowserMethod } from './browser-here.ts';
 import { askOtherPc, viewerOf } from './viewer.ts';
@@ -105,6 +105,6 @@ function agentOf(params: object): string {
 }
 
 function checkShared(agentId: string, context: RpcContext): void {
-  if (seesAgentBrowser(context.services, requirePerson(context).id, agentId)) return;
+  if (seesAgentBrowser(context.services, requireColleague(context).id, agentId)) return;
   throw new OstrelError('not_found', "That agent's browser is not shared with you.", { details: { agentId } });
 }

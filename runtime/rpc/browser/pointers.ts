@@ -6,7 +6,7 @@ import { parseSurface, type Surface } from '../../../common/pointer/surface.ts';
 import type { PointerActor, PointerTarget } from '../../../common/records/pointer.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import { personChatAccess } from '../../visibility/chat-access.ts';
+import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { seesAgentBrowser } from '../../visibility/shared-agent-browser.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -38,7 +38,7 @@ function readSurface(given: unknown): { name: string; place: Surface } {
 /** Colleagues point only where their chat is. */
 function actorOf({ scope, services }: RpcContext, { kind, id }: Surface): PointerActor {
   if (scope.kind === 'person') {
-    if (kind !== 'chat' || !personChatAccess(services.db, scope.personId, id)) {
+    if (kind !== 'chat' || !colleagueChatAccess(services.db, scope.personId, id)) {
       throw new OstrelError('forbidden', 'You can point only in the browsers of your chats.');
     }
     return { kind: 'person', id: scope.personId, name: services.people.require(scope.personId).name };

@@ -9,7 +9,7 @@ const use = { agent: 'web', secure: true } as const;
 const personally = { agent: 'person', secure: true, lasts: false } as const;
 
 function shared<Name extends SharedBrowserMethod>(name: Name) {
-  return { run: useBrowser(name), forPerson: useSharedBrowser(name) };
+  return { run: useBrowser(name), forColleague: useSharedBrowser(name) };
 }
 
 export const registerBrowserRpc = registrar(browserMethods, {

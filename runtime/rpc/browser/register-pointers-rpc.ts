@@ -3,6 +3,6 @@ import { registrar } from '../registrar.ts';
 import { listPointers, pointHere } from './pointers.ts';
 
 export const registerPointersRpc = registrar(pointerMethods, {
-  'pointers.point': { agent: 'open', secure: true, run: pointHere, forPerson: pointHere },
-  'pointers.list': { agent: 'open', secure: true, run: listPointers, forPerson: listPointers },
+  'pointers.point': { agent: 'open', secure: true, run: pointHere, forColleague: pointHere },
+  'pointers.list': { agent: 'open', secure: true, run: listPointers, forColleague: listPointers },
 });

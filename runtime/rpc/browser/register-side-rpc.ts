@@ -7,7 +7,7 @@ import type { SharedSideMethod } from './side-here.ts';
 const personally = { agent: 'person', secure: true, lasts: false } as const;
 
 function shared<Name extends SharedSideMethod>(name: Name) {
-  return { run: useSideTab(name), forPerson: useSharedSideTab(name) };
+  return { run: useSideTab(name), forColleague: useSharedSideTab(name) };
 }
 
 export const registerSideRpc = registrar(sideMethods, {

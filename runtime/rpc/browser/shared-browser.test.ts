@@ -3,7 +3,7 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { know, pc } from '../../devices/mesh/mesh.test-support.ts';
 import { registerPanePeers } from '../../pane/shares/pane-peers.ts';
-import { eventVisibleToPerson } from '../callers/person-events.ts';
+import { eventVisibleToColleague } from '../callers/colleague-events.ts';
 import { registerViewPeers } from './view-peers.ts';
 
 const frame = { agentId: '', tab: 't1', data: 'jpeg', width: 8, height: 6, at: 2 };
@@ -32,7 +32,7 @@ test("a colleague sees and uses an agent's browser as long as it is shared with 
   await expect(call('browser.pull', { agentId: theo })).rejects.toThrow(refused);
   const surfaces = [mara, theo].map((id) => `agent:${id}/t1`);
   const hears = (surface = '') =>
-    eventVisibleToPerson(services, callers.colleague(ann), 'system', 'pointers.changed', { surface, points: [] });
+    eventVisibleToColleague(services, callers.colleague(ann), 'system', 'pointers.changed', { surface, points: [] });
   expect(surfaces.map(hears)).toEqual([true, false]);
   const [seen, unseen] = surfaces.map((surface) => call('pointers.list', { surface }));
   expect(await seen).toMatchObject({ points: [] });

@@ -1,8 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import { personSideTabs } from '../../visibility/person-side-tabs.ts';
-import { requirePerson } from '../callers/person-caller.ts';
+import { colleagueSideTabs } from '../../visibility/colleague-side-tabs.ts';
+import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { openHere, readTab, type SharedSideMethod, sideHere } from './side-here.ts';
 import { askOtherPc, viewerOf } from './viewer.ts';
@@ -43,12 +43,12 @@ export const openSideTab: Handler<'side.open'> = (params, context) => {
 
 function checkShared({ tab, device }: TabOnPc, context: RpcContext): void {
   const { db, sideTabs, paneShares, pcs } = context.services;
-  const person = requirePerson(context);
+  const colleague = requireColleague(context);
   const pc = device ?? sideTabs.deviceId;
-  const { spaces } = personSideTabs(db, person.id, sideTabs.sharedSideTabs());
+  const { spaces } = colleagueSideTabs(db, colleague.id, sideTabs.sharedSideTabs());
   const isShown = Object.values(spaces).some(({ tabs }) =>
     tabs.some((one) => one.panel === 'remote' && one.tab === tab && one.device === pc),
   );
-  if (isShown || (pcs.isThisPc(pc) && paneShares.isSharedWith(readTab(tab), person.id))) return;
+  if (isShown || (pcs.isThisPc(pc) && paneShares.isSharedWith(readTab(tab), colleague.id))) return;
   throw new OstrelError('not_found', 'That tab is not shared with you.', { details: { tab } });
 }

@@ -10,11 +10,11 @@ export const registerCalendarRpc = registrar(calendarMethods, {
   'calendar.remove': { agent: 'person-secure', run: removeEntry },
   'calendar.person': { agent: 'open', secure: true, run: getPersonCalendar },
 
-  'calendar.sources': { agent: 'open', person: 'member', run: listSources },
-  'calendar.addIcs': { agent: 'accounts', secure: true, person: 'member', run: addIcs },
+  'calendar.sources': { agent: 'open', colleague: 'member', run: listSources },
+  'calendar.addIcs': { agent: 'accounts', secure: true, colleague: 'member', run: addIcs },
   'calendar.updateSource': { agent: 'accounts', secure: true, run: updateSource },
   'calendar.setPassword': { agent: 'accounts', secure: true, run: setPassword },
-  'calendar.removeSource': { agent: 'accounts', secure: true, person: 'member', run: removeSource },
+  'calendar.removeSource': { agent: 'accounts', secure: true, colleague: 'member', run: removeSource },
   'calendar.sync': { agent: 'open', secure: true, run: syncSources },
   'calendar.google': {
     agent: 'open',

@@ -4,27 +4,27 @@ import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.
 import { humanId } from '../../../common/ids.ts';
 import { isRoomId, roomIdOf } from '../../calendar/who/room-id.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
+import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listSources: Handler<'calendar.sources'> = (_, context) => {
   const { calendarSources } = context.services;
-  const person = personCallerOf(context);
-  return person ? calendarSources.list(person.id) : calendarSources.listWithRooms(humanId);
+  const colleague = colleagueCallerOf(context);
+  return colleague ? calendarSources.list(colleague.id) : calendarSources.listWithRooms(humanId);
 };
 
 export const addIcs: Handler<'calendar.addIcs'> = (params, context) => {
-  const person = personCallerOf(context);
-  if (person) {
+  const colleague = colleagueCallerOf(context);
+  if (colleague) {
     rejectUnknownParams(sentOf(params), ['url', 'label']);
-    refuseFlood(context.services, person.id, 'calendars');
+    refuseFlood(context.services, colleague.id, 'calendars');
   }
   const { url, label } = params;
   const name = params.room?.trim();
   const room = name === undefined ? undefined : roomIdOf(name);
   if (name !== undefined && !room) rejectParam('room', 'a room name with letters or digits ("Meeting room 2")');
   const named = name === undefined || isRoomId(name) ? undefined : name;
-  return context.services.calendarSources.addIcs({ url, label: label ?? named, room }, person?.id ?? humanId);
+  return context.services.calendarSources.addIcs({ url, label: label ?? named, room }, colleague?.id ?? humanId);
 };
 
 export const updateSource: Handler<'calendar.updateSource'> = ({ id, ...change }, { services }) =>
@@ -35,8 +35,9 @@ export const setPassword: Handler<'calendar.setPassword'> = ({ id, password }, {
 
 export const removeSource: Handler<'calendar.removeSource'> = async ({ id }, context) => {
   const { calendarSources } = context.services;
-  const person = personCallerOf(context);
-  if (person && !calendarSources.list(person.id).some((source) => source.id === id)) throwNotFound('Calendar', { id });
+  const colleague = colleagueCallerOf(context);
+  if (colleague && !calendarSources.list(colleague.id).some((source) => source.id === id))
+    throwNotFound('Calendar', { id });
   await calendarSources.remove(id);
   return { ok: true };
 };

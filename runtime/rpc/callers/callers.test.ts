@@ -9,7 +9,7 @@ import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { addBrowserDevice } from '../../storage/devices/add-browser-device.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import { callSeatOf } from './call-seat.ts';
-import { eventDataForPerson, eventVisibleToPerson } from './person-events.ts';
+import { eventDataForColleague, eventVisibleToColleague } from './colleague-events.ts';
 
 async function company() {
   const all = await testCompany();
@@ -17,8 +17,8 @@ async function company() {
   const pia = addColleague(services, { name: 'Pia', scopes: { spaces: [] } });
   const [own, closed] = [chat([mara], { people: [pia.id] }), chat([mara])];
   const sent = (event: string, data: unknown) =>
-    eventVisibleToPerson(services, pia.scope, topicOf(event, data), event, data)
-      ? eventDataForPerson(services, pia.scope, event, data)
+    eventVisibleToColleague(services, pia.scope, topicOf(event, data), event, data)
+      ? eventDataForColleague(services, pia.scope, event, data)
       : undefined;
   return { ...all, pia, own, closed, sent };
 }

@@ -8,20 +8,20 @@ import { externalChatSummary, externalMessageView } from '../../org/external/ext
 import { isChatClosed, summaryForAgents } from '../../security/others-chats.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
-import { type ChatAccess, personChatAccess } from '../../visibility/chat-access.ts';
-import { chatSummaryForPerson, memberForPerson } from '../../visibility/chat-for-person.ts';
-import { messageForPerson } from '../../visibility/message-for-person.ts';
-import { idForPerson, idFromPerson } from '../../visibility/person-ids.ts';
-import { personCallerOf } from './person-caller.ts';
+import { type ChatAccess, colleagueChatAccess } from '../../visibility/chat-access.ts';
+import { chatSummaryForColleague, memberForColleague } from '../../visibility/chat-for-colleague.ts';
+import { idForColleague, idFromColleague } from '../../visibility/ids-for-colleague.ts';
+import { messageForColleague } from '../../visibility/message-for-colleague.ts';
+import { colleagueCallerOf } from './colleague-caller.ts';
 import { requireLiveCaller } from './require-live-caller.ts';
 
 /** Who calls, what they read, and how ids and records look to them. Made afresh for each call. */
 export interface ChatCallerView {
   /** The owner's devices have the owner's view; so have agents and scripts, but for chats that are private. */
-  kind: 'owner' | 'external' | 'person';
+  kind: 'owner' | 'external' | 'colleague';
   /** The caller's member id. */
   id: string;
-  person?: Person;
+  colleague?: Person;
   /** From the caller's spelling into the system's. */
   real(id: string): string;
   view(id: string): string;
@@ -40,8 +40,8 @@ export function chatCallerOf(context: RpcContext): ChatCallerView {
     requireLiveCaller(context);
     return externalChatView(services, scope);
   }
-  const person = personCallerOf(context);
-  if (person) return personChatView(services, person);
+  const colleague = colleagueCallerOf(context);
+  if (colleague) return colleagueChatView(services, colleague);
   return isAgentOrScript(scope) ? agentChatView(services, callingAgentId(scope)) : ownerChatView(services);
 }
 
@@ -53,20 +53,20 @@ function agentChatView(services: Services, agentId: string | undefined): ChatCal
   return { ...whole, access, reads, summary: summaryForAgents };
 }
 
-export function personChatView(services: Services, person: Person): ChatCallerView {
-  const access = (chatId: string) => personChatAccess(services.db, person.id, chatId);
+export function colleagueChatView(services: Services, colleague: Person): ChatCallerView {
+  const access = (chatId: string) => colleagueChatAccess(services.db, colleague.id, chatId);
   const reads = (chatId: string) => access(chatId) ?? throwNotFound('Chat', { conversationId: chatId });
   return {
-    kind: 'person',
-    id: person.id,
-    person,
-    real: (id) => idFromPerson(person.id, id),
-    view: (id) => idForPerson(person.id, id),
+    kind: 'colleague',
+    id: colleague.id,
+    colleague,
+    real: (id) => idFromColleague(colleague.id, id),
+    view: (id) => idForColleague(colleague.id, id),
     access,
     reads,
-    member: (member) => memberForPerson(person.id, member),
-    message: (line) => messageForPerson(services, person.id, line),
-    summary: (chat) => chatSummaryForPerson(services, person.id, chat, reads(chat.id)),
+    member: (member) => memberForColleague(colleague.id, member),
+    message: (line) => messageForColleague(services, colleague.id, line),
+    summary: (chat) => chatSummaryForColleague(services, colleague.id, chat, reads(chat.id)),
   };
 }
 

@@ -2,11 +2,11 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { ExternalScope } from '../../../common/rpc.ts';
 import { externalSendOnly, externalTokenLive } from '../../org/external/external-agent-auth.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import { personCallerOf } from './person-caller.ts';
+import { colleagueCallerOf } from './colleague-caller.ts';
 
 /** For methods that read: a connection can outlive the access it was opened with. */
 export function requireLiveCaller(context: RpcContext): void {
-  personCallerOf(context);
+  colleagueCallerOf(context);
   if (context.scope.kind === 'external' && externalSendOnly(context.services, requireExternal(context))) {
     refuse('This automatic sender may only send messages into its chat.', 'send_only');
   }

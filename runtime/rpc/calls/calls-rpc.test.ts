@@ -11,7 +11,7 @@ import { ringIntoCall } from '../../calls/ring/ring-into-call.ts';
 import { mayHear } from '../../security/others-chats.ts';
 import { eventDataFor } from '../../server/rpc/events/event-filter.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
-import { eventDataForPerson } from '../callers/person-events.ts';
+import { eventDataForColleague } from '../callers/colleague-events.ts';
 
 async function companyInCall() {
   const company = await callingCompany();
@@ -84,7 +84,7 @@ test('a member sees, stops and lets go on the calls of their own chats, and lear
   expect(state.caption.map(({ text }) => text)).toEqual(['Hello Max.']);
   expect(state).toMatchObject({ people: [{ id: 'owner' }], agents: [{ agentId: mara, working: true }, {}] });
   expect(JSON.stringify(state)).not.toContain('Paying');
-  expect(eventDataForPerson(services, max, 'calls.state', call.state)).toEqual(state);
+  expect(eventDataForColleague(services, max, 'calls.state', call.state)).toEqual(state);
   const { rowId } = services.calls.rings.live()[0]!;
   expect(await listed()).toEqual([{ callId, rowId, conversationId: group, state: 'running' }]);
   expect([await ask('calls.stop'), await ask('calls.resume')]).toEqual([{ stopped: [] }, { resumed: [] }]);

@@ -9,7 +9,7 @@ import { ownersWords, type WhoseWords, wordsFor } from '../../visibility/whose-w
 import { callSeatOf } from '../callers/call-seat.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
-import { callForPerson, callsForPerson } from './call-for-person.ts';
+import { callForColleague, callsForColleague } from './call-for-colleague.ts';
 
 export const endCall: Handler<'calls.end'> = ({ callId }, context) => {
   context.services.calls.log.end(callId, callSeatOf(context).key);
@@ -28,10 +28,10 @@ export const listLiveCalls: Handler<'calls.live'> = (_, context) => {
   return { calls: scope.kind === 'device' ? callsForPhone(calls, scope.deviceId) : calls };
 };
 
-export const listPersonCalls: Handler<'calls.live'> = (_, context) => {
+export const listColleagueCalls: Handler<'calls.live'> = (_, context) => {
   const { access } = chatCallerOf(context);
   const calls = context.services.calls.rings.live();
-  return { calls: callsForPerson(calls, (chatId) => access(chatId) !== undefined) };
+  return { calls: callsForColleague(calls, (chatId) => access(chatId) !== undefined) };
 };
 
 export const noteTurn: Handler<'calls.turn'> = (turn, context) => {
@@ -49,7 +49,7 @@ export const noteReading: Handler<'calls.reading'> = ({ callId, messageId, on, h
 
 export const callState: Handler<'calls.state'> = ({ callId }, context) => {
   const { call, caller, from } = readableCall(context, callId);
-  return caller.person ? callForPerson(call.state, from, caller.view) : call.state;
+  return caller.colleague ? callForColleague(call.state, from, caller.view) : call.state;
 };
 
 export const stopCallWork: Handler<'calls.stop'> = async ({ callId }, context) => {
@@ -65,14 +65,14 @@ export const resumeCallWork: Handler<'calls.resume'> = ({ callId, note = '' }, c
   const { call, caller } = readableCall(context, callId);
   const text = note.trim();
   const how = text ? 'typed' : 'button';
-  const by = { whose: wordsOfCaller(caller), name: caller.person?.name };
+  const by = { whose: wordsOfCaller(caller), name: caller.colleague?.name };
   const resumed = context.services.calls.live.stops.resume(call, how, text, by);
   if (resumed.length === 0 && call.state.stop) throw new OstrelError('forbidden', notTheirs);
   return { resumed };
 };
 
-function wordsOfCaller({ person }: ChatCallerView): WhoseWords {
-  return person ? wordsFor([person.id]) : ownersWords;
+function wordsOfCaller({ colleague }: ChatCallerView): WhoseWords {
+  return colleague ? wordsFor([colleague.id]) : ownersWords;
 }
 
 export const shareInCall: Handler<'calls.share'> = ({ callId, kind }, context) => {
@@ -91,7 +91,7 @@ export const takeLookFrames: Handler<'calls.lookFrame'> = ({ requestId, frames }
 /** People who read the call's chat see the call. Agents have their tools. */
 function readableCall(context: RpcContext, callId: string): { call: LiveCall; caller: ChatCallerView; from: number } {
   const caller = chatCallerOf(context);
-  if (!caller.person) callSeatOf(context);
+  if (!caller.colleague) callSeatOf(context);
   const call = context.services.calls.live.hub.need(callId);
   return { call, caller, from: caller.reads(call.state.conversationId).from };
 }

@@ -4,7 +4,7 @@ import { removeInSteps } from '../../org/chats/remove-in-steps.ts';
 import { setChatParent } from '../../org/chats/sub-chats.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
-import { changeMembersAsPerson } from './colleagues/change-members.ts';
+import { changeMembersAsColleague } from './colleagues/change-members.ts';
 
 export const updateChat: Handler<'chats.update'> = (params, { services, scope }) => {
   const { id, title, pinned, settings: patch = {} } = params;
@@ -34,8 +34,8 @@ export const deleteChat: Handler<'chats.delete'> = async ({ id }, { services }) 
 };
 
 export const changeMembers: Handler<'chats.members'> = (params, context) => {
-  const { person } = chatCallerOf(context);
-  if (person) return changeMembersAsPerson(context.services, person, params);
+  const { colleague } = chatCallerOf(context);
+  if (colleague) return changeMembersAsColleague(context.services, colleague, params);
   const { id, add, remove, lead } = params;
   return context.services.chats.setMembers(id, { add, remove, lead: lead ?? undefined }, humanId);
 };

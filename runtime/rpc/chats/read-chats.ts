@@ -7,16 +7,16 @@ import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { lineReceipts } from '../../sync/line-receipts.ts';
 import { openCompanyRoom } from '../../sync/members/open-company-room.ts';
-import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
 import type { Handler } from '../registrar.ts';
-import { listPersonChats } from './colleagues/list-person-chats.ts';
+import { listColleagueChats } from './colleagues/list-colleague-chats.ts';
 
 export const listChats: Handler<'chats.list'> = (params, context) => {
   const { services, scope } = context;
-  const { person, access, summary } = chatCallerOf(context);
-  if (person) return listPersonChats(services, person);
+  const { colleague, access, summary } = chatCallerOf(context);
+  if (colleague) return listColleagueChats(services, colleague);
   const chats = services.chats.list({ ...params });
   return isAgentOrScript(scope) ? chats.filter(({ id }) => access(id)).map(summary) : chats;
 };
@@ -31,7 +31,8 @@ export const openThread: Handler<'chats.thread'> = async (params, context) => {
   const caller = chatCallerOf(context);
   const { taskId } = params;
   // Asked first, because the room's own answer for a missing task differs from that for a hidden one.
-  if (caller.person && !personCanSeeTask(services.db, caller.id, { id: taskId })) throwNotFound('Task', { taskId });
+  if (caller.colleague && !colleagueCanSeeTask(services.db, caller.id, { id: taskId }))
+    throwNotFound('Task', { taskId });
   const roomId = (await openCompanyRoom(services, taskId)) ?? ensureTaskRoom(services, taskId, caller.id).id;
   return caller.summary(services.chats.summary(roomId));
 };
@@ -43,7 +44,7 @@ export const markChatRead: Handler<'chats.markRead'> = (params, context) => {
   const caller = chatCallerOf(context);
   const { chat, member } = caller.reads(params.id);
   const seq = readMark(params, context.services, chat.id);
-  if (seq !== undefined && (!caller.person || member)) context.services.chats.markRead(chat.id, caller.id, seq);
+  if (seq !== undefined && (!caller.colleague || member)) context.services.chats.markRead(chat.id, caller.id, seq);
   rememberLastChat(context, chat.id);
   return { ok: true };
 };

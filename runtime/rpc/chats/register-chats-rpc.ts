@@ -7,19 +7,19 @@ import { searchChats } from './search-chats.ts';
 import { createChat, directChat } from './start-chat.ts';
 
 export const registerChatsRpc = registrar(chatMethods, {
-  'chats.list': { agent: 'open', script: true, person: 'member', run: listChats },
-  'chats.get': { agent: 'open', script: true, person: 'member', external: true, run: getChat },
-  'chats.create': { agent: 'open', person: 'member', run: createChat },
-  'chats.direct': { agent: 'open', run: directChat, forPerson: directChat },
+  'chats.list': { agent: 'open', script: true, colleague: 'member', run: listChats },
+  'chats.get': { agent: 'open', script: true, colleague: 'member', external: true, run: getChat },
+  'chats.create': { agent: 'open', colleague: 'member', run: createChat },
+  'chats.direct': { agent: 'open', run: directChat, forColleague: directChat },
   'chats.update': { agent: 'open', run: updateChat },
-  'chats.thread': { agent: 'open', person: 'member', run: openThread },
-  'chats.threadNews': { agent: 'open', person: 'member', run: listThreadNews },
-  'chats.members': { agent: 'open', person: 'member', run: changeMembers },
+  'chats.thread': { agent: 'open', colleague: 'member', run: openThread },
+  'chats.threadNews': { agent: 'open', colleague: 'member', run: listThreadNews },
+  'chats.members': { agent: 'open', colleague: 'member', run: changeMembers },
   'chats.archive': { agent: 'open', run: archiveChat },
   'chats.unarchive': { agent: 'open', run: unarchiveChat },
   'chats.delete': { agent: 'open', secure: true, run: deleteChat },
-  'chats.markRead': { agent: 'open', person: 'member', run: markChatRead },
-  'chats.search': { agent: 'open', script: true, person: 'member', run: searchChats },
+  'chats.markRead': { agent: 'open', colleague: 'member', run: markChatRead },
+  'chats.search': { agent: 'open', script: true, colleague: 'member', run: searchChats },
   'chats.export': { agent: writesToDir, script: 'settings', secure: true, run: exportChosenChats },
   'sync.receipts': { agent: 'open', run: getReceipts },
 });

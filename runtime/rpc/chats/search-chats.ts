@@ -11,12 +11,12 @@ export const searchChats: Handler<'chats.search'> = (params, context) => {
   const { services } = context;
   const caller = chatCallerOf(context);
   const { text, conversationId, limit = 30 } = params;
-  if (conversationId && caller.person) caller.reads(conversationId);
+  if (conversationId && caller.colleague) caller.reads(conversationId);
 
   const hits = services.chats.search(text, {
     conversationId,
-    memberId: caller.person?.role === 'member' ? caller.id : callingAgentId(context.scope),
-    limit: caller.person || isScript(context.scope) ? limit * oversampling : limit,
+    memberId: caller.colleague?.role === 'member' ? caller.id : callingAgentId(context.scope),
+    limit: caller.colleague || isScript(context.scope) ? limit * oversampling : limit,
   });
 
   const readable = new Map<string, { access: ChatAccess; title: string }>();

@@ -5,7 +5,7 @@ import type { Person } from '../../../common/records/person.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { directChatIdOf, openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
-import { classifyMembers, requireAgentInSpaces, requireStartChats } from '../../visibility/person-rights.ts';
+import { classifyMembers, requireAgentInSpaces, requireStartChats } from '../../visibility/colleague-rights.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
 import type { Handler } from '../registrar.ts';
@@ -14,11 +14,11 @@ import { postAgentLine } from './messages/agent-line.ts';
 export const createChat: Handler<'chats.create'> = (params, context) => {
   const { services } = context;
   const { chats } = services;
-  const { id: createdBy, person } = chatCallerOf(context);
-  if (person) requireStartChats(person);
+  const { id: createdBy, colleague } = chatCallerOf(context);
+  if (colleague) requireStartChats(colleague);
   const { agentIds, people = [] } = params;
-  const who = person
-    ? personsChatMembers(services, person, [...agentIds, ...people])
+  const who = colleague
+    ? colleaguesChatMembers(services, colleague, [...agentIds, ...people])
     : { agentIds, people, spaceId: params.spaceId };
   const { title, room, firstMessage: body = '' } = params;
   const settings = room ? { room } : {};
@@ -33,14 +33,14 @@ export const createChat: Handler<'chats.create'> = (params, context) => {
     return id;
   });
   rememberLastChat(context, id);
-  return person ? { ...chats.require(id), createdBy: humanId, settings } : chats.require(id);
+  return colleague ? { ...chats.require(id), createdBy: humanId, settings } : chats.require(id);
 };
 
 /** The owner is in a colleague's chat only when named. */
-function personsChatMembers(services: Services, person: Person, ids: string[]) {
-  const { agentIds, people, owner } = classifyMembers(services, person, ids);
+function colleaguesChatMembers(services: Services, colleague: Person, ids: string[]) {
+  const { agentIds, people, owner } = classifyMembers(services, colleague, ids);
   if (agentIds.length === 0 && people.length === 0 && !owner) rejectParam('agentIds', 'at least one agent or person');
-  return { agentIds, people: [person.id, ...people], humans: owner };
+  return { agentIds, people: [colleague.id, ...people], humans: owner };
 }
 
 export const directChat: Handler<'chats.direct'> = (params, context) => {
@@ -51,9 +51,9 @@ export const directChat: Handler<'chats.direct'> = (params, context) => {
   const memberId = caller.real(params.memberId);
 
   if (memberId === caller.id) rejectParam('memberId', 'someone other than you');
-  if (caller.person && !directChatIdOf(services, caller.id, memberId)) {
-    requireStartChats(caller.person);
-    if (!isHumanId(memberId)) requireAgentInSpaces(services, caller.person, memberId, { agentId: memberId });
+  if (caller.colleague && !directChatIdOf(services, caller.id, memberId)) {
+    requireStartChats(caller.colleague);
+    if (!isHumanId(memberId)) requireAgentInSpaces(services, caller.colleague, memberId, { agentId: memberId });
   }
 
   const chatId = openDirectChat(services, caller.id, memberId);

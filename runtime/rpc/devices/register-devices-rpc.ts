@@ -84,9 +84,9 @@ export const registerWebAppRpc = registrar(webAppMethods, {
     lasts: true,
     run: ({ enabled, bind }, { services }) => services.pwa.enable(enabled, bind ?? undefined),
   },
-  'pwa.pushSubscribe': { agent: 'setup', run: subscribeToPush, forPerson: subscribeToPush },
-  'pwa.pushConfig': { agent: 'open', run: pushConfig, forPerson: pushConfig },
-  'pwa.pushUnsubscribe': { agent: 'setup', run: unsubscribeFromPush, forPerson: unsubscribeFromPush },
+  'pwa.pushSubscribe': { agent: 'setup', run: subscribeToPush, forColleague: subscribeToPush },
+  'pwa.pushConfig': { agent: 'open', run: pushConfig, forColleague: pushConfig },
+  'pwa.pushUnsubscribe': { agent: 'setup', run: unsubscribeFromPush, forColleague: unsubscribeFromPush },
 });
 
 export const registerComputerRpc = registrar(computerMethods, {

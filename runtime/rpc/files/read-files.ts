@@ -5,8 +5,8 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { readChunk } from '../../media/store/file-pieces.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { fetchUnknownFile } from '../../sync/fetch-stored-file.ts';
-import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
+import { colleagueMaySeeFile, fileForColleague } from '../../visibility/colleague-files.ts';
+import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 const defaultReadBytes = 5 * mebibyte;
@@ -31,10 +31,10 @@ export const readFilePiece: Handler<'files.piece'> = async ({ id, offset = 0 }, 
  */
 export async function fileForCaller(context: RpcContext, id: string, asked = false): Promise<StoredFile> {
   const { db, files } = context.services;
-  const person = personCallerOf(context);
+  const colleague = colleagueCallerOf(context);
   const isOpened = asked && isOwnWindowOrDevice(context.scope);
-  if (!person) await fetchUnknownFile(context.services, id, isOpened ? 'person' : undefined);
-  const file = !person || personMaySeeFile(db, person.id, id) ? files.get(id) : undefined;
+  if (!colleague) await fetchUnknownFile(context.services, id, isOpened ? 'person' : undefined);
+  const file = !colleague || colleagueMaySeeFile(db, colleague.id, id) ? files.get(id) : undefined;
   if (!file) throwNotFound('File', { id });
-  return person ? fileForPerson(db, person.id, file) : file;
+  return colleague ? fileForColleague(db, colleague.id, file) : file;
 }

@@ -7,8 +7,8 @@ import { registrar } from '../registrar.ts';
 import { openPath, openStoredFile } from './open-files.ts';
 import { allowHost, listPath, readPath, uploadPath, writePath } from './paths.ts';
 import { getFile, readFilePiece, readWholeFile } from './read-files.ts';
+import { uploadColleagueMedia } from './upload-colleague-media.ts';
 import { uploadChunk, uploadFile } from './upload-files.ts';
-import { uploadPersonMedia } from './upload-person-media.ts';
 
 const readsPath = switchPermission('read');
 const writesPath = switchPermission('write');
@@ -16,16 +16,21 @@ const writesPath = switchPermission('write');
 const givesKeys = ({ path }: JsonObject) => isKeyFile(String(path));
 
 export const registerFilesRpc = registrar(fileMethods, {
-  'files.upload': { agent: 'open', run: uploadFile, forPerson: uploadPersonMedia, forExternal: uploadExternalFile },
-  'files.uploadChunk': { agent: 'open', person: 'member', run: uploadChunk },
+  'files.upload': {
+    agent: 'open',
+    run: uploadFile,
+    forColleague: uploadColleagueMedia,
+    forExternal: uploadExternalFile,
+  },
+  'files.uploadChunk': { agent: 'open', colleague: 'member', run: uploadChunk },
   'files.uploadPath': { agent: readsPath, secure: true, lasts: givesKeys, run: uploadPath },
   'files.readPath': { agent: readsPath, secure: true, lasts: givesKeys, run: readPath },
   'files.writePath': { agent: writesPath, secure: true, run: writePath },
   'files.listPath': { agent: readsPath, secure: true, run: listPath },
   'files.allowHost': { agent: 'person', secure: true, run: allowHost },
-  'files.get': { agent: 'open', person: 'member', run: getFile },
-  'files.read': { agent: 'open', person: 'member', run: readWholeFile },
-  'files.piece': { agent: 'open', person: 'member', run: readFilePiece },
+  'files.get': { agent: 'open', colleague: 'member', run: getFile },
+  'files.read': { agent: 'open', colleague: 'member', run: readWholeFile },
+  'files.piece': { agent: 'open', colleague: 'member', run: readFilePiece },
   'files.open': { agent: 'open', secure: true, run: openStoredFile },
   'files.openPath': { agent: readsPath, secure: true, run: openPath },
 });

@@ -2,8 +2,8 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { uploadLimits } from '../../../common/methods/files.ts';
 import { storeUpload } from '../../media/store/store-upload.ts';
 import { readBase64 } from '../base64.ts';
-import { requirePerson } from '../callers/person-caller.ts';
-import { personUpload } from '../chats/colleagues/person-upload.ts';
+import { requireColleague } from '../callers/colleague-caller.ts';
+import { colleagueUpload } from '../chats/colleagues/colleague-upload.ts';
 import type { Handler } from '../registrar.ts';
 
 export const uploadFile: Handler<'files.upload'> = ({ name, mime, dataBase64 }, { services }) => {
@@ -20,7 +20,7 @@ export const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
   const chunk = { uploadId, index, bytes: readBase64(dataBase64, 'dataBase64'), final, name };
   if (scope.kind === 'person') {
     const conversationId = params.conversationId ?? '';
-    return personUpload(services, requirePerson(context), scope.deviceId, { ...chunk, conversationId });
+    return colleagueUpload(services, requireColleague(context), scope.deviceId, { ...chunk, conversationId });
   }
   const owner = scope.kind === 'device' ? `device:${scope.deviceId}` : scope.kind;
   return services.uploads.own.chunk({ ...chunk, mime: params.mime, owner });

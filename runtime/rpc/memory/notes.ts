@@ -43,7 +43,7 @@ export function notesAs(caller: ChatCallerView, services: Services, request: Not
 }
 
 function requireNotesReader(caller: ChatCallerView, conversationId: string): void {
-  if (caller.person && !caller.access(conversationId)) {
+  if (caller.colleague && !caller.access(conversationId)) {
     throw new OstrelError('forbidden', 'Only people in this chat open its notes.', { details: { conversationId } });
   }
   caller.reads(conversationId);

@@ -33,9 +33,9 @@ export const registerKnowledgeRpc = registrar(
 );
 
 export const registerNotesRpc = registrar(noteMethods, {
-  'notes.get': { agent: 'open', script: true, person: 'member', run: getNotes },
-  'notes.meta': { agent: 'open', script: true, person: 'member', run: getNotesMeta },
-  'notes.save': { agent: 'open', person: 'member', words: ['text'], run: saveNotes },
+  'notes.get': { agent: 'open', script: true, colleague: 'member', run: getNotes },
+  'notes.meta': { agent: 'open', script: true, colleague: 'member', run: getNotesMeta },
+  'notes.save': { agent: 'open', colleague: 'member', words: ['text'], run: saveNotes },
   'references.remember': { agent: 'open', run: rememberReference },
   'privacy.purgeProviderHistory': { agent: 'setup', secure: true, run: purgeProviderHistory },
 });

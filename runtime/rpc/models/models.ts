@@ -13,7 +13,7 @@ import type { Services } from '../../services.ts';
 import { changeModels, changeModelsIfInReach } from '../../sync/far/agent-models.ts';
 import { agentStanding } from '../../turns/route/agent-standing.ts';
 import { ownThread } from '../../visibility/companys-leader.ts';
-import { requirePerson } from '../callers/person-caller.ts';
+import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listModels: Handler<'models.list'> = async ({ refresh }, { services: { catalog } }) => {
@@ -22,8 +22,8 @@ export const listModels: Handler<'models.list'> = async ({ refresh }, { services
 };
 
 /** A colleague picks a model for dictation only, and learns nothing of the accounts. */
-export const listModelsForPerson: Handler<'models.list'> = (_, context) => {
-  requirePerson(context);
+export const listModelsForColleague: Handler<'models.list'> = (_, context) => {
+  requireColleague(context);
   const { settings, catalog } = context.services;
   if (routingOf(settings.get().routing, 'stt') === 'off') return [];
   return catalog

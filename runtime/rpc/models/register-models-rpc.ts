@@ -2,10 +2,10 @@ import { modelMethods } from '../../../common/methods/models.ts';
 import { abilitiesReport } from '../../models/abilities/abilities-report.ts';
 import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
 import { registrar } from '../registrar.ts';
-import { letOther, listModels, listModelsForPerson, previewRoute, setPolicy, setUse } from './models.ts';
+import { letOther, listModels, listModelsForColleague, previewRoute, setPolicy, setUse } from './models.ts';
 
 export const registerModelsRpc = registrar(modelMethods, {
-  'models.list': { agent: 'open', run: listModels, forPerson: listModelsForPerson },
+  'models.list': { agent: 'open', run: listModels, forColleague: listModelsForColleague },
   'models.uses': { agent: 'open', secure: true, run: (_, { services }) => modelUsesReport(services) },
   'models.setUse': { agent: 'setup', secure: true, run: setUse },
   'models.setPolicy': { agent: 'setup', run: setPolicy },

@@ -4,8 +4,8 @@ import { paneMethods } from '../../../common/methods/pane.ts';
 import { tabMethods } from '../../../common/methods/tabs.ts';
 import { isAgentOrScript } from '../../../common/rpc.ts';
 import { tabPositionOf } from '../../pane/tab-positions.ts';
-import { personSideTabs } from '../../visibility/person-side-tabs.ts';
-import { requirePerson } from '../callers/person-caller.ts';
+import { colleagueSideTabs } from '../../visibility/colleague-side-tabs.ts';
+import { requireColleague } from '../callers/colleague-caller.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import { listPaneTargets, openInPane, sharePane } from './pane.ts';
 
@@ -15,9 +15,9 @@ export const registerPaneRpc = registrar(paneMethods, {
   'pane.share': { agent: 'setup', secure: true, run: sharePane },
 });
 
-const getPersonTabs: Handler<'tabs.get'> = (_, context) => {
+const getColleagueTabs: Handler<'tabs.get'> = (_, context) => {
   const { db, sideTabs } = context.services;
-  return personSideTabs(db, requirePerson(context).id, sideTabs.sharedSideTabs());
+  return colleagueSideTabs(db, requireColleague(context).id, sideTabs.sharedSideTabs());
 };
 
 const setTabs: Handler<'tabs.set'> = ({ spaces, closed = [], known }, { services, scope }) => {
@@ -39,7 +39,11 @@ const reportPosition: Handler<'tabs.position'> = ({ tab, fraction, line, time, f
 };
 
 export const registerTabsRpc = registrar(tabMethods, {
-  'tabs.get': { agent: 'open', run: (_, { services }) => services.sideTabs.sharedSideTabs(), forPerson: getPersonTabs },
+  'tabs.get': {
+    agent: 'open',
+    run: (_, { services }) => services.sideTabs.sharedSideTabs(),
+    forColleague: getColleagueTabs,
+  },
   'tabs.set': { agent: 'open', run: setTabs },
   'tabs.websites': { agent: 'person', secure: true, run: takeWebsites },
   'tabs.position': { agent: 'open', run: reportPosition },

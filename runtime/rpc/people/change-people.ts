@@ -10,7 +10,7 @@ export const savePerson: Handler<'people.save'> = async (params, context) => {
   const { services, extras } = context;
   const caller = chatCallerOf(context);
   const input = { ...params };
-  if (caller.person && input.role) {
+  if (caller.colleague && input.role) {
     throw new OstrelError('forbidden', 'The owner of the organisation gives and takes the CEO role.');
   }
   input.id &&= managedPersonId(services, caller, input.id);
@@ -34,7 +34,7 @@ export const revokePerson: Handler<'people.revoke'> = async (params, context) =>
   const devices = numbers.devices().flatMap((device) => (device.key && device.user === user ? device.ref : []));
   // A colleague who leads removes members, and nobody else's devices along with them.
   const isTheirs = (ref: string) => !isCeo(numbers.user(numbers.deviceByRef(ref)?.user ?? 0));
-  const also = caller.person ? params.also?.filter(isTheirs) : params.also;
+  const also = caller.colleague ? params.also?.filter(isTheirs) : params.also;
   const isAlone = devices.length === 0 && !also?.length;
   // Begun first: whoever they had brought in, and stays, keeps their links.
   const removing = isAlone ? undefined : removeDevices(services, extras.network.island, devices, also);

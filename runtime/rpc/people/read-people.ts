@@ -13,7 +13,7 @@ export const listPeople: Handler<'people.list'> = (_, context) => {
   const caller = chatCallerOf(context);
   return context.services.people
     .list()
-    .filter(({ status }) => status !== 'revoked' || caller.person?.role !== 'member')
+    .filter(({ status }) => status !== 'revoked' || caller.colleague?.role !== 'member')
     .map((person) => personAnswer(caller, person));
 };
 
@@ -28,7 +28,7 @@ export const listChatsOfPerson: Handler<'people.chats'> = (params, context) => {
     .filter((chatId) => !chats.isMember(chatId, humanId))
     .map((chatId): PersonChatRow => ({ ...chatRow(services, id, chatId), left: true }));
   const isOpenToCaller = (row: PersonChatRow) =>
-    !caller.person || !row.withOwner || chats.isMember(row.id, caller.id) || ceoSeesChat(db, row.id);
+    !caller.colleague || !row.withOwner || chats.isMember(row.id, caller.id) || ceoSeesChat(db, row.id);
   return [...current, ...left].filter(isOpenToCaller);
 };
 

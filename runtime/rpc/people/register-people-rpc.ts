@@ -4,12 +4,12 @@ import { registrar } from '../registrar.ts';
 import { removePerson, removePersonDevice, revokePerson, savePerson } from './change-people.ts';
 import { listChatsOfPerson, listPeople, listPersonAudit } from './read-people.ts';
 
-const managers = { secure: true, person: 'ceo' } as const;
+const managers = { secure: true, colleague: 'ceo' } as const;
 /** Agents prepare it, and the person presses. */
 const personally = { ...managers, agent: 'person' } as const;
 
 export const registerPeopleRpc = registrar(peopleMethods, {
-  'people.list': { agent: 'open', person: 'member', run: listPeople },
+  'people.list': { agent: 'open', colleague: 'member', run: listPeople },
   'people.save': { ...personally, run: savePerson },
   'people.revoke': { ...personally, lasts: false, run: revokePerson },
   'people.remove': { ...personally, lasts: false, run: removePerson },

@@ -12,6 +12,6 @@ export const registerPhoneRpc = registrar(phoneMethods, {
   'phone.log': { agent: 'person', secure: true, run: logOfPhone },
   'phone.pcs': { agent: 'person', secure: true, run: listPcsForPhone },
   'phone.forget': { agent: 'person', secure: true, run: forgetPhone },
-  'phone.ui': { agent: 'open', person: 'member', run: listInterfaceFiles },
-  'phone.uiPiece': { agent: 'open', person: 'member', run: readInterfacePiece },
+  'phone.ui': { agent: 'open', colleague: 'member', run: listInterfaceFiles },
+  'phone.uiPiece': { agent: 'open', colleague: 'member', run: readInterfacePiece },
 });

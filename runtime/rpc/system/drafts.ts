@@ -13,15 +13,15 @@ import { attachmentFileIds } from '../../org/chats/files/line-files.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
 import { sealDraft, unsealDraft } from '../../security/secrets/capture/sealed-drafts.ts';
 import type { Services } from '../../services.ts';
+import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import { lastChatId, rememberLastChat } from '../callers/last-chat.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
 import { readChatSecretIds } from '../chats/read-chat-secret-ids.ts';
 import type { Handler } from '../registrar.ts';
 
 const maxDrafts = 500;
 
 export const getUiState: Handler<'ui.state'> = async (_, context) => {
-  if (personCallerOf(context)) return { drafts: {} };
+  if (colleagueCallerOf(context)) return { drafts: {} };
   const { services, scope, secure } = context;
   const { db, kv, chats } = services;
   const seesKeys = secure && isOwnWindowOrDevice(scope);

@@ -5,7 +5,7 @@ import { type CallerScope, callingAgentId, isAgentOrScript } from '../../../comm
 import { mayFollow } from '../../security/others-chats.ts';
 import { isTopic, topicVisibleTo } from '../../server/rpc/events/topics.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import { personMayHearTopic } from '../callers/person-events.ts';
+import { colleagueMayHearTopic } from '../callers/colleague-events.ts';
 import { requireLiveCaller } from '../callers/require-live-caller.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -42,6 +42,6 @@ function readTopics({ topics }: ParamsOf<'events.subscribe'>, scope: CallerScope
 }
 
 function callerMayHearTopic({ services, scope }: RpcContext, topic: string): boolean {
-  if (scope.kind === 'person') return personMayHearTopic(services, scope, topic);
+  if (scope.kind === 'person') return colleagueMayHearTopic(services, scope, topic);
   return topicVisibleTo(scope, topic) && (!isAgentOrScript(scope) || mayFollow(services, callingAgentId(scope), topic));
 }

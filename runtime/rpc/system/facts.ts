@@ -1,7 +1,7 @@
 import { idMoves } from '../../numbers/restamp/id-moves.ts';
 import { readTheme } from '../../storage/custom/theme.ts';
 import { pathHereOrThere } from '../../sync/far/paths/ask-pc.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
+import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 export const getResources: Handler<'system.resources'> = (_, { extras }) => extras.system.resources();
@@ -9,7 +9,7 @@ export const getResources: Handler<'system.resources'> = (_, { extras }) => extr
 /** A colleague learns nothing of the PC's folders, addresses or notices. */
 export const getSystemInfo: Handler<'system.info'> = (_, context) => {
   const facts = context.extras.system.info();
-  return personCallerOf(context) ? { version: facts.version, startedAt: facts.startedAt } : facts;
+  return colleagueCallerOf(context) ? { version: facts.version, startedAt: facts.startedAt } : facts;
 };
 
 export const getIdMoves: Handler<'system.idMoves'> = (_, { services }) => idMoves(services.db);

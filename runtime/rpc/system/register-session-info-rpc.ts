@@ -7,7 +7,7 @@ export const registerSessionInfoRpc = registrar(sessionMethods, (registry) => ({
   'session.info': {
     agent: 'open',
     script: true,
-    person: 'member',
+    colleague: 'member',
     run: (_, context) => sessionInfo(registry, context),
   },
 }));

@@ -12,8 +12,8 @@ import { getSecurityLog, getSettings, updateSettings } from './settings.ts';
 import { install, update } from './update.ts';
 
 export const registerSystemRpc = registrar(systemMethods, {
-  'system.info': { agent: 'open', script: true, person: 'member', run: getSystemInfo },
-  'system.idMoves': { agent: 'open', person: 'member', run: getIdMoves },
+  'system.info': { agent: 'open', script: true, colleague: 'member', run: getSystemInfo },
+  'system.idMoves': { agent: 'open', colleague: 'member', run: getIdMoves },
   'system.resources': { agent: 'open', secure: true, run: getResources },
   'system.root': { agent: 'open', secure: true, run: getRoot },
   'system.restartReadiness': { agent: 'open', secure: true, run: getRestartReadiness },
@@ -23,19 +23,19 @@ export const registerSystemRpc = registrar(systemMethods, {
   'system.install': { agent: 'setup', secure: true, run: install },
   'system.update': { agent: 'setup', secure: true, run: update },
 
-  'events.subscribe': { agent: 'open', script: true, person: 'member', external: true, run: subscribe },
-  'events.unsubscribe': { agent: 'open', script: true, person: 'member', external: true, run: unsubscribe },
+  'events.subscribe': { agent: 'open', script: true, colleague: 'member', external: true, run: subscribe },
+  'events.unsubscribe': { agent: 'open', script: true, colleague: 'member', external: true, run: unsubscribe },
 
   'todos.speechLanguage': { agent: 'open', run: getSpeechLanguage },
-  'theme.get': { agent: 'open', person: 'member', run: getTheme },
+  'theme.get': { agent: 'open', colleague: 'member', run: getTheme },
 
-  'ui.state': { agent: 'open', person: 'member', run: getUiState },
+  'ui.state': { agent: 'open', colleague: 'member', run: getUiState },
   // What stands in their input, the person sends as their own words.
   'ui.saveDraft': { agent: 'person', lasts: false, run: saveDraft },
 });
 
 export const registerSettingsRpc = registrar(settingsMethods, {
-  'settings.get': { agent: 'open', person: 'member', run: getSettings },
+  'settings.get': { agent: 'open', colleague: 'member', run: getSettings },
   'settings.update': {
     agent: (patch) => ('security' in patch ? 'person' : 'setup'),
     lasts: (patch) =>

@@ -6,11 +6,11 @@ import type { SessionInfo } from '../../../common/records/session-info.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { ruleRefusal } from '../../server/rpc/rpc-rule.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
+import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 
-const personSections = ['todo', 'chat', 'tasks'];
-const ownerSections = [...personSections, 'settings', 'manage', 'permissions'];
-const personOnlyParams: JsonSchema = {
+const colleagueSections = ['todo', 'chat', 'tasks'];
+const ownerSections = [...colleagueSections, 'settings', 'manage', 'permissions'];
+const colleagueOnlyParams: JsonSchema = {
   type: 'object',
   description: 'For people of the organisation only (their own variant).',
 };
@@ -20,20 +20,20 @@ export function sessionInfo(registry: RpcRegistry, context: RpcContext): Session
   const judged = (refusal: ReturnType<typeof ruleRefusal>) =>
     registry.methods().filter((name) => ruleRefusal(registry.get(name)?.rule ?? {}, scope) === refusal);
   const lists = { allowedMethods: judged(undefined), insecure: judged('insecure') };
-  const person = personCallerOf(context);
+  const colleague = colleagueCallerOf(context);
   const isSecure = scope.kind === 'person' ? scope.secure === true : secure;
   const line: Pick<SessionInfo, 'secure' | 'secureUrl' | 'fileTicket'> = dropUndefined({
     secure: isSecure,
     secureUrl: isSecure ? undefined : services.pwa.secureUrl,
     fileTicket: services.pwa.fileTicket(scope),
   });
-  if (!person)
+  if (!colleague)
     return { kind: scope.kind === 'owner' ? 'owner' : 'device', ...line, ...lists, capabilities: ownerSections };
-  const { id, name, title, scopes, role } = person;
+  const { id, name, title, scopes, role } = colleague;
   return {
     kind: 'person',
     ...line,
-    capabilities: personSections,
+    capabilities: colleagueSections,
     allowedMethods: lists.allowedMethods.filter((method) => scopes.startChats || method !== 'chats.create'),
     insecure: lists.insecure,
     person: { id, name, title, scopes, role },
@@ -47,8 +47,8 @@ export function methodList(registry: RpcRegistry, { match = '' }: ParamsOf<'rpc.
 }
 
 function describe(registry: RpcRegistry, name: string): MethodInfo {
-  const { rule = {}, params = personOnlyParams } = registry.get(name) ?? {};
+  const { rule = {}, params = colleagueOnlyParams } = registry.get(name) ?? {};
   const need = registry.ruleOf(name)?.agent ?? 'none';
   const agent = typeof need === 'string' ? need : 'depends';
-  return dropUndefined({ name, params, agent, secure: rule.secure, connector: rule.external, person: rule.person });
+  return dropUndefined({ name, params, agent, secure: rule.secure, connector: rule.external, person: rule.colleague });
 }

@@ -6,13 +6,13 @@ import type { Settings } from '../../../common/settings/settings.ts';
 import { changeAuthor, withChangeAuthor } from '../../security/changes/change-author.ts';
 import { securityChanges } from '../../security/changes/security-changes.ts';
 import { buildDefaults, sectionDefinition } from '../../storage/settings/registry/registry.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
+import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 export const getSettings: Handler<'settings.get'> = (_, context) => {
   const settings = context.services.settings.get();
-  const person = personCallerOf(context);
-  return person ? settingsForPerson(settings, person) : settings;
+  const colleague = colleagueCallerOf(context);
+  return colleague ? settingsForColleague(settings, colleague) : settings;
 };
 
 export const updateSettings: Handler<'settings.update'> = (params, { services, scope, secure }) => {
@@ -24,7 +24,7 @@ export const updateSettings: Handler<'settings.update'> = (params, { services, s
 export const getSecurityLog: Handler<'settings.securityLog'> = (_, { services }) => securityChanges(services.kv);
 
 /** The whole record, so that the pages work unchanged, but of the owner's choices only company, language and zone. */
-function settingsForPerson({ profile: { company, language, timezone } }: Settings, { name }: Person): Settings {
+function settingsForColleague({ profile: { company, language, timezone } }: Settings, { name }: Person): Settings {
   return {
     ...buildDefaults(timezone),
     profile: { name, company, language, timezone },

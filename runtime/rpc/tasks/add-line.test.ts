@@ -5,7 +5,7 @@ import type { CallerScope } from '../../../common/rpc.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { recordPersonUpload } from '../../visibility/person-uploads.ts';
+import { recordColleagueUpload } from '../../visibility/colleague-uploads.ts';
 
 const file = { id: 'a'.repeat(64), name: 'plan.pdf', mime: 'application/pdf', size: 3, createdAt: 1 } as StoredFile;
 const attachments = [{ fileId: file.id }];
@@ -139,7 +139,7 @@ test('a colleague adds lines in their own name, from what is theirs to see', asy
     await expect(addLine({ text: 'A', ...params }, scope)).rejects.toThrow(message);
   }
 
-  recordPersonUpload(services.db, id, '', { ...file, name: 'hers.pdf' });
+  recordColleagueUpload(services.db, id, '', { ...file, name: 'hers.pdf' });
   const hers = await addOne({ text: 'Hers', clientId: 'same', attachments, from: { chat: joined } }, scope);
   expect(hers).toMatchObject({ title: 'Hers', createdBy: 'human', files: [{ name: 'hers.pdf' }] });
   expect(services.tasks.get(hers.id)).toMatchObject({ assigneeKind: 'human', assigneeId: id, createdBy: id });

@@ -1,16 +1,16 @@
 import { taskMethods } from '../../../common/methods/tasks.ts';
 import { todoMethods } from '../../../common/methods/todos.ts';
-import { getPersonTask, listPersonTasks, listPersonTodos } from '../person-tasks/read-tasks.ts';
+import { getColleagueTask, listColleagueTasks, listColleagueTodos } from '../colleague-tasks/read-tasks.ts';
 import {
-  createPersonTask,
-  declinePersonTodo,
-  finishPersonTask,
-  givePersonTask,
-  undoPersonTask,
-  updatePersonTask,
-} from '../person-tasks/write-tasks.ts';
+  createColleagueTask,
+  declineColleagueTodo,
+  finishColleagueTask,
+  giveColleagueTask,
+  undoColleagueTask,
+  updateColleagueTask,
+} from '../colleague-tasks/write-tasks.ts';
 import { registrar } from '../registrar.ts';
-import { addLine, addPersonLine } from './add-line.ts';
+import { addColleagueLine, addLine } from './add-line.ts';
 import {
   answerTaskCard,
   createTask,
@@ -29,7 +29,7 @@ import {
   changeTodoWidget,
   declineTodo,
   listTodos,
-  notePersonTyped,
+  noteColleagueTyped,
   noteTyped,
   removeTodo,
   snoozeTodo,
@@ -38,19 +38,19 @@ import {
 
 /** Colleagues call the owner's task methods by the same names, act under their own id and see only their part. */
 export const registerTasksRpc = registrar(taskMethods, {
-  'tasks.list': { agent: 'open', script: true, run: listTasks, forPerson: listPersonTasks },
-  'tasks.get': { agent: 'open', script: true, run: getTask, forPerson: getPersonTask },
+  'tasks.list': { agent: 'open', script: true, run: listTasks, forColleague: listColleagueTasks },
+  'tasks.get': { agent: 'open', script: true, run: getTask, forColleague: getColleagueTask },
   'tasks.create': {
     agent: 'open',
     words: ['title', 'notes', 'plan', 'doneWhen'],
     run: createTask,
-    forPerson: createPersonTask,
+    forColleague: createColleagueTask,
   },
-  'tasks.addLine': { agent: 'open', words: ['text'], run: addLine, forPerson: addPersonLine },
-  'tasks.update': { agent: 'open', words: ['patch'], run: updateTask, forPerson: updatePersonTask },
-  'tasks.give': { agent: 'open', words: ['note'], run: giveTask, forPerson: givePersonTask },
-  'tasks.undo': { agent: 'open', run: undoTask, forPerson: undoPersonTask },
-  'tasks.finish': { agent: 'open', words: ['note'], run: finishTask, forPerson: finishPersonTask },
+  'tasks.addLine': { agent: 'open', words: ['text'], run: addLine, forColleague: addColleagueLine },
+  'tasks.update': { agent: 'open', words: ['patch'], run: updateTask, forColleague: updateColleagueTask },
+  'tasks.give': { agent: 'open', words: ['note'], run: giveTask, forColleague: giveColleagueTask },
+  'tasks.undo': { agent: 'open', run: undoTask, forColleague: undoColleagueTask },
+  'tasks.finish': { agent: 'open', words: ['note'], run: finishTask, forColleague: finishColleagueTask },
   'tasks.answerCard': { agent: 'open', words: ['reply', 'choice'], run: answerTaskCard },
   'tasks.laterCard': { agent: 'open', run: putCardOff },
   'tasks.handOverItem': { agent: 'open', run: handOverItem },
@@ -59,11 +59,11 @@ export const registerTasksRpc = registrar(taskMethods, {
 });
 
 export const registerTodosRpc = registrar(todoMethods, {
-  'todos.list': { agent: 'open', script: true, run: listTodos, forPerson: listPersonTodos },
+  'todos.list': { agent: 'open', script: true, run: listTodos, forColleague: listColleagueTodos },
   'todos.changeWidget': { agent: 'open', run: changeTodoWidget },
   'todos.snooze': { agent: 'open', run: snoozeTodo },
-  'todos.typed': { agent: 'person', lasts: false, run: noteTyped, forPerson: notePersonTyped },
+  'todos.typed': { agent: 'person', lasts: false, run: noteTyped, forColleague: noteColleagueTyped },
   'todos.stopRepeating': { agent: 'open', run: stopRepeatingTodo },
-  'todos.decline': { agent: 'open', words: ['reason'], run: declineTodo, forPerson: declinePersonTodo },
+  'todos.decline': { agent: 'open', words: ['reason'], run: declineTodo, forColleague: declineColleagueTodo },
   'todos.remove': { agent: 'open', run: removeTodo },
 });

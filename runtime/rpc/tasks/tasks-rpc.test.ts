@@ -16,7 +16,7 @@ test('wrong parameters are refused in the words of the method', async () => {
   const id = add('Sign', undefined, { createdBy: ben });
   const refusals: [string, object, string][] = [
     ['tasks.list', { status: ['closed'] }, '"status": expected statuses from open, waiting, done, dropped.'],
-    ['tasks.list', { readableByPerson: 'x' }, '"params.readableByPerson": expected one of conversationId, kind,'],
+    ['tasks.list', { readableByColleague: 'x' }, '"params.readableByColleague": expected one of conversationId, kind,'],
     ['tasks.get', { id: 'gone' }, 'Task not found.'],
     ['tasks.create', { title: 'x', checklist: [] }, '"params.checklist": expected one of'],
     ['tasks.create', { title: 'x', priority: 3 }, '"priority": expected a number ≤ 2.'],

@@ -5,8 +5,8 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import type { BlockRef } from '../../tasks/asks/block-todo.ts';
 import { removeOwnTodo } from '../../tasks/asks/remove-own-todo.ts';
 import { noteTypedOn } from '../../tasks/asks/typed-answer.ts';
-import { forbidOn, personTask } from '../../visibility/person-tasks.ts';
-import { requirePerson } from '../callers/person-caller.ts';
+import { colleagueTask, forbidOn } from '../../visibility/colleague-tasks.ts';
+import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listTodos: Handler<'todos.list'> = ({ limit }, { services }) => services.tasks.todos(limit);
@@ -36,12 +36,12 @@ export const noteTyped: Handler<'todos.typed'> = (params, { services, scope }) =
   return { ok: true };
 };
 
-export const notePersonTyped: Handler<'todos.typed'> = (params, context) => {
+export const noteColleagueTyped: Handler<'todos.typed'> = (params, context) => {
   const { services, scope } = context;
-  const person = requirePerson(context);
-  const task = personTask(services, person, params.id ?? rejectParam('id', 'an id'));
-  if (task.assigneeId !== person.id) forbidOn(task, 'Only your own to-dos can be answered.');
-  noteTypedOn(services, task.id, scope.kind === 'person' ? scope.deviceId : person.id, params.typed);
+  const colleague = requireColleague(context);
+  const task = colleagueTask(services, colleague, params.id ?? rejectParam('id', 'an id'));
+  if (task.assigneeId !== colleague.id) forbidOn(task, 'Only your own to-dos can be answered.');
+  noteTypedOn(services, task.id, scope.kind === 'person' ? scope.deviceId : colleague.id, params.typed);
   return { ok: true };
 };
 

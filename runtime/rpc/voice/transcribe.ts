@@ -4,7 +4,7 @@ import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.
 import { humanId, isFileId } from '../../../common/ids.ts';
 import { asText } from '../../../common/json.ts';
 import { voiceMethods } from '../../../common/methods/voice.ts';
-import { requirePerson } from '../callers/person-caller.ts';
+import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 export const transcribe: Handler<'voice.transcribe'> = (params, { services }) => {
@@ -13,9 +13,9 @@ export const transcribe: Handler<'voice.transcribe'> = (params, { services }) =>
 };
 
 /** Only a colleague's own recording from just now, once. The chat they name is not read to the transcriber. */
-export const transcribeForPerson: Handler<'voice.transcribe'> = async (params, context) => {
+export const transcribeForColleague: Handler<'voice.transcribe'> = async (params, context) => {
   const { speechLimits, stt, clock } = context.services;
-  const person = requirePerson(context);
+  const colleague = requireColleague(context);
   const sent = sentOf(params);
   rejectUnknownParams(sent, Object.keys(voiceMethods['voice.transcribe'].fields));
   const { live, language, before, unasked, chatId: _checked } = params;
@@ -23,16 +23,16 @@ export const transcribeForPerson: Handler<'voice.transcribe'> = async (params, c
   if (!isFileId(fileId)) rejectParam('fileId', 'the id of a recorded utterance');
 
   const now = clock.now();
-  if (!speechLimits.has(person.id, fileId, now)) {
+  if (!speechLimits.has(colleague.id, fileId, now)) {
     const details = { reason: 'not_your_utterance' };
     throw new OstrelError('forbidden', 'Only your own recording from just now can be transcribed, once.', { details });
   }
-  speechLimits.refuseBusy(person.id);
-  speechLimits.take(person.id, fileId, now);
+  speechLimits.refuseBusy(colleague.id);
+  speechLimits.take(colleague.id, fileId, now);
   try {
-    return await speechLimits.hear(person.id, () => stt.transcribe({ fileId, language, before, live, unasked }));
+    return await speechLimits.hear(colleague.id, () => stt.transcribe({ fileId, language, before, live, unasked }));
   } catch (error) {
-    speechLimits.note(person.id, fileId, now);
+    speechLimits.note(colleague.id, fileId, now);
     throw error;
   }
 };

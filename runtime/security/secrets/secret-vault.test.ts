@@ -4,8 +4,8 @@ import { sha256Hex } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { newPortToken } from '../../calls/audio-port/audio-port-token.ts';
 import type { Services } from '../../services.ts';
+import { ColleagueTokens } from '../../storage/devices/colleague-tokens.ts';
 import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
-import { PersonTokens } from '../../storage/devices/person-tokens.ts';
 import { McpServer } from '../../tools/mcp/mcp-server.ts';
 import { Yes } from '../gate/yes.ts';
 import { SecretVault } from './secret-vault.ts';
@@ -211,7 +211,7 @@ test('whatever opens a company reaches no model of any company on the PC', async
   const { db, clock, secrets } = services;
   const other = await testServices();
   const device = new DeviceTokens(db, clock);
-  const person = new PersonTokens(db, clock);
+  const person = new ColleagueTokens(db, clock);
   const lease = new McpServer(services, { baseUrl: () => '', version: '' }).lease({ id: 'ag_1' } as never, []);
   onTestFinished(() => lease.release());
   const tokens = [

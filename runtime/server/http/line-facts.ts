@@ -4,7 +4,7 @@ import type { CallerScope, RpcEvent } from '../../../common/rpc.ts';
 import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import { knownMemberName, memberDisplayName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
-import { idFromPerson } from '../../visibility/person-ids.ts';
+import { idFromColleague } from '../../visibility/ids-for-colleague.ts';
 import { carriesLine } from '../rpc/events/event-filter.ts';
 
 /** Per viewer, so that streams of one viewer still share a frame and its encoding. */
@@ -32,7 +32,7 @@ function viewerOf(scope: CallerScope): string {
 
 function lineFacts(services: Services, line: Message, viewer: string) {
   // A colleague's line comes in the colleague's own spelling of ids.
-  const authorId = isPersonId(viewer) ? idFromPerson(viewer, line.authorId) : line.authorId;
+  const authorId = isPersonId(viewer) ? idFromColleague(viewer, line.authorId) : line.authorId;
   const name = knownMemberName(services, authorId) ?? memberDisplayName(services, authorId);
   return {
     author: { id: line.authorId, kind: line.authorKind, name },

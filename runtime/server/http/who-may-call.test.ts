@@ -44,8 +44,8 @@ const rules: Record<string, Omit<RpcRule, 'params'>> = {
   open: { agent: 'open' },
   script: { agent: 'setup', script: true },
   secure: { agent: 'open', secure: true },
-  member: { agent: 'open', person: 'member', secure: true },
-  ceo: { agent: 'open', person: 'ceo' },
+  member: { agent: 'open', colleague: 'member', secure: true },
+  ceo: { agent: 'open', colleague: 'ceo' },
   external: { agent: 'open', external: true },
   own: { agent: 'person' },
   ownInSecure: { agent: 'person-secure' },
@@ -76,7 +76,7 @@ const table = `
   switchOn    ok      nobody  ok     ok        no      no    no        ok
   switchAsks  ok      nobody  ok     ok        no      no    no        asks
   variants    ok      nobody  ok     https     https   mine  mine      ok
-  personOnly  broken  broken  no     no        mine    mine  no        broken`;
+  colleagues  broken  broken  no     no        mine    mine  no        broken`;
 
 test('every kind of caller meets every rule, over HTTP and WebSocket alike', async () => {
   const { services, registry, callers, connect, mara } = await everybody();
@@ -90,10 +90,10 @@ test('every kind of caller meets every rule, over HTTP and WebSocket alike', asy
   );
   const params = method().takes('A probe.').schema;
   for (const [name, rule] of Object.entries(rules)) registry.add(`probe.${name}`, { ...rule, params }, () => 'ok');
-  registry.addPerson('probe.variants', () => 'mine');
+  registry.addColleague('probe.variants', () => 'mine');
   registry.add('probe.variants', { agent: 'open', secure: true, params }, () => 'ok');
   registry.addExternal('probe.variants', () => 'mine');
-  registry.addPerson('probe.personOnly', () => 'mine');
+  registry.addColleague('probe.colleagues', () => 'mine');
   const word = (message = '') => Object.entries(refusals).find(([, text]) => text.test(message))?.[0] ?? message;
   const [names, ...rows] = table
     .trim()

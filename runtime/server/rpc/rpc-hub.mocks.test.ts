@@ -155,7 +155,7 @@ test('what the devices of one colleague have waiting here is bounded together, a
   const params = method().takes('A probe.').schema;
   registry.add(
     'probe.wait',
-    { agent: 'open', person: 'member', params },
+    { agent: 'open', colleague: 'member', params },
     () => new Promise<void>((end) => ends.push(end)),
   );
   const ann = callers.colleague('per_ann00000');
@@ -175,7 +175,7 @@ test('a colleague whose requests take long leaves others as much time, and gets 
   const { registry, attach } = await hub();
   const begun: unknown[] = [];
   const params = method().takes('A probe.').schema;
-  registry.add('probe.slow', { agent: 'open', person: 'member', params }, () => {
+  registry.add('probe.slow', { agent: 'open', colleague: 'member', params }, () => {
     begun.push(begun.length);
     for (const end = performance.now() + 30; performance.now() < end; );
   });

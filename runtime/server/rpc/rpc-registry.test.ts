@@ -5,8 +5,8 @@ const handler = () => {};
 const rule = { agent: 'open', params: {} } as const;
 const steps = {
   main: (registry: RpcRegistry) => registry.add('a.b', rule, handler),
-  mainForAll: (registry: RpcRegistry) => registry.add('a.b', { ...rule, person: 'ceo', external: true }, handler),
-  person: (registry: RpcRegistry) => registry.addPerson('a.b', handler),
+  mainForAll: (registry: RpcRegistry) => registry.add('a.b', { ...rule, colleague: 'ceo', external: true }, handler),
+  person: (registry: RpcRegistry) => registry.addColleague('a.b', handler),
   external: (registry: RpcRegistry) => registry.addExternal('a.b', handler),
 };
 
@@ -29,7 +29,7 @@ test("an outside agents' variant is no method until its main handler comes", () 
   steps.external(registry);
   expect([registry.get('a.b'), registry.methods()]).toEqual([undefined, []]);
   steps.person(registry);
-  expect(registry.get('a.b')?.rule).toEqual({ personOnly: true, person: 'member' });
+  expect(registry.get('a.b')?.rule).toEqual({ colleagueOnly: true, colleague: 'member' });
   steps.main(registry);
-  expect([registry.get('a.b')?.rule, registry.methods()]).toEqual([{ external: true, person: 'member' }, ['a.b']]);
+  expect([registry.get('a.b')?.rule, registry.methods()]).toEqual([{ external: true, colleague: 'member' }, ['a.b']]);
 });

@@ -27,21 +27,21 @@ interface RpcEntry {
 export class RpcRegistry {
   readonly #entries = new Map<string, RpcEntry>();
   readonly #externals = new Map<string, RpcVariant>();
-  readonly #persons = new Map<string, RpcVariant>();
+  readonly #colleagues = new Map<string, RpcVariant>();
   readonly #rules = new Map<string, RpcRule>();
   readonly #merged = new Map<string, RpcEntry>();
 
   add(name: string, rule: RpcRule, handler: RpcHandler): void {
-    const { params, secure, external, person } = rule;
+    const { params, secure, external, colleague } = rule;
     if (this.#entries.has(name)) throw new Error(`RPC method registered twice: ${name}`);
-    if ((person && this.#persons.has(name)) || (external && this.#externals.has(name))) {
+    if ((colleague && this.#colleagues.has(name)) || (external && this.#externals.has(name))) {
       throw new Error(`RPC method with a second handler for the same callers: ${name}`);
     }
     const guarded = withCallCheck(name, rule, handler);
     this.#rules.set(name, rule);
     this.#entries.set(name, {
       handler: (sent, context) => guarded(checkParamsSchema(params, sent), context),
-      rule: dropUndefined({ secure, external, person }),
+      rule: dropUndefined({ secure, external, colleague }),
       params,
     });
     this.#merged.delete(name);
@@ -55,11 +55,11 @@ export class RpcRegistry {
     this.#merged.delete(name);
   }
 
-  addPerson(name: string, handler: RpcVariant): void {
-    if (this.#persons.has(name) || this.#entries.get(name)?.rule.person) {
+  addColleague(name: string, handler: RpcVariant): void {
+    if (this.#colleagues.has(name) || this.#entries.get(name)?.rule.colleague) {
       throw new Error(`Person RPC variant registered twice: ${name}`);
     }
-    this.#persons.set(name, handler);
+    this.#colleagues.set(name, handler);
     this.#merged.delete(name);
   }
 
@@ -76,15 +76,15 @@ export class RpcRegistry {
   }
 
   methods(): string[] {
-    return [...new Set([...this.#entries.keys(), ...this.#persons.keys()])].sort();
+    return [...new Set([...this.#entries.keys(), ...this.#colleagues.keys()])].sort();
   }
 
   #merge(name: string): RpcEntry | undefined {
     const main = this.#entries.get(name);
     const external = this.#externals.get(name);
-    const person = this.#persons.get(name);
+    const colleague = this.#colleagues.get(name);
     const base = main && external ? withVariant(main, 'external', external, { external: true }) : main;
-    return person ? withVariant(base ?? withoutOwner(name), 'person', person, { person: 'member' }) : base;
+    return colleague ? withVariant(base ?? withoutOwner(name), 'person', colleague, { colleague: 'member' }) : base;
   }
 }
 
@@ -113,7 +113,7 @@ function withVariant(base: RpcEntry, kind: CallerScope['kind'], variant: RpcVari
 
 function withoutOwner(name: string): RpcEntry {
   return {
-    rule: { personOnly: true },
+    rule: { colleagueOnly: true },
     handler: () => {
       throw new Error(`No owner handler for ${name}`);
     },

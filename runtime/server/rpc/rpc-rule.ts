@@ -1,6 +1,6 @@
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { PersonRole } from '../../../common/records/person.ts';
-import type { CallerScope, DeviceScope, PersonScope } from '../../../common/rpc.ts';
+import type { CallerScope, ColleagueScope, DeviceScope } from '../../../common/rpc.ts';
 import type { CallRule } from '../../security/agent-need.ts';
 
 /** Who may call a method, and with what. The owner and the owner's devices need no mention. */
@@ -10,16 +10,16 @@ export interface RpcRule extends CallRule {
   /** Outside agents may call it. */
   external?: boolean;
   /** Colleagues may call it: every member, or only a CEO. */
-  person?: PersonRole;
+  colleague?: PersonRole;
   params: JsonSchema;
   /** Its answer may go compressed to other devices. */
   isLongList?: true;
 }
 
 /** The part of a rule that is decided from the scope alone. */
-export interface ScopeRule extends Pick<RpcRule, 'secure' | 'external' | 'person'> {
+export interface ScopeRule extends Pick<RpcRule, 'secure' | 'external' | 'colleague'> {
   /** The method has a variant for colleagues and no main handler. */
-  personOnly?: boolean;
+  colleagueOnly?: boolean;
 }
 
 /** Nothing when the scope may call; "insecure" when only the connection is wrong. */
@@ -28,9 +28,9 @@ export function ruleRefusal(rule: ScopeRule, scope: CallerScope): 'insecure' | '
     case 'owner':
       return undefined;
     case 'device':
-      return rule.personOnly ? 'scope' : connectionRefusal(rule, scope);
+      return rule.colleagueOnly ? 'scope' : connectionRefusal(rule, scope);
     case 'person': {
-      const isAdmitted = rule.person === 'member' || (rule.person === 'ceo' && scope.role === 'ceo');
+      const isAdmitted = rule.colleague === 'member' || (rule.colleague === 'ceo' && scope.role === 'ceo');
       return isAdmitted ? connectionRefusal(rule, scope) : 'scope';
     }
     case 'external':
@@ -40,6 +40,6 @@ export function ruleRefusal(rule: ScopeRule, scope: CallerScope): 'insecure' | '
   }
 }
 
-function connectionRefusal({ secure: needsSecure }: ScopeRule, { secure }: DeviceScope | PersonScope) {
+function connectionRefusal({ secure: needsSecure }: ScopeRule, { secure }: DeviceScope | ColleagueScope) {
   return needsSecure && !secure ? 'insecure' : undefined;
 }

@@ -111,7 +111,7 @@ export function markTokenUsed(db: Database, { id, device_id, hash, last_used_at 
   db.run('UPDATE tokens SET last_used_at = ? WHERE id = ?', [at, id]);
 }
 
-export function personOfToken(row: TokenRow): string | undefined {
+export function colleagueOfToken(row: TokenRow): string | undefined {
   const personId = jsonObject<JsonObject>(row.scope)?.personId;
   return typeof personId === 'string' && personId ? personId : undefined;
 }

@@ -2,14 +2,14 @@ import { expect, test } from 'vitest';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
+import { ColleagueTokens } from './colleague-tokens.ts';
 import { DeviceStore } from './device-store.ts';
 import { DeviceTokens } from './device-tokens.ts';
-import { PersonTokens } from './person-tokens.ts';
 import { ProvenKey } from './token-rows.ts';
 
 function setUp() {
   const [db, clock] = [databaseAt(), new ManualClock(100)];
-  return { db, clock, devices: new DeviceTokens(db, clock), people: new PersonTokens(db, clock) };
+  return { db, clock, devices: new DeviceTokens(db, clock), people: new ColleagueTokens(db, clock) };
 }
 
 test('a token is stored only as its hash and opens only its own door', () => {

@@ -10,7 +10,7 @@ export interface Arrival {
   /** Old history for a device that had nothing: it arrives as read and wakes nobody. */
   first: boolean;
   /** The member on whose PC it was written. */
-  person?: string;
+  personId?: string;
   /** The version that was here before. */
   local?: Pick<SyncUnit, 'v' | 'at'>;
   /** That one is newer, and only some parts of what came are later. */

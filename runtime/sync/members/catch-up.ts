@@ -3,7 +3,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
-import { personReadsFrom } from '../../visibility/chat-access.ts';
+import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
 import { cameFromElsewhere } from '../arrived.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { endWhatNobodyHas } from './awaited-records.ts';
@@ -66,7 +66,7 @@ export class CatchUp {
         offline: (deviceId) => {
           this.#steady.delete(deviceId);
           // What a member's PC had for it goes through another one now.
-          this.#later([...this.#steady.values()].filter((peer) => this.gates.seats(peer)?.[0].person));
+          this.#later([...this.#steady.values()].filter((peer) => this.gates.seats(peer)?.[0].personId));
         },
       }),
       bus.on('agent.upserted', all),
@@ -91,11 +91,11 @@ export class CatchUp {
     const seats = gates.seats(peer);
     if (!seats) return;
     const [here, there] = seats;
-    if (here.person === there.person) return bringAgentHome(services, seats, peer);
-    if (here.person) return handUnconfirmed(services, gates.company, peer);
+    if (here.personId === there.personId) return bringAgentHome(services, seats, peer);
+    if (here.personId) return handUnconfirmed(services, gates.company, peer);
     if (isMember(there)) {
       const { given } = gates;
-      return reviewMember(services, { peer, person: there.person, given, reads: this.#reads, isFresh });
+      return reviewMember(services, { peer, personId: there.personId, given, reads: this.#reads, isFresh });
     }
   }
 
@@ -117,9 +117,9 @@ export class CatchUp {
     const isNew = this.gates.company.isNew(chatId);
     return [...this.#steady.values()].filter((peer) => {
       const [here, there] = this.gates.seats(peer) ?? [];
-      if (here?.person) return !there?.person && isNew;
-      if (!there?.person) return false;
-      const from = personReadsFrom(db, there.person, chatId);
+      if (here?.personId) return !there?.personId && isNew;
+      if (!there?.personId) return false;
+      const from = colleagueReadsFrom(db, there.personId, chatId);
       return this.#reads.from(peer, chatId) !== from || (from !== undefined && this.#hasNewAgent(peer, chatId));
     });
   }
@@ -132,7 +132,7 @@ export class CatchUp {
 
   #isMembers(peer: SyncPeer): boolean {
     const [here, there] = this.gates.seats(peer) ?? [];
-    return !here?.person && there?.person !== undefined && there.isPc;
+    return !here?.personId && there?.personId !== undefined && there.isPc;
   }
 
   #later(peers: readonly SyncPeer[]): void {

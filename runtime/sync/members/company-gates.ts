@@ -43,11 +43,11 @@ export class CompanyGates implements SyncGates {
     if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? unit : undefined;
     if (unit.k === 'users' && unit.s) return { ...unit, s: { ...this.#listed(unit.s as unknown as UserEntry, seats) } };
     if (unit.k === 'users' || unit.k === 'devices') return unit;
-    if (here.person === there.person) {
+    if (here.personId === there.personId) {
       if (!isSharedAmongOwn(services, unit, seats, to)) return undefined;
-      return here.person ? this.company.withOrigin(unit) : unit;
+      return here.personId ? this.company.withOrigin(unit) : unit;
     }
-    if (isMember(there)) return here.person ? undefined : toMember(services, this.given, unit, to, [here, there]);
+    if (isMember(there)) return here.personId ? undefined : toMember(services, this.given, unit, to, [here, there]);
     return toCompany(services, this.company, unit, to, here.user);
   }
 
@@ -57,33 +57,34 @@ export class CompanyGates implements SyncGates {
     if (!seats) return undefined;
     const [here, there] = seats;
     // Clocks differ, but a member's time from far ahead would keep every later change out.
-    const latest = there.person && !here.person ? services.clock.now() + dayMs : wire.at;
+    const latest = there.personId && !here.personId ? services.clock.now() + dayMs : wire.at;
     const unit = { ...wire, at: Math.min(wire.at, latest) };
     if (!there.isPc && parseStamp(unit.v)?.device !== from.device) return undefined;
     if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? { wire: unit } : undefined;
     if (unit.k === 'users' || unit.k === 'devices') {
       const entry = admittedEntry(services, unit, from)?.entry;
-      return entry && { wire: { ...unit, s: { ...entry } }, person: here.person ? undefined : there.person };
+      return entry && { wire: { ...unit, s: { ...entry } }, personId: here.personId ? undefined : there.personId };
     }
     noteToldLine(services, unit, seats);
-    if (here.person === there.person) {
+    if (here.personId === there.personId) {
       if (!isSharedAmongOwn(services, unit, seats, from)) return undefined;
-      if (here.person && typeof unit.o === 'string') this.company.noteOrigin(unit, unit.o);
-      return { wire: here.person ? unit : settledUnit(services, unit, from) };
+      if (here.personId && typeof unit.o === 'string') this.company.noteOrigin(unit, unit.o);
+      return { wire: here.personId ? unit : settledUnit(services, unit, from) };
     }
-    if (isMember(there)) return here.person ? undefined : fromMember(services, this.given, unit, from, there.person);
-    return here.person ? fromCompany(services, this.company, unit, from, here.person) : undefined;
+    if (isMember(there))
+      return here.personId ? undefined : fromMember(services, this.given, unit, from, there.personId);
+    return here.personId ? fromCompany(services, this.company, unit, from, here.personId) : undefined;
   }
 
   sent(units: readonly SyncUnitWire[], to: SyncPeer): void {
     const seats = this.seats(to);
-    if (!seats || seats[0].person || !isMember(seats[1])) return;
+    if (!seats || seats[0].personId || !isMember(seats[1])) return;
     for (const unit of units) this.given.note(to, unit);
   }
 
   failed(units: readonly { kind: string; key: string; why?: unknown }[], by: SyncPeer): void {
     const [here, there] = this.seats(by) ?? [];
-    if (!here?.person || there?.person) return;
+    if (!here?.personId || there?.personId) return;
     for (const { kind, key, why } of units) if (kind === 'messages') this.#untaken.lineFailed(key, why);
   }
 
@@ -97,10 +98,10 @@ export class CompanyGates implements SyncGates {
     if (user.kind !== 'ai') return user;
     if (!seats) return { ...user, name: '', title: undefined };
     const [here, there] = seats;
-    if (here.person === there.person) return user;
+    if (here.personId === there.personId) return user;
     const agent = { k: 'agents', id: user.ref };
     const isKnown = isMember(there)
-      ? !here.person && memberReads(this.services, agent, there.person)
+      ? !here.personId && memberReads(this.services, agent, there.personId)
       : this.company.has(agent);
     return isKnown ? user : { ...user, name: '', title: undefined };
   }

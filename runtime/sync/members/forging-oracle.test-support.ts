@@ -1,7 +1,7 @@
 import type { Row } from '../../../common/columns.ts';
 import type { Services } from '../../services.ts';
-import { personReadsFrom } from '../../visibility/chat-access.ts';
-import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
+import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 
 const tables = {
   conversations: 'id',
@@ -36,7 +36,7 @@ export function imageOf({ db }: Services): Image {
 export function wrongChange(
   services: Services,
   before: Image,
-  member: { person: string; deviceId: string },
+  member: { personId: string; deviceId: string },
 ): string | undefined {
   const after = imageOf(services);
   for (const key of new Set([...before.keys(), ...after.keys()])) {
@@ -75,39 +75,40 @@ function judge(
   key: string,
   was: Row | undefined,
   is: Row | undefined,
-  { person, deviceId }: { person: string; deviceId: string },
+  { personId, deviceId }: { personId: string; deviceId: string },
 ): string | undefined {
   const table = key.slice(0, key.indexOf('/'));
-  const reads = (chatId: unknown) => personReadsFrom(services.db, person, String(chatId)) !== undefined;
+  const reads = (chatId: unknown) => colleagueReadsFrom(services.db, personId, String(chatId)) !== undefined;
   if (!(table in counting)) return `changed ${table}`;
   if (!is) return `removed from ${table}`;
   // As on the page, whoever has to do with a task is in its room again once somebody changes the task.
-  const isInRoomOfTask = () => personCanSeeTask(services.db, person, { id: String(is.conversation_id) });
+  const isInRoomOfTask = () => colleagueCanSeeTask(services.db, personId, { id: String(is.conversation_id) });
   if (was && table === 'members' && isInRoomOfTask()) return undefined;
   if (was) {
     const allowed = counting[table as keyof typeof counting];
     const wrong = Object.keys(is).filter((column) => is[column] !== was[column] && !allowed.includes(column));
     if (wrong.length > 0) return `changed ${wrong} in ${table}`;
-    if (table === 'messages' && is.author_id !== person && !isAgentThere(services, is.author_id, deviceId))
+    if (table === 'messages' && is.author_id !== personId && !isAgentThere(services, is.author_id, deviceId))
       return "changed another's line";
-    return table === 'tasks' && ![was.assignee_id, was.created_by, was.assigned_by].includes(person)
+    return table === 'tasks' && ![was.assignee_id, was.created_by, was.assigned_by].includes(personId)
       ? "changed another's task"
       : undefined;
   }
   // The page opens the room of a task when there is something to say about it.
-  const isTheirRoom = () => personCanSeeTask(services.db, person, { id: String(is.id) });
+  const isTheirRoom = () => colleagueCanSeeTask(services.db, personId, { id: String(is.id) });
   if (table === 'conversations')
-    return is.created_by === person || isTheirRoom() ? undefined : 'made a chat in another name';
+    return is.created_by === personId || isTheirRoom() ? undefined : 'made a chat in another name';
   if (table === 'members')
     return before.has(`conversations/${is.conversation_id}`) ? 'let somebody into a chat' : undefined;
   if (table === 'messages') {
     if (!reads(is.conversation_id)) return 'wrote a line in a closed chat';
-    const isTheirs = is.author_id === person || is.kind === 'status' || isAgentThere(services, is.author_id, deviceId);
+    const isTheirs =
+      is.author_id === personId || is.kind === 'status' || isAgentThere(services, is.author_id, deviceId);
     return isTheirs ? undefined : 'wrote a line in another name';
   }
-  if (is.created_by !== person || is.assignee_id !== person) return 'made a task in another name';
+  if (is.created_by !== personId || is.assignee_id !== personId) return 'made a task in another name';
   if (is.conversation_id && !reads(is.conversation_id)) return 'made a task in a closed chat';
-  return is.parent_id && !personCanSeeTask(services.db, person, { id: String(is.parent_id) })
+  return is.parent_id && !colleagueCanSeeTask(services.db, personId, { id: String(is.parent_id) })
     ? 'made a part of a closed task'
     : undefined;
 }

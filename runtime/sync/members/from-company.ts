@@ -26,7 +26,7 @@ export function fromCompany(
   company: CompanyRecords,
   unit: SyncUnitWire,
   from: SyncPeer,
-  person: string,
+  personId: string,
 ): Admitted | undefined {
   const { k, id } = unit;
   if (k === 'record') return isAgentHere(services, company, id.split('/')[0] ?? '') ? { wire: unit } : undefined;
@@ -37,7 +37,7 @@ export function fromCompany(
 
   // Somebody else's line has come to the company under the id of one that this member wrote.
   if (k === 'messages' && here?.author_id === humanId && unit.s && unit.s.author_id !== humanId)
-    moveApart(services, here, idApart(id, person), { from, at: unit.at, first: false });
+    moveApart(services, here, idApart(id, personId), { from, at: unit.at, first: false });
   if (handsEndFirst(services, company, unit, here)) return undefined;
   dropOwnVersion(services, company, unit, here);
   if (k !== 'messages') {

@@ -5,8 +5,8 @@ import { parseStamp } from '../../../common/stamps.ts';
 import { titleFromFirstLine } from '../../org/chats/lines/title-from-line.ts';
 import type { Services } from '../../services.ts';
 import { mayBring } from '../../visibility/bring-limit.ts';
-import { personMaySeeFile } from '../../visibility/person-files.ts';
-import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { colleagueMaySeeFile } from '../../visibility/colleague-files.ts';
+import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
 import { datedAt, others } from '../parts/part-times.ts';
 import type { Admitted } from '../sync-gates.ts';
@@ -25,7 +25,7 @@ import { changedLater, insistOnRest, takenTask } from './taken-tasks.ts';
 interface Offer {
   unit: SyncUnitWire & { s: JsonObject };
   from: SyncPeer;
-  person: Person;
+  colleague: Person;
 }
 
 /**
@@ -40,17 +40,17 @@ export function fromMember(
   personId: string,
 ): Admitted | undefined {
   const mapped = withRoomOfCompany(wire);
-  const person = services.people.repo.get(personId);
-  if (!mapped?.s || !person || person.status === 'revoked') return undefined;
+  const colleague = services.people.repo.get(personId);
+  if (!mapped?.s || !colleague || colleague.status === 'revoked') return undefined;
   // What they only pass on is here already.
   if (parseStamp(mapped.v)?.user !== from.user) return undefined;
   const unit = { ...mapped, s: mapped.s };
-  const offer = { unit, from, person };
+  const offer = { unit, from, colleague };
   const onceProven = <Result>(take: () => Result): Result => {
     try {
       return take();
     } catch (error) {
-      if (error instanceof FileUnproven) takeOnceProven(services, error, { wire, from, person: personId });
+      if (error instanceof FileUnproven) takeOnceProven(services, error, { wire, from, personId });
       throw error;
     }
   };
@@ -80,12 +80,12 @@ export function fromMember(
 
 /** All that a member's PC brings as records. Whatever joins here has its bound in `bring-limit.ts`. */
 const takers: Record<BroughtRecord, (services: Services, offer: Offer) => JsonObject | undefined> = {
-  messages: (services, { unit: { id, s }, from, person }) =>
-    takenLine(services, id, s, { person: person.id, deviceId: from.id }),
-  conversations: (services, { unit, from, person }) =>
-    isNewOfTheirs(services, unit, from) ? takenChat(services, unit.id, unit.s, person) : undefined,
-  tasks: (services, { unit, from, person }) =>
-    isNewOfTheirs(services, unit, from) ? takenTask(services, unit.id, unit.s, person) : undefined,
+  messages: (services, { unit: { id, s }, from, colleague }) =>
+    takenLine(services, id, s, { personId: colleague.id, deviceId: from.id }),
+  conversations: (services, { unit, from, colleague }) =>
+    isNewOfTheirs(services, unit, from) ? takenChat(services, unit.id, unit.s, colleague) : undefined,
+  tasks: (services, { unit, from, colleague }) =>
+    isNewOfTheirs(services, unit, from) ? takenTask(services, unit.id, unit.s, colleague) : undefined,
 };
 
 function isTaken(kind: string): kind is BroughtRecord {
@@ -102,17 +102,17 @@ function isNewOfTheirs({ numbers, sync }: Services, { id }: SyncUnitWire, from: 
   return maker?.user === from.user && !units.get('conversations', id) && !units.get('tasks', id);
 }
 
-function asOwnVersion(services: Services, { unit, person }: Offer, state: JsonObject): Admitted | undefined {
+function asOwnVersion(services: Services, { unit, colleague }: Offer, state: JsonObject): Admitted | undefined {
   const { records } = services.sync;
   const { k } = unit;
   const id = asText(state.id) || unit.id;
   const kind = records.kind(k);
   if (!kind || kind.isOutside) return undefined;
   const wire = { ...unit, id, s: { ...kind.read(id), ...state } };
-  if (k === 'messages') return { wire, person: person.id, follow: () => nameChat(services, id) };
-  if (k !== 'tasks') return { wire, person: person.id };
-  const follow = () => stepFor(services, person, () => changeTask(services, id, unit.s, person, 'open'));
-  return { wire, person: person.id, follow };
+  if (k === 'messages') return { wire, personId: colleague.id, follow: () => nameChat(services, id) };
+  if (k !== 'tasks') return { wire, personId: colleague.id };
+  const follow = () => stepFor(services, colleague, () => changeTask(services, id, unit.s, colleague, 'open'));
+  return { wire, personId: colleague.id, follow };
 }
 
 function nameChat(services: Services, lineId: string): void {
@@ -122,24 +122,24 @@ function nameChat(services: Services, lineId: string): void {
 }
 
 /** A later change of theirs is made here as a step of theirs. Whatever came of it goes back to them. */
-function takeChange(services: Services, given: GivenRecords, { unit, from, person }: Offer): void {
+function takeChange(services: Services, given: GivenRecords, { unit, from, colleague }: Offer): void {
   const { db, sync } = services;
   const had = given.get(from, unit);
   const known = sync.records.units.get(unit.k, unit.id);
-  if (!had && !personCanSeeTask(db, person.id, unit)) return;
+  if (!had && !colleagueCanSeeTask(db, colleague.id, unit)) return;
   const later = changedLater(services, unit);
   if (!later && known && known.at >= unit.at) return;
   const { state, times } = later ?? { state: unit.s, times: { [others]: unit.at } };
-  awaitHolder(services, unit.id, state, person);
-  const missing = filesOfResult(state).find(({ id }) => !personMaySeeFile(db, person.id, id));
+  awaitHolder(services, unit.id, state, colleague);
+  const missing = filesOfResult(state).find(({ id }) => !colleagueMaySeeFile(db, colleague.id, id));
   if (missing) throw new FileUnproven(missing.id);
   if (Object.keys(state).length > 0) {
-    if (isOther(services, unit.id, state) && !mayBring(services, person.id, 'changes'))
+    if (isOther(services, unit.id, state) && !mayBring(services, colleague.id, 'changes'))
       throw new ComesAgain('more than one person changes in a day');
-    const change = () => datedAt(db, times, () => changeTask(services, unit.id, state, person, had?.status));
+    const change = () => datedAt(db, times, () => changeTask(services, unit.id, state, colleague, had?.status));
     db.afterCommit(() => {
-      stepFor(services, person, change);
-      insistOnRest(services, unit, state, person);
+      stepFor(services, colleague, change);
+      insistOnRest(services, unit, state, colleague);
     });
     sync.records.hasMoreToDo = true;
   }
@@ -153,8 +153,8 @@ function isOther({ db }: Services, id: string, state: JsonObject): boolean {
 }
 
 /** What follows from it is for that person too. */
-function stepFor({ log }: Services, person: Person, step: () => void): void {
-  inTurnFor(() => [person.id], step).catch((error) =>
-    log.info("a member's change was refused", { personId: person.id, error: String(error) }),
+function stepFor({ log }: Services, colleague: Person, step: () => void): void {
+  inTurnFor(() => [colleague.id], step).catch((error) =>
+    log.info("a member's change was refused", { personId: colleague.id, error: String(error) }),
   );
 }

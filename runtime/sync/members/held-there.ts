@@ -44,8 +44,8 @@ export function heldLine(
 }
 
 /** The PCs of that member have a line of their own about it, with the reason. */
-export function isToldThere({ pcs }: Pick<Services, 'pcs'>, { meta }: JsonObject, person: string): boolean {
+export function isToldThere({ pcs }: Pick<Services, 'pcs'>, { meta }: JsonObject, personId: string): boolean {
   const { status, pc } = jsonObject<MessageMeta>(meta) ?? {};
   const at = status?.type === heldStatus && pc ? pcs.store.get(pc) : undefined;
-  return at !== undefined && pcs.memberAt(at) === person;
+  return at !== undefined && pcs.memberAt(at) === personId;
 }

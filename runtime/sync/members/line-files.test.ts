@@ -6,7 +6,7 @@ import { attachmentOf } from '../../../common/records/message.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
-import { personMaySeeFile } from '../../visibility/person-files.ts';
+import { colleagueMaySeeFile } from '../../visibility/colleague-files.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { shareLineFiles } from './line-files.ts';
 import { lineHolder } from './line-holder.ts';
@@ -62,7 +62,7 @@ test('a colleague’s line comes with a file that the company has too, but not w
       .flatMap(({ authorId, attachments }) => attachments.map(({ name }) => [authorId, name]));
   await expect.poll(attached).toEqual([[ann, 'prices.txt']]);
   await company.settle();
-  expect([ann, bob].map((person) => personMaySeeFile(home.services.db, person, prices))).toEqual([true, false]);
+  expect([ann, bob].map((personId) => colleagueMaySeeFile(home.services.db, personId, prices))).toEqual([true, false]);
 });
 
 test('a to-do that a member does with a file is done once the company has the file, in one answer', async () => {
@@ -113,7 +113,7 @@ test('a to-do that a member does with a file is done once the company has the fi
     return bobs.services.tasks.require(his).status;
   };
   await expect.poll(atBobs).toBe('open');
-  expect(personMaySeeFile(home.services.db, bob, prices)).toBe(false);
+  expect(colleagueMaySeeFile(home.services.db, bob, prices)).toBe(false);
 });
 
 test('a colleague’s PC that names one file in many lines is asked for a piece at a time', async () => {
@@ -172,7 +172,7 @@ test('whoever sends file after file brings a day’s share, and the rest later o
   const { devices } = home.services;
   const { call } = devices;
   devices.call = async () => ({ data: 'x'.repeat(2 ** 28) });
-  const holder = lineHolder(home.services, { id: anns.id, person: ann }, '');
+  const holder = lineHolder(home.services, { id: anns.id, personId: ann }, '');
   for (let pieces = 0; pieces < 20; pieces++) await holder.get(0);
   devices.call = call;
   const [plan, sketch] = [await say(anns, shared, 'plan'), await say(anns, shared, 'sketch')];

@@ -13,7 +13,7 @@ import { shownFileIds } from '../../media/library/shown-file-ids.ts';
 import { maxUnasked, type OpenedBy } from '../../media/store/file-limits.ts';
 import { type FilePiece, readChunk } from '../../media/store/file-pieces.ts';
 import type { Services } from '../../services.ts';
-import { personMaySeeFile } from '../../visibility/person-files.ts';
+import { colleagueMaySeeFile } from '../../visibility/colleague-files.ts';
 import { cameFromElsewhere } from '../arrived.ts';
 import type { Holder } from '../files/pieces/read-pieces.ts';
 import type { CompanyGates } from './company-gates.ts';
@@ -34,13 +34,13 @@ export function pcsAcross(services: Services, id: string): PcAcross[] {
   const here = seatOfPc(services, pcs.self());
   const across = pcs.linked().flatMap((pc) => {
     const there = devices.isOnline(pc.id) ? seatOfPc(services, pc) : undefined;
-    return here && there && !here.person !== !there.person ? [{ id: pc.id, person: there.person }] : [];
+    return here && there && !here.personId !== !there.personId ? [{ id: pc.id, personId: there.personId }] : [];
   });
   if (across.length === 0) return [];
-  const senders: (string | undefined)[] = here?.person
+  const senders: (string | undefined)[] = here?.personId
     ? [undefined]
     : linesShowing(db, id, linesLookedAt).flatMap(sendersOf(services));
-  return across.filter(({ person }) => senders.includes(person));
+  return across.filter(({ personId }) => senders.includes(personId));
 }
 
 /** The same as sources of the file. Unless the person here opens it, it is no longer than the lines say that show it. */
@@ -125,17 +125,17 @@ async function serveLineFile(
   const isOpen =
     here &&
     there &&
-    (here.person ? !there.person && isSaidToCompany(services, gates, fileId) : maySee(services, there, fileId));
+    (here.personId ? !there.personId && isSaidToCompany(services, gates, fileId) : maySee(services, there, fileId));
   // A member's PC gives only what lies on it, or the two would ask each other.
   const piece = isOpen
-    ? await readChunk(here.person ? files.path(fileId) : await files.local(fileId, 'colleague'), offset)
+    ? await readChunk(here.personId ? files.path(fileId) : await files.local(fileId, 'colleague'), offset)
     : undefined;
   if (!piece) throw new OstrelError('not_found', 'That file is not here.');
   return piece;
 }
 
-function maySee({ db }: Services, { person }: Seat, fileId: string): boolean {
-  return person !== undefined && personMaySeeFile(db, person, fileId);
+function maySee({ db }: Services, { personId }: Seat, fileId: string): boolean {
+  return personId !== undefined && colleagueMaySeeFile(db, personId, fileId);
 }
 
 /** On a member's PC: whether a line shows it in a chat that the company has too. */

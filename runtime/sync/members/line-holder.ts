@@ -11,7 +11,7 @@ import type { Holder } from '../files/pieces/read-pieces.ts';
 export interface PcAcross {
   id: string;
   /** The member. */
-  person?: string;
+  personId?: string;
 }
 
 interface Wish {
@@ -30,13 +30,13 @@ const [shareAsked, shareUnasked] = [0.4, 0.05];
 /** What the PCs of each person sent since then without being asked. */
 const brought = new WeakMap<Services['devices'], Map<string, { since: number; bytes: number }>>();
 
-function broughtBy({ devices, clock }: Needs, { person = '' }: PcAcross): { bytes: number } {
+function broughtBy({ devices, clock }: Needs, { personId = '' }: PcAcross): { bytes: number } {
   const byPerson = brought.get(devices) ?? new Map<string, { since: number; bytes: number }>();
   brought.set(devices, byPerson);
-  const known = byPerson.get(person);
+  const known = byPerson.get(personId);
   if (known && Math.abs(clock.now() - known.since) < dayMs) return known;
   const today = { since: clock.now(), bytes: 0 };
-  byPerson.set(person, today);
+  byPerson.set(personId, today);
   return today;
 }
 

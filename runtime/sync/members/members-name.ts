@@ -52,9 +52,9 @@ export function shareMembersName(services: Needs): () => void {
 /** Whoever leads the company may have renamed them meanwhile: that stays. */
 function takeName({ pcs, people }: Needs, deviceId: string, { name, was }: { name?: unknown; was?: unknown }) {
   const pc = pcs.store.get(deviceId);
-  const person = people.repo.get((pc && pcs.memberAt(pc)) ?? '');
-  if (!person || person.status === 'revoked')
+  const colleague = people.repo.get((pc && pcs.memberAt(pc)) ?? '');
+  if (!colleague || colleague.status === 'revoked')
     throw new OstrelError('forbidden', 'Only members of the company change their name in it.');
-  if (person.name === was) people.save({ id: person.id, name: asText(name) }, person.id);
+  if (colleague.name === was) people.save({ id: colleague.id, name: asText(name) }, colleague.id);
   return { ok: true };
 }

@@ -1,7 +1,7 @@
 import { errorText } from '../../../common/errors.ts';
 import { asNumber, asObject, asText } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
-import { personChatAccess } from '../../visibility/chat-access.ts';
+import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { companyPcOf } from './company-chats.ts';
 import { chatForMembers } from './company-room.ts';
 
@@ -25,8 +25,8 @@ export function tellMembersOfNotes(services: Needs): () => void {
   return bus.on('notes.updated', async ({ conversationId, ...news }) => {
     if (companyPcOf(services, conversationId)) return;
     for (const pc of pcs.linked()) {
-      const person = devices.isOnline(pc.id) ? pcs.memberAt(pc) : undefined;
-      if (!person || !personChatAccess(db, person, conversationId)) continue;
+      const personId = devices.isOnline(pc.id) ? pcs.memberAt(pc) : undefined;
+      if (!personId || !colleagueChatAccess(db, personId, conversationId)) continue;
       const told = devices.call(pc.id, 'notes.changed', { conversationId: chatForMembers(conversationId), ...news });
       told.catch((error) =>
         log.debug('a member was not told of changed notes', { peer: pc.id, error: errorText(error) }),

@@ -35,14 +35,14 @@ export function isSharedAmongOwn(
   // Another CEO's PC keeps the company's records too, but what its person has read and plans is theirs.
   if (k === 'reads' || k === 'calendar_events') return areOnesOwn;
   // Who is in the company, and as what, a member's PC hears from the company alone.
-  if (k === 'people' && here.person) return false;
+  if (k === 'people' && here.personId) return false;
   if (Object.hasOwn(sharedTables, k) || k === 'users' || k === 'devices') return true;
   if (!here.isPc || !there.isPc) return false;
   if (k === 'record' || k === 'blocks') return true;
   // What its person has read is theirs.
   if (k === 'tabs' || k === 'words') return areOnesOwn;
   if (k === 'home' || k === 'browser') return otherHomes(services, id.split(/[:@]/)[0] ?? '').includes(peer.id);
-  return !here.person && ['secrets', 'settings', 'file', 'push', 'vapid'].includes(k);
+  return !here.personId && ['secrets', 'settings', 'file', 'push', 'vapid'].includes(k);
 }
 
 /** A plan's usage and its login go to the owner's PCs, and with a plan of the company to the members' PCs and back. */
@@ -54,8 +54,8 @@ export function isPlanShared(
 ): boolean {
   const account = accounts.get(id);
   if (!here.isPc || !there.isPc || account?.thisPcOnly) return false;
-  if (here.person === there.person) return true;
+  if (here.personId === there.personId) return true;
   if (account?.auth !== 'cli' || !ownHomeProvider(account.provider)) return false;
   const isFromCompany = kv.has('sync.origin', `accounts/${id}`);
-  return here.person ? !there.person && isFromCompany : !isFromCompany;
+  return here.personId ? !there.personId && isFromCompany : !isFromCompany;
 }

@@ -68,14 +68,14 @@ export function isUnwanted({ kv }: Pick<Services, 'kv'>, personId: string, kind:
 export function listPiles(services: Services): Pile[] {
   const { people, sync } = services;
   return [...sync.piles].flatMap(([id, { epoch, waiting }]): Pile[] => {
-    const person = people.repo.get(id);
-    if (!person || person.status === 'revoked' || epoch !== sync.records.epoch) return [];
+    const colleague = people.repo.get(id);
+    if (!colleague || colleague.status === 'revoked' || epoch !== sync.records.epoch) return [];
     const count = (kind: BroughtRecord) => {
       const ids = [...waiting.values()].flatMap((one) => (one.kind === kind ? one.unit.id : []));
       return sync.records.units.missing(kind, ids).length;
     };
     const [chats, tasks, messages] = [count('conversations'), count('tasks'), count('messages')];
-    return chats + tasks + messages > 0 ? [{ id, name: person.name, chats, tasks, messages }] : [];
+    return chats + tasks + messages > 0 ? [{ id, name: colleague.name, chats, tasks, messages }] : [];
   });
 }
 

@@ -122,8 +122,8 @@ export class MembersPlay {
     // Given to them once more, it is theirs to say so again.
     if (step === 'give' && this.#done.get(id) === to) this.#done.delete(id);
     if (step === 'decline') this.#declined.add(id);
-    const person = this.#personOf(pc);
-    if (step === 'finish' && person && !pc.services.tasks.repo.get(id)?.private) this.#done.set(id, person);
+    const personId = this.#personOf(pc);
+    if (step === 'finish' && personId && !pc.services.tasks.repo.get(id)?.private) this.#done.set(id, personId);
     if (step !== 'word it') return;
     const title = {
       word: [...this.#words.keys()].at(-1) ?? '',
@@ -162,21 +162,21 @@ export class MembersPlay {
   async #part(): Promise<string> {
     const { company, home, office, anns, bobs } = this.parts;
     const [pc = anns, at = home] = [this.#pick([anns, bobs]), this.#pick([home, office])];
-    const person = this.#personOf(pc) ?? '';
-    if (pc.services.workStop.isRemoved || at.services.people.get(person)?.status === 'revoked') return 'nobody';
+    const personId = this.#personOf(pc) ?? '';
+    if (pc.services.workStop.isRemoved || at.services.people.get(personId)?.status === 'revoked') return 'nobody';
     const isRemoved = this.#random(2) === 0;
-    if (!isRemoved) this.#leaves.set(person, (this.#leaves.get(person) ?? 0) + 1);
+    if (!isRemoved) this.#leaves.set(personId, (this.#leaves.get(personId) ?? 0) + 1);
     // Whoever leaves hands over first what can be handed over.
     if (!isRemoved) await pc.services.sync.links.flush();
     // What their PC could tell nobody any more is lost, and the owner is told that their work is back.
     const { tasks } = at.services;
-    for (const id of this.#declined) if (tasks.get(id)?.assigneeId === person) this.#declined.delete(id);
-    for (const [id, by] of this.#done) if (by === person) this.#done.delete(id);
+    for (const id of this.#declined) if (tasks.get(id)?.assigneeId === personId) this.#declined.delete(id);
+    for (const [id, by] of this.#done) if (by === personId) this.#done.delete(id);
     for (const [id, titles] of this.#titles) {
-      const isTold = ({ by, word }: { by?: string; word: string }) => by !== person || tasks.get(id)?.title === word;
+      const isTold = ({ by, word }: { by?: string; word: string }) => by !== personId || tasks.get(id)?.title === word;
       this.#titles.set(id, titles.filter(isTold));
     }
-    await company.part(pc, at, person, isRemoved);
+    await company.part(pc, at, personId, isRemoved);
     return `${pc.name} ${isRemoved ? 'removed' : 'leaves'} at ${at.name}`;
   }
 
@@ -212,10 +212,10 @@ export class MembersPlay {
   /** Where the owner has heard that they are gone. */
   async #comeBack(pc: PlayedPc): Promise<void> {
     const { company, home, office, anns } = this.parts;
-    const person = this.#personOf(pc) ?? '';
-    const isHeard = [home, office].every(({ services }) => services.people.get(person)?.status === 'revoked');
+    const personId = this.#personOf(pc) ?? '';
+    const isHeard = [home, office].every(({ services }) => services.people.get(personId)?.status === 'revoked');
     if (!isHeard || this.#random(3) > 0) return;
-    const back = await company.takeBack(pc, this.#pick([home, office]) ?? home, person);
+    const back = await company.takeBack(pc, this.#pick([home, office]) ?? home, personId);
     this.parts[pc === anns ? 'anns' : 'bobs'] = back;
     this.story.push(`${pc.name}: comes back`);
   }
@@ -234,9 +234,9 @@ export class MembersPlay {
       if (task && !isClosedStatus(task.status) && !this.#doneBefore.has(id))
         return `nobody heard that ${by} has done ${id}`;
     }
-    for (const [person, times] of this.#leaves) {
-      const told = this.#told.filter(({ tag }) => tag === `left:${person}`).length;
-      if (told !== times) return `${person} left ${times} times, and the owner was told ${told} times`;
+    for (const [personId, times] of this.#leaves) {
+      const told = this.#told.filter(({ tag }) => tag === `left:${personId}`).length;
+      if (told !== times) return `${personId} left ${times} times, and the owner was told ${told} times`;
     }
     const open = { status: ['open', 'waiting'], includeSteps: true, limit: 1000 } as const;
     for (const { id, assigneeId = '' } of tasks.list({ ...open, status: [...open.status] }))
@@ -264,7 +264,7 @@ export class MembersPlay {
     if (unit.k === 'tasks') this.#done.delete(unit.id);
     if (unit.k === 'tasks' && unit.at > company.clock.now()) this.#namedAhead.add(unit.id);
     await to.services.sync.records.apply(structuredClone({ units: [unit], seen: { '1.1': 9e12 } }), peer);
-    const wrong = wrongChange(to.services, before, { person: bob, deviceId: bobs.id });
+    const wrong = wrongChange(to.services, before, { personId: bob, deviceId: bobs.id });
     if (wrong) this.#blame(`with ${trick} Bob ${wrong}`);
     return `${trick} to ${to.name}: ${unit.k}/${unit.id} ${unit.v}`;
   }
@@ -318,17 +318,17 @@ export class MembersPlay {
     }
   }
 
-  #hasSeen(pc: PlayedPc, person: string, word: string): boolean {
-    const shown = this.#shown[person] ?? new Set();
-    if (!shown.has(word)) for (const seen of wordsIn(pageOf(pc.services, person))) shown.add(seen);
+  #hasSeen(pc: PlayedPc, personId: string, word: string): boolean {
+    const shown = this.#shown[personId] ?? new Set();
+    if (!shown.has(word)) for (const seen of wordsIn(pageOf(pc.services, personId))) shown.add(seen);
     return shown.has(word);
   }
 
   /** Takes down what the page shows before something on it changes. */
   #look(): void {
     for (const { services } of [this.parts.home, this.parts.office])
-      for (const [person, shown] of Object.entries(this.#shown))
-        for (const word of wordsIn(pageOf(services, person))) shown.add(word);
+      for (const [personId, shown] of Object.entries(this.#shown))
+        for (const word of wordsIn(pageOf(services, personId))) shown.add(word);
   }
 
   #blame(fault: string): void {

@@ -13,8 +13,8 @@ import { decideMime } from '../../media/facts/file-types.ts';
 import { readChunk } from '../../media/store/file-pieces.ts';
 import { FileRepo } from '../../media/store/file-repo.ts';
 import type { Services } from '../../services.ts';
-import { personMaySeeFile } from '../../visibility/person-files.ts';
-import { recordPersonUpload } from '../../visibility/person-uploads.ts';
+import { colleagueMaySeeFile } from '../../visibility/colleague-files.ts';
+import { recordColleagueUpload } from '../../visibility/colleague-uploads.ts';
 import { pullFile, tooLongIn } from '../files/pieces/pull-file.ts';
 import { NotHereYet } from '../kinds/sync-kind.ts';
 import { PartTimes } from '../parts/part-times.ts';
@@ -49,7 +49,7 @@ const turns = new Map<string, SerialQueue>();
 export function takeOnceProven(
   services: Services,
   { fileId }: FileUnproven,
-  { wire, from, person }: { wire: SyncUnitWire; from: SyncPeer; person: string },
+  { wire, from, personId }: { wire: SyncUnitWire; from: SyncPeer; personId: string },
 ): void {
   const { clock, db, devices, files, kv, log, sync } = services;
   const key = `${from.id}/${wire.id}/${fileId}`;
@@ -64,8 +64,10 @@ export function takeOnceProven(
     kv.deleteOlder(askedNamespace, clock.now() - rememberedMs);
     kv.insert(askedNamespace, lineKey, clock.now(), clock.now());
     const compare = async () => {
-      if (!known) return fetchFrom(services, { id: from.id, person }, fileId, nameIn(wire, fileId));
-      return personMaySeeFile(db, person, fileId) || hasFile(services, { id: from.id, person }, fileId, known.size);
+      if (!known) return fetchFrom(services, { id: from.id, personId }, fileId, nameIn(wire, fileId));
+      return (
+        colleagueMaySeeFile(db, personId, fileId) || hasFile(services, { id: from.id, personId }, fileId, known.size)
+      );
     };
     const isProven = await guardedAsync(log, "a member's file not compared", compare, { fileId });
     // In numbers of before, the line would name other records.
@@ -73,7 +75,7 @@ export function takeOnceProven(
     if (!isProven && !(devices.isOnline(from.id) && isWaitOver())) return;
     const file = files.get(fileId);
     if (isProven && file)
-      recordPersonUpload(db, person, '', { ...file, name: nameIn(wire, fileId), createdAt: clock.now() });
+      recordColleagueUpload(db, personId, '', { ...file, name: nameIn(wire, fileId), createdAt: clock.now() });
     if (!isProven && wire.k === 'tasks') standBy(services, wire);
     await sync.records.apply({ units: [isProven ? wire : withoutFile(wire, fileId)] }, from);
   };

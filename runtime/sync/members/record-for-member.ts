@@ -7,15 +7,15 @@ import { sharedColumns, shownToMembers } from '../../../common/records/shared-co
 import { taskFromRow } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
 import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
-import { settingsForPerson } from '../../visibility/chat-for-person.ts';
-import { messageForPerson } from '../../visibility/message-for-person.ts';
-import { idForPerson } from '../../visibility/person-ids.ts';
-import { taskForPerson } from '../../visibility/task-for-person.ts';
+import { settingsForColleague } from '../../visibility/chat-for-colleague.ts';
+import { idForColleague } from '../../visibility/ids-for-colleague.ts';
+import { messageForColleague } from '../../visibility/message-for-colleague.ts';
+import { taskForColleague } from '../../visibility/task-for-colleague.ts';
 import { RowParts } from '../parts/row-parts.ts';
 
 export interface Reader {
   /** The id of the member's entry. */
-  person: string;
+  personId: string;
   /** The member's device. */
   deviceId: string;
 }
@@ -36,23 +36,23 @@ export const formsForMembers: Record<string, Form> = {
   accounts: (_, state) => pick(state, shownToMembers(sharedColumns.accounts)),
 };
 
-function chatForm(services: Services, state: JsonObject, { person }: Reader): JsonObject {
+function chatForm(services: Services, state: JsonObject, { personId }: Reader): JsonObject {
   const settings = jsonObject<ChatSettings>(state.settings) ?? {};
   return {
     ...pick(state, shownToMembers(sharedColumns.conversations)),
-    created_by: idForPerson(person, asText(state.created_by)),
-    settings: toJson(settingsForPerson(services, person, settings)),
-    members: asObjects(state.members).map((member) => memberCells(member, person)),
+    created_by: idForColleague(personId, asText(state.created_by)),
+    settings: toJson(settingsForColleague(services, personId, settings)),
+    members: asObjects(state.members).map((member) => memberCells(member, personId)),
   };
 }
 
-export function memberCells({ member_id, kind, role, joined_at, left_at }: JsonObject, person: string): JsonObject {
-  return { member_id: idForPerson(person, asText(member_id)), kind, role, joined_at, left_at };
+export function memberCells({ member_id, kind, role, joined_at, left_at }: JsonObject, personId: string): JsonObject {
+  return { member_id: idForColleague(personId, asText(member_id)), kind, role, joined_at, left_at };
 }
 
 /** Of an agent that runs on the member's own PC, that PC needs all, its instructions too. */
-function agentForm({ agents }: Services, state: JsonObject, { person, deviceId }: Reader): JsonObject {
-  const view = (id: unknown) => (typeof id === 'string' ? idForPerson(person, id) : null);
+function agentForm({ agents }: Services, state: JsonObject, { personId, deviceId }: Reader): JsonObject {
+  const view = (id: unknown) => (typeof id === 'string' ? idForColleague(personId, id) : null);
   return {
     ...(state.device_id === deviceId
       ? { ...state, instructions: agents.instructions(asText(state.id), 'others') }
@@ -63,9 +63,9 @@ function agentForm({ agents }: Services, state: JsonObject, { person, deviceId }
 }
 
 /** Neither the title that its chat once had, nor what the task itself said before. */
-function taskForm(services: Services, state: JsonObject, { person }: Reader): JsonObject {
+function taskForm(services: Services, state: JsonObject, { personId }: Reader): JsonObject {
   const task = taskFromRow(state);
-  const shown = taskForPerson(services, person, task);
+  const shown = taskForColleague(services, personId, task);
   const isFromChat = originChatId(shown.origin) !== undefined;
   return {
     ...pick(state, shownToMembers(sharedColumns.tasks)),
@@ -76,12 +76,12 @@ function taskForm(services: Services, state: JsonObject, { person }: Reader): Js
     ledger: toJson(pick({ ...shown.ledger }, shownToMembers(sharedColumns.tasks.ledger.fields))),
     source_label: isFromChat ? null : orNull(shown.origin?.label),
     // Whoever has it no more may still have ended it. No other later change of theirs keeps the company's word out.
-    times: isInvolved(person, task) ? state.times : pick(asObject(state.times), [statusPart]),
+    times: isInvolved(personId, task) ? state.times : pick(asObject(state.times), [statusPart]),
   };
 }
 
-function lineForm(services: Services, state: JsonObject, { person }: Reader): JsonObject {
-  const { authorId, body, mentions, meta } = messageForPerson(services, person, messageFromRow(state));
+function lineForm(services: Services, state: JsonObject, { personId }: Reader): JsonObject {
+  const { authorId, body, mentions, meta } = messageForColleague(services, personId, messageFromRow(state));
   return {
     ...pick(state, shownToMembers(sharedColumns.messages)),
     author_id: authorId,

@@ -15,7 +15,7 @@ const linesAtOnce = 2000;
 
 interface Review {
   peer: SyncPeer;
-  person: string;
+  personId: string;
   given: GivenRecords;
   reads: ReadChats;
   isFresh: boolean;
@@ -24,11 +24,11 @@ interface Review {
 /** Gives a member's device what became readable to them, and takes back what is so no longer. */
 export async function reviewMember(services: Services, review: Review): Promise<void> {
   const { db, sync } = services;
-  const { peer, person, reads, isFresh } = review;
+  const { peer, personId, reads, isFresh } = review;
   sync.records.settle();
   const chats = db.all<{ id: string; from: number }>(
     `SELECT c.id, ${readsFrom} AS "from" FROM conversations c, people p WHERE p.id = ? AND ${readsFrom} IS NOT NULL`,
-    [person],
+    [personId],
   );
   const changed = ['agents', 'conversations', 'tasks'].flatMap((kind) => changedFor(services, review, kind, chats));
   if (changed.length > 0 && !(await sync.links.send(peer.id, changed))) return;
@@ -37,7 +37,7 @@ export async function reviewMember(services: Services, review: Review): Promise<
   for (const id of reads.list(peer)) if (!readable.has(id)) reads.note(peer, id, undefined);
   for (const { id, from } of chats) {
     if (reads.from(peer, id) === from) continue;
-    if (!isFresh && !(await sendLines(services, peer, id, person))) return;
+    if (!isFresh && !(await sendLines(services, peer, id, personId))) return;
     reads.note(peer, id, from);
   }
   await bringRecord(services, peer);
@@ -47,9 +47,9 @@ export async function reviewMember(services: Services, review: Review): Promise<
  * Records that the device lacks though they are readable, or has though they are not. After a restore here, another PC of the
  * company may have brought back an older version than the device was given.
  */
-function changedFor(services: Services, { peer, person, given }: Review, k: string, chats: { id: string }[]): Key[] {
+function changedFor(services: Services, { peer, personId, given }: Review, k: string, chats: { id: string }[]): Key[] {
   const { units } = services.sync.records;
-  const readable = new Set(k === 'conversations' ? chats.map(({ id }) => id) : readableIds(services, k, person));
+  const readable = new Set(k === 'conversations' ? chats.map(({ id }) => id) : readableIds(services, k, personId));
   const had = given.list(peer, k);
   const isOlder = (id: string) => (had.get(id)?.at ?? 0) > (units.get(k, id)?.at ?? Infinity);
   const wrong = [
@@ -65,9 +65,9 @@ function changedFor(services: Services, { peer, person, given }: Review, k: stri
   });
 }
 
-function readableIds({ db, agents, people }: Services, kind: string, person: string): string[] {
+function readableIds({ db, agents, people }: Services, kind: string, personId: string): string[] {
   if (kind === 'agents') {
-    const reader = people.repo.get(person);
+    const reader = people.repo.get(personId);
     return reader
       ? agents
           .list({ includeArchived: true })
@@ -75,17 +75,17 @@ function readableIds({ db, agents, people }: Services, kind: string, person: str
           .map(({ id }) => id)
       : [];
   }
-  const { sql, params } = readableTasksFilter(person);
+  const { sql, params } = readableTasksFilter(personId);
   return db.all<{ id: string }>(`SELECT t.id FROM tasks t WHERE ${sql}`, params).map(({ id }) => id);
 }
 
 /** In the order of the chat, so that they are numbered alike there. */
-async function sendLines({ db, sync }: Services, peer: SyncPeer, chatId: string, person: string): Promise<boolean> {
+async function sendLines({ db, sync }: Services, peer: SyncPeer, chatId: string, personId: string): Promise<boolean> {
   for (let seq = 0; ; ) {
     const lines = db.all<{ id: string; seq: number }>(
       `SELECT m.id, m.seq FROM people p, conversations c JOIN messages m ON m.conversation_id = c.id
        WHERE p.id = ? AND c.id = ? AND m.seq > ? AND ${readsAt('m.created_at')} ORDER BY m.seq LIMIT +?`,
-      [person, chatId, seq, linesAtOnce],
+      [personId, chatId, seq, linesAtOnce],
     );
     const last = lines.at(-1);
     if (!last) return true;

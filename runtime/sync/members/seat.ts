@@ -11,7 +11,7 @@ export interface Seat {
   user: number;
   isPc: boolean;
   /** The id of the member's entry. */
-  person?: string;
+  personId?: string;
 }
 
 interface SeatRow {
@@ -46,12 +46,12 @@ export function seatOf(db: Database, device: number): Seat | undefined {
   const { user, kind, ref, isCeo, wasMember, holdsCompany } = row;
   const isPc = kind === 'pc';
   const isCompanys = ref === humanId || (isPc && (holdsCompany === 1 || (isCeo === 1 && wasMember !== 1)));
-  return { device, user, isPc, ...(!isCompanys && { person: ref }) };
+  return { device, user, isPc, ...(!isCompanys && { personId: ref }) };
 }
 
 export function keepsCompany(db: Database, device: number): boolean {
   const seat = seatOf(db, device);
-  return seat?.isPc === true && !seat.person;
+  return seat?.isPc === true && !seat.personId;
 }
 
 /** Written down as this PC joins, for its person's place may change. */
@@ -59,5 +59,5 @@ export function rememberSeat({ db, kv, clock, numbers }: Pick<Services, 'db' | '
   const self = numbers.device(numbers.self()?.device ?? 0);
   const isKnown = Object.values(marks).some((mark) => self && kv.get('sync', mark) === self.addedAt);
   if (!self || isKnown || numbers.user(self.user)?.ref === humanId) return;
-  kv.set('sync', seatOf(db, self.n)?.person ? marks.member : marks.company, self.addedAt, clock.now());
+  kv.set('sync', seatOf(db, self.n)?.personId ? marks.member : marks.company, self.addedAt, clock.now());
 }

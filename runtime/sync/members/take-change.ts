@@ -10,7 +10,7 @@ import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { saveBlockFiles } from '../../org/chats/files/block-files.ts';
 import type { Services } from '../../services.ts';
 import { tellDoneBefore } from '../../tasks/work/giving/owner-change.ts';
-import { finishAsPerson, updateAsPerson } from '../../visibility/person-tasks.ts';
+import { finishAsColleague, updateAsColleague } from '../../visibility/colleague-tasks.ts';
 import { NotHereYet } from '../kinds/sync-kind.ts';
 import { filesOfResult } from './proven-files.ts';
 import { keepsCompany } from './seat.ts';
@@ -20,25 +20,25 @@ import { readPatch } from './taken-tasks.ts';
  * What the member changed on their PC is done here as they would do it on the page, and refused where the page would
  * refuse it. `given` is the status that their device last got: another one is their doing.
  */
-export function changeTask(services: Services, id: string, state: JsonObject, person: Person, given: unknown): void {
+export function changeTask(services: Services, id: string, state: JsonObject, colleague: Person, given: unknown): void {
   const task = services.tasks.require(id);
   const changed = Object.entries(changeable).filter(
     ([column, field]) => state[column] !== undefined && (state[column] ?? undefined) !== task[field],
   );
   // Who has done the task is heard, though they may call it nothing else any more.
   if (changed.length > 0)
-    unlessRefused(() => updateAsPerson(services, person, id, readPatch(state, Object.fromEntries(changed))));
-  moveTask(services, task, state, person, given);
+    unlessRefused(() => updateAsColleague(services, colleague, id, readPatch(state, Object.fromEntries(changed))));
+  moveTask(services, task, state, colleague, given);
 }
 
 /**
  * They have ended a task that they never had, as far as this PC knows. Another PC of the company may have given it to them, and
  * has yet to tell.
  */
-export function awaitHolder(services: Services, id: string, { status }: JsonObject, person: Person): void {
+export function awaitHolder(services: Services, id: string, { status }: JsonObject, colleague: Person): void {
   const task = services.tasks.require(id);
   if (!isClosedStatus(status as TaskStatus) || isClosedStatus(task.status)) return;
-  if (task.assigneeId === person.id || hadIt(task, person.id) || hasHeardAll(services)) return;
+  if (task.assigneeId === colleague.id || hadIt(task, colleague.id) || hasHeardAll(services)) return;
   throw new NotHereYet('who has had it is not known here yet', 'tasks', id);
 }
 
@@ -48,12 +48,12 @@ function hasHeardAll({ db, numbers, sync }: Services): boolean {
     .every(({ n, ref }) => n === numbers.self()?.device || !keepsCompany(db, n) || sync.links.hasHeard(ref));
 }
 
-function moveTask(services: Services, task: Task, state: JsonObject, person: Person, given: unknown): void {
+function moveTask(services: Services, task: Task, state: JsonObject, colleague: Person, given: unknown): void {
   const { id, status: now, widget, assigneeId } = task;
   const { status } = state;
   if (status === undefined || status === now || status === (given ?? now)) return;
   if (status === 'open') {
-    updateAsPerson(services, person, id, { status });
+    updateAsColleague(services, colleague, id, { status });
     return;
   }
   if (status !== 'done' && status !== 'dropped') return;
@@ -61,16 +61,16 @@ function moveTask(services: Services, task: Task, state: JsonObject, person: Per
   const said = asText(summary).trim() || (status === 'done' ? 'Done' : 'Dropped');
   if (isClosedStatus(now)) return;
   const decline = status === 'dropped' ? readDecline(answer) : undefined;
-  if (decline && assigneeId === person.id) {
-    services.tasks.answer({ taskId: id, answer: decline, by: person.id, decline: true });
+  if (decline && assigneeId === colleague.id) {
+    services.tasks.answer({ taskId: id, answer: decline, by: colleague.id, decline: true });
     return;
   }
-  if (status === 'done' && assigneeId !== person.id && hadIt(task, person.id)) {
-    tellDoneBefore(services, task, person.id, said === 'Done' ? undefined : said);
+  if (status === 'done' && assigneeId !== colleague.id && hadIt(task, colleague.id)) {
+    tellDoneBefore(services, task, colleague.id, said === 'Done' ? undefined : said);
     return;
   }
   handBackFiles(services, widget, filesOfResult(state));
-  finishAsPerson(services, person, id, { status, answer, summary: said, plainDone: { done: true } });
+  finishAsColleague(services, colleague, id, { status, answer, summary: said, plainDone: { done: true } });
 }
 
 /** Their PC may have heard late that somebody else has it, or after they had done it. */

@@ -7,7 +7,7 @@ import type { ChatSettings } from '../../../common/records/conversation.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import { classifyMembers, requireStartChats } from '../../visibility/person-rights.ts';
+import { classifyMembers, requireStartChats } from '../../visibility/colleague-rights.ts';
 
 const maxTitle = 120;
 
@@ -15,23 +15,28 @@ const maxTitle = 120;
  * A chat that a member started on their PC, with somebody of the company. Fails where the page would refuse it: the
  * member's own agents are nobody here, so a private chat of theirs is refused too.
  */
-export function takenChat(services: Services, id: string, state: JsonObject, person: Person): JsonObject | undefined {
+export function takenChat(
+  services: Services,
+  id: string,
+  state: JsonObject,
+  colleague: Person,
+): JsonObject | undefined {
   const now = services.clock.now();
   const given = asObjects(state.members).filter(({ left_at }) => left_at === null);
   const ids = given.map(({ member_id }) => asText(member_id));
-  requireStartChats(person);
-  const { agentIds, people, owner } = classifyMembers(services, person, ids);
+  requireStartChats(colleague);
+  const { agentIds, people, owner } = classifyMembers(services, colleague, ids);
   const others = [...agentIds, ...people, ...(owner ? [humanId] : [])];
   if (!ids.includes(humanId) || others.length === 0) return undefined;
 
   const lead = given.find(({ member_id, role }) => role === 'lead' && agentIds.includes(asText(member_id)))?.member_id;
-  const roleOf = (memberId: string) => (memberId === person.id ? 'owner' : memberId === lead ? 'lead' : 'member');
+  const roleOf = (memberId: string) => (memberId === colleague.id ? 'owner' : memberId === lead ? 'lead' : 'member');
   const { direct, room } = jsonObject<ChatSettings>(state.settings) ?? {};
   const [other = ''] = others;
   const isPair = direct === true && others.length === 1;
   const settings: ChatSettings = {
     ...(room === true && { room }),
-    ...(isPair && { direct: true, directPair: orderedPair(person.id, other) }),
+    ...(isPair && { direct: true, directPair: orderedPair(colleague.id, other) }),
     ...(!owner && people.length > 0 && { peopleChat: true }),
   };
   const createdAt = Math.min(asNumber(state.created_at) ?? now, now);
@@ -39,11 +44,11 @@ export function takenChat(services: Services, id: string, state: JsonObject, per
     id,
     title: firstChars(asText(state.title), maxTitle),
     title_named: state.title_named === 1 ? 1 : 0,
-    created_by: person.id,
+    created_by: colleague.id,
     settings: toJson(settings),
     created_at: createdAt,
     updated_at: now,
-    members: [person.id, ...others].map((memberId) => ({
+    members: [colleague.id, ...others].map((memberId) => ({
       member_id: memberId,
       kind: memberKindOf(memberId),
       role: roleOf(memberId),

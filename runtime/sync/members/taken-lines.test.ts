@@ -17,7 +17,7 @@ test('a member’s words enter a call from a device of theirs that is in it, and
     const meta = toJson({ call: { id: callId, participant: 'device:pc', name: 'Dana', relay: true, ...call } });
     const said = { author_id: 'human', author_kind: 'human', kind: 'text', state: 'final', body: 'Hi.', silent: 1 };
     const state = { ...said, conversation_id: conversationId, created_at: 1, meta };
-    const line = takenLine(services, newId('msg', services.clock.now()), state, { person: ann, deviceId });
+    const line = takenLine(services, newId('msg', services.clock.now()), state, { personId: ann, deviceId });
     return [line?.silent, jsonObject<MessageMeta>(line?.meta)?.call];
   };
   expect(taken({})).toEqual([1, { id: callId, participant: 'device:pc', name: "Ann's PC", relay: true }]);

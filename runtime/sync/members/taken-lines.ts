@@ -14,10 +14,10 @@ import {
 } from '../../../common/records/message.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
-import { type ChatAccess, personChatAccess, readsTime } from '../../visibility/chat-access.ts';
-import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.ts';
-import { idFromPerson } from '../../visibility/person-ids.ts';
-import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { type ChatAccess, colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
+import { colleagueMaySeeFile, fileForColleague } from '../../visibility/colleague-files.ts';
+import { idFromColleague } from '../../visibility/ids-for-colleague.ts';
+import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { chatMissing } from '../kinds/tables/require-chat.ts';
 import { heldLine } from './held-there.ts';
 import { FileUnproven } from './proven-files.ts';
@@ -31,18 +31,19 @@ const maxFileName = 200;
  */
 export function takenLine(services: Services, id: string, state: JsonObject, reader: Reader): JsonObject | undefined {
   const { chats, db } = services;
-  const { person } = reader;
+  const { personId } = reader;
   const given = messageFromRow({ ...state, id });
   const { conversationId: chatId, body } = given;
-  const authorId = idFromPerson(person, given.authorId);
-  const isPersons = authorId === person;
+  const authorId = idFromColleague(personId, given.authorId);
+  const isPersons = authorId === personId;
   const isHeld = given.kind === 'status' && !isPersons;
   if ((given.kind !== 'text' && !isHeld) || given.state !== 'final' || body.length > maxBodyLength) return undefined;
   if (!isPersons && !runsThere(services, authorId, reader)) return undefined;
 
   // What is said about a task opens its room, as on the page.
-  if (!chats.get(chatId) && personCanSeeTask(db, person, { id: chatId })) ensureTaskRoom(services, chatId, person);
-  const access = personChatAccess(db, person, chatId);
+  if (!chats.get(chatId) && colleagueCanSeeTask(db, personId, { id: chatId }))
+    ensureTaskRoom(services, chatId, personId);
+  const access = colleagueChatAccess(db, personId, chatId);
   if (!access && !chats.get(chatId)) throw chatMissing(chatId);
   const members = chats.members(chatId);
   // The owner may have archived the chat: the member's PC knows nothing of that, and the line would be lost.
@@ -58,7 +59,7 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
     return isTheirs ? { id, body, meta: toJson(meta), edited_at: orNull(given.editedAt) } : undefined;
   }
   const attachments = jsonList(state.attachments).slice(0, maxAttachments);
-  const attached = attachments.flatMap((entry) => attachedFile(services, person, asObject(entry)) ?? []);
+  const attached = attachments.flatMap((entry) => attachedFile(services, personId, asObject(entry)) ?? []);
   if (!isLineId(id, authorId) || attached.length < attachments.length || !(body.trim() || attached.length > 0))
     return undefined;
   const lineHere = (lineId?: string) => visibleLine(services, access, lineId);
@@ -73,7 +74,7 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
     kind: 'text',
     body,
     attachments: toJson(attached),
-    mentions: toJson(given.mentions.map((it) => idFromPerson(person, it)).filter((it) => hasMember(members, it))),
+    mentions: toJson(given.mentions.map((it) => idFromColleague(personId, it)).filter((it) => hasMember(members, it))),
     priority: given.priority === 'important' && !isSilent ? 'important' : 'normal',
     reply_to: orNull(lineHere(given.replyTo)),
     state: 'final',
@@ -81,7 +82,7 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
     meta: toJson(
       isPersons
         ? { ...personMeta(state, body), call }
-        : { behind: [person], readThere: lineHere(given.meta.readThere), pc: reader.deviceId },
+        : { behind: [personId], readThere: lineHere(given.meta.readThere), pc: reader.deviceId },
     ),
     created_at: Math.min(given.createdAt, services.clock.now()),
   };
@@ -103,12 +104,12 @@ function runsThere({ agents }: Services, agentId: string, { deviceId }: Reader):
 }
 
 /** One that nobody has here is their own. */
-function attachedFile({ db, files }: Services, person: string, given: JsonObject): Attachment | undefined {
+function attachedFile({ db, files }: Services, personId: string, given: JsonObject): Attachment | undefined {
   const fileId = asText(given.fileId);
   const file = files.get(fileId);
   if (file) {
-    if (!personMaySeeFile(db, person, fileId)) throw new FileUnproven(fileId);
-    return attachmentOf(fileForPerson(db, person, file));
+    if (!colleagueMaySeeFile(db, personId, fileId)) throw new FileUnproven(fileId);
+    return attachmentOf(fileForColleague(db, personId, file));
   }
   if (!isFileId(fileId)) return undefined;
   const [name, mime] = [given.name, given.mime].map((text) => asText(text).slice(0, maxFileName));

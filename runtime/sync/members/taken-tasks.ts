@@ -10,8 +10,8 @@ import { changeToUndo } from '../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
-import { personChatAccess } from '../../visibility/chat-access.ts';
-import { personTask } from '../../visibility/person-tasks.ts';
+import { colleagueChatAccess } from '../../visibility/chat-access.ts';
+import { colleagueTask } from '../../visibility/colleague-tasks.ts';
 import { others, PartTimes, readTimes, type Times, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
 import { originOf } from './company-chats.ts';
@@ -25,7 +25,7 @@ import { stampAnew } from './stamp-anew.ts';
 export function holdsChange({ tasks, clock }: Services, method: string, { id, patch, changeId }: JsonObject): boolean {
   const task = tasks.repo.get(asText(id));
   const fields = [...Object.values<string>({ ...changeable, ...columnsThat('tasks', { own: true }) }), 'status'];
-  if (!isForPerson(task)) return false;
+  if (!isPersons(task)) return false;
   if (method === 'tasks.undo')
     return changeToUndo(task, clock.now(), { id: asText(changeId) || undefined }) !== undefined;
   return Object.keys(asObject(patch)).every((field) => fields.includes(field));
@@ -33,10 +33,10 @@ export function holdsChange({ tasks, clock }: Services, method: string, { id, pa
 
 /** On a member's PC: whether what is done with the task is done at the company too, and told from there. */
 export function isToldByCompany(services: Services, taskId: string): boolean {
-  return originOf(services, 'tasks', taskId) !== undefined && isForPerson(services.tasks.repo.get(taskId));
+  return originOf(services, 'tasks', taskId) !== undefined && isPersons(services.tasks.repo.get(taskId));
 }
 
-function isForPerson(task: Task | undefined): task is Task {
+function isPersons(task: Task | undefined): task is Task {
   return task?.assigneeKind === 'human' && task.assigneeId === undefined;
 }
 
@@ -77,7 +77,7 @@ export function changedLater(
  * What the company has not done as the member has it stands as it is, and from later on than theirs. Else both PCs would keep
  * their own, and tell each other for ever.
  */
-export function insistOnRest(services: Services, unit: SyncUnitWire, wanted: JsonObject, person: Person): void {
+export function insistOnRest(services: Services, unit: SyncUnitWire, wanted: JsonObject, colleague: Person): void {
   const { k, id, s } = unit;
   const { records } = services.sync;
   const here = services.db.get('SELECT * FROM tasks WHERE id = ?', [id]);
@@ -89,7 +89,7 @@ export function insistOnRest(services: Services, unit: SyncUnitWire, wanted: Jso
   const refused = Object.keys(wanted).filter((column) => (here[column] ?? null) !== (wanted[column] ?? null));
   if (refused.length === 0) return;
   // Another PC of the company may have changed it since, and a later time here would undo that.
-  const isTheirs = isInvolved(person.id, taskFromRow({ ...here, id }));
+  const isTheirs = isInvolved(colleague.id, taskFromRow({ ...here, id }));
   for (const part of refused.map(partOf))
     if (isTheirs || part === partOf('status')) times[part] = Math.max(timeOf(times, part), timeOf(theirs, part) + 1);
   partTimes.note(id, times);
@@ -98,12 +98,17 @@ export function insistOnRest(services: Services, unit: SyncUnitWire, wanted: Jso
 }
 
 /** A task that the member made for themselves in a chat that they read. */
-export function takenTask(services: Services, id: string, state: JsonObject, person: Person): JsonObject | undefined {
+export function takenTask(
+  services: Services,
+  id: string,
+  state: JsonObject,
+  colleague: Person,
+): JsonObject | undefined {
   const given = taskFromRow({ ...state, id });
   const chatId = given.conversationId ?? originChatId(given.origin);
-  const access = chatId ? personChatAccess(services.db, person.id, chatId) : undefined;
+  const access = chatId ? colleagueChatAccess(services.db, colleague.id, chatId) : undefined;
   if (!access || given.assigneeKind !== 'human' || given.assigneeId !== undefined) return undefined;
-  if (given.parentId) personTask(services, person, given.parentId);
+  if (given.parentId) colleagueTask(services, colleague, given.parentId);
 
   const said = readPatch(state, changeable);
   const now = services.clock.now();
@@ -116,9 +121,9 @@ export function takenTask(services: Services, id: string, state: JsonObject, per
     parent_id: given.parentId ?? null,
     status: 'open',
     assignee_kind: 'human',
-    assignee_id: person.id,
-    created_by: person.id,
-    ledger: toJson({ movedAt: now, behind: [person.id] }),
+    assignee_id: colleague.id,
+    created_by: colleague.id,
+    ledger: toJson({ movedAt: now, behind: [colleague.id] }),
     source,
     source_label: label,
     sort: asNumber(state.sort) ?? 0,

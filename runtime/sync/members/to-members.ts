@@ -2,7 +2,7 @@ import { asObjects, asText } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { isThreadFor } from '../../../common/threads.ts';
 import type { Services } from '../../services.ts';
-import { personReadsFrom } from '../../visibility/chat-access.ts';
+import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { withRoomForMembers } from './company-room.ts';
 import { farewell, type GivenRecords } from './given-records.ts';
@@ -14,7 +14,7 @@ import { formsForMembers, memberCells } from './record-for-member.ts';
 import type { Seat } from './seat.ts';
 
 export interface Member extends Seat {
-  person: string;
+  personId: string;
 }
 
 /** What a device of a member gets of the company's record: what their page shows, or that they may read it no longer. */
@@ -26,15 +26,15 @@ export function toMember(
   [here, there]: [Seat, Member],
 ): SyncUnitWire | undefined {
   const { k, id, s } = unit;
-  const { person, isPc } = there;
-  if (k === 'record') return isPc && goesAlong(services, unit, to, person) ? unit : undefined;
+  const { personId, isPc } = there;
+  if (k === 'record') return isPc && goesAlong(services, unit, to, personId) ? unit : undefined;
   const form = formsForMembers[k];
   if (!form) return undefined;
   if (!s) return withRoomForMembers(unit);
-  if (k === 'messages' && isPc && isToldThere(services, s, person)) return undefined;
-  const reads = k === 'accounts' ? isPlanShared(services, id, here, there) : memberReads(services, unit, person);
-  if (reads) return withRoomForMembers({ ...unit, s: form(services, s, { person, deviceId: to.id }) });
-  if (k === 'messages' && personReadsFrom(services.db, person, asText(s.conversation_id)) === undefined)
+  if (k === 'messages' && isPc && isToldThere(services, s, personId)) return undefined;
+  const reads = k === 'accounts' ? isPlanShared(services, id, here, there) : memberReads(services, unit, personId);
+  if (reads) return withRoomForMembers({ ...unit, s: form(services, s, { personId, deviceId: to.id }) });
+  if (k === 'messages' && colleagueReadsFrom(services.db, personId, asText(s.conversation_id)) === undefined)
     new ReadChats(services).noteKept(to, asText(s.conversation_id));
   return takenBack(given, unit, to, there);
 }
@@ -43,24 +43,24 @@ function takenBack(
   given: GivenRecords,
   unit: SyncUnitWire,
   to: SyncPeer,
-  { person, isPc }: Member,
+  { personId, isPc }: Member,
 ): SyncUnitWire | undefined {
   const { k, s } = unit;
   const had = given.get(to, unit);
   // A task once more with each later version: its person may have changed it since it was theirs.
   if (!s || !had || (had.gone && k !== 'tasks')) return undefined;
   const own =
-    k === 'conversations' && isPc ? asObjects(s.members).find(({ member_id }) => member_id === person) : undefined;
+    k === 'conversations' && isPc ? asObjects(s.members).find(({ member_id }) => member_id === personId) : undefined;
   const hasLeft = own !== undefined && own.left_at !== null;
-  return withRoomForMembers({ ...unit, s: hasLeft ? farewell(s, memberCells(own, person)) : null });
+  return withRoomForMembers({ ...unit, s: hasLeft ? farewell(s, memberCells(own, personId)) : null });
 }
 
 /** An agent that goes on on a member's PC takes along what it did for that member, and nothing of what it did for others. */
-function goesAlong({ agents }: Services, { id }: SyncUnitWire, to: SyncPeer, person: string): boolean {
+function goesAlong({ agents }: Services, { id }: SyncUnitWire, to: SyncPeer, personId: string): boolean {
   const [agentId = '', thread = ''] = id.split('/');
-  return agents.get(agentId)?.deviceId === to.id && isThreadFor(thread, person);
+  return agents.get(agentId)?.deviceId === to.id && isThreadFor(thread, personId);
 }
 
 export function isMember(seat: Seat): seat is Member {
-  return seat.person !== undefined;
+  return seat.personId !== undefined;
 }

@@ -17,8 +17,8 @@ export function noteToldLine(
   { k, id, v, s }: SyncUnitWire,
   [here, there]: [Seat, Seat],
 ): void {
-  if (k !== 'messages' || !here.person || !s || (s.author_id !== humanId && s.author_kind !== 'agent')) return;
-  const isOwn = there.person === here.person && parseStamp(v)?.user === here.user;
+  if (k !== 'messages' || !here.personId || !s || (s.author_id !== humanId && s.author_kind !== 'agent')) return;
+  const isOwn = there.personId === here.personId && parseStamp(v)?.user === here.user;
   if (!isOwn && !chats.message(id)) kv.set(namespace, id, true, clock.now());
 }
 

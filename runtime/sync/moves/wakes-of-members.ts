@@ -1,7 +1,7 @@
 import type { Services } from '../../services.ts';
 import type { Unsigned, Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
 import { wordsOfMeant } from '../../turns/input/words-of.ts';
-import { personChatAccess } from '../../visibility/chat-access.ts';
+import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import { isOfCompany } from '../members/companys-part.ts';
 
@@ -50,5 +50,5 @@ export function wakeForMember(
 
 /** On that member's PC, the agent hears no other chats. */
 export function isTheirChat({ db, chats }: Chats, personId: string, agentId: string, chatId = ''): boolean {
-  return personChatAccess(db, personId, chatId)?.member !== undefined && chats.isMember(chatId, agentId);
+  return colleagueChatAccess(db, personId, chatId)?.member !== undefined && chats.isMember(chatId, agentId);
 }

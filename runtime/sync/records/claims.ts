@@ -16,13 +16,13 @@ export function claimFilter(
 ): (source: string) => boolean {
   const [from, to] = [seatOf(db, sender.device), seatOf(db, receiver.device)];
   if (!from?.isPc) return (source) => deviceNumberOf(source) === sender.device;
-  const isMembers = (source: string) => seatOf(db, deviceNumberOf(source))?.person !== undefined;
-  if (from.person === to?.person) {
+  const isMembers = (source: string) => seatOf(db, deviceNumberOf(source))?.personId !== undefined;
+  if (from.personId === to?.personId) {
     // What members wrote stands in the company under its own stamps. Whether their own have all come, only their devices know.
-    return from.person ? () => true : (source) => !isMembers(source);
+    return from.personId ? () => true : (source) => !isMembers(source);
   }
   // A PC that joined as a member's has no more than that member's part, whatever they are now.
-  return from.person ? (source) => userNumberOf(source) === sender.user && isMembers(source) : () => true;
+  return from.personId ? (source) => userNumberOf(source) === sender.user && isMembers(source) : () => true;
 }
 
 /** Both are PCs that keep the company's own records, and share them all. */
@@ -37,8 +37,8 @@ export function bothKeepCompany({ db }: Pick<Services, 'db'>, ...pair: [SyncPeer
 export function readHeld(records: SyncRecords, value: unknown, from: SyncPeer): VersionVector {
   const { db } = records.services;
   const [vector, self] = [readVector(value), records.self()];
-  const member = seatOf(db, from.device)?.person;
-  return member && self && member !== seatOf(db, self.device)?.person ? ofKnownSources(db, vector) : vector;
+  const member = seatOf(db, from.device)?.personId;
+  return member && self && member !== seatOf(db, self.device)?.personId ? ofKnownSources(db, vector) : vector;
 }
 
 export function ofKnownSources(db: Database, vector: VersionVector): VersionVector {

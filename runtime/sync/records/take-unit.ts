@@ -76,7 +76,7 @@ export function takeOutside(
 }
 
 /** A version that says the same as ours only passes its stamp on, or those who have another one would never get it. */
-function isNews(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted, { from, local }: Met): boolean {
+function isNews(records: SyncRecords, kind: SyncKind, { wire, personId }: Admitted, { from, local }: Met): boolean {
   const { numbers } = records.services;
   filledHoles(records, wire);
   if (!local) return true;
@@ -90,7 +90,7 @@ function isNews(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted
     ? local.gone
     : !local.gone && wire.s !== null && hashHere(records, kind, local) === records.hash(kind, wire.s);
   if (!isSame) return true;
-  if (person) records.stamp({ ...local, at: wire.at + 1 });
+  if (personId) records.stamp({ ...local, at: wire.at + 1 });
   else {
     if (wire.s && !kind.isOutside) kind.takeTimes?.(wire.id, wire.s, arrivalOf({ wire }, { from, local }));
     records.adopt({ ...local, v: wire.v, at: wire.at }, from);
@@ -126,8 +126,14 @@ function isRemoved(kind: SyncKind, state: JsonObject | null | undefined): boolea
   return !state || kind.removal?.(state) === true;
 }
 
-export function arrivalOf({ wire, person }: Admitted, { from, local }: Met): Arrival {
-  return { from, at: wire.at, first: wire.f === 1 && !person, person, local: local && { v: local.v, at: local.at } };
+export function arrivalOf({ wire, personId }: Admitted, { from, local }: Met): Arrival {
+  return {
+    from,
+    at: wire.at,
+    first: wire.f === 1 && !personId,
+    personId,
+    local: local && { v: local.v, at: local.at },
+  };
 }
 
 /** Nobody edits a record so soon after its last version. */
@@ -141,7 +147,7 @@ const answerStep = 1;
 function store(
   records: SyncRecords,
   kind: SyncKind,
-  { wire, person }: Admitted,
+  { wire, personId }: Admitted,
   { from, written, here }: { from: SyncPeer; written: Written; here: JsonObject | undefined },
 ): SyncUnit {
   const isOwn = written === 'kept' || written === 'merged';
@@ -150,9 +156,9 @@ function store(
   const version = { kind: kind.name, key: wire.id, at: wire.at, gone: isRemoved(kind, state), h };
   const local = records.units.get(kind.name, wire.id);
   const latest = Math.max(wire.at, local?.at ?? 0);
-  const isAnswered = isOwn && !person && local?.h === h && wire.at === local.at + answerStep;
+  const isAnswered = isOwn && !personId && local?.h === h && wire.at === local.at + answerStep;
   if (isAnswered && records.versions.isOlder(records.services.pcs, from)) records.versions.tellLater(local, from);
-  else if (person || isOwn) return records.stamp({ ...version, at: latest + answerStep });
+  else if (personId || isOwn) return records.stamp({ ...version, at: latest + answerStep });
   return records.adopt({ ...version, v: wire.v }, from);
 }
 

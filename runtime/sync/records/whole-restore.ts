@@ -131,7 +131,7 @@ export function returns(
   arrival: Arrival,
 ): boolean {
   const { db } = records.services;
-  if (s !== null || arrival.person || !returning.includes(kind.name) || !kind.has(id)) return false;
+  if (s !== null || arrival.personId || !returning.includes(kind.name) || !kind.has(id)) return false;
   const restoredAt = wholeRestoreAt(db);
   if (restoredAt === undefined || at >= restoredAt) return false;
   if (kind.name !== 'conversations') {

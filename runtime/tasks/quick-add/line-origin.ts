@@ -5,7 +5,7 @@ import { chatOrigin, type Origin, origins } from '../../../common/origin.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import type { Services } from '../../services.ts';
-import { personChatAccess } from '../../visibility/chat-access.ts';
+import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 
 /** What the author may not see reads exactly like what does not exist. */
 export function lineOrigin(
@@ -28,5 +28,5 @@ export function lineOrigin(
 
 /** The time from which on the author reads the chat; nothing when not at all. */
 function readableFrom({ db, chats }: Services, authorId: string, chatId: string): number | undefined {
-  return isPersonId(authorId) ? personChatAccess(db, authorId, chatId)?.from : chats.get(chatId) && 0;
+  return isPersonId(authorId) ? colleagueChatAccess(db, authorId, chatId)?.from : chats.get(chatId) && 0;
 }

@@ -19,7 +19,7 @@ export interface TaskFilter {
   /** Open work that this member gave to someone else. */
   givenBy?: string;
   spaceId?: string;
-  readableByPerson?: string;
+  readableByColleague?: string;
   search?: string;
   completedSince?: number;
   newest?: boolean;
@@ -60,8 +60,8 @@ export function listQuery(filter: TaskFilter, match?: string): { sql: string; pa
     filter.givenBy,
   );
   where('COALESCE(t.space_id, (SELECT space_id FROM conversations WHERE id = t.conversation_id)) = ?', filter.spaceId);
-  if (filter.readableByPerson !== undefined) {
-    const readable = readableTasksFilter(filter.readableByPerson);
+  if (filter.readableByColleague !== undefined) {
+    const readable = readableTasksFilter(filter.readableByColleague);
     where(readable.sql, ...readable.params);
   }
   where('t.rowid IN (SELECT rowid FROM tasks_fts WHERE tasks_fts MATCH ?)', match);

@@ -40,6 +40,7 @@ export const addTaskTool = defineTool({
   name: 'tasks.add',
   description:
     'Puts a to-do into a quest, for me, a colleague or the person, with a time when it has one. A goal with several steps gets its own quest (quest: "new"). What the person does stays theirs, and I hand them only what I could not do myself. An ask answered with questions is unfinished: its to-do waits on the person.',
+  direct: ['always'],
   fields: addFields,
   category: 'think',
   does: 'adds',

@@ -40,6 +40,7 @@ export const listTasksTool = defineTool({
   name: 'tasks.list',
   description:
     'Shows the work as it stands: my quests one line each, or one quest or to-do whole. With an id I see every to-do in it, for me, my colleagues and the person, with who, when and since when, and its thread. What I gave away is no longer mine: given shows it, with who has it and how it stands.',
+  direct: ['always'],
   fields: {
     id: is.text().maybe().about('One quest or to-do, whole.'),
     who: is.text().maybe().about('"me" (default), a colleague or a person by name or id, "person", or "all".'),

@@ -20,6 +20,7 @@ export const updateTaskTool = defineTool({
   name: 'tasks.update',
   description:
     'Keeps a to-do or quest true: new words, a time, another owner, a wait, done or dropped. The person acts on what it says, so the moment it stops being true I change it, and I close it when it is done or no longer needed (a quest with everything in it).',
+  direct: ['always'],
   fields: updateFields,
   category: 'think',
   does: 'adds',

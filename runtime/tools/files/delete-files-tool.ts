@@ -14,6 +14,8 @@ export const deleteFilesTool = defineTool({
   name: 'files.delete',
   description:
     "Deletes files or folders by their exact paths; dryRun first shows me what would go. Each path is one absolute path, taken as it is (no shell, so spaces need no quotes); links inside are removed as links, not entered. A link itself (a junction) goes with its own path, never through the folder it points to. It refuses company data folders, this PC's plan logins, the app's installation, browser profiles, any folder holding one of them, a path that passes a link on its way, and a folder with a data copy inside; a throwaway copy in the temp folder or a workspace (a test's ostrel.db, a copied profile) goes with dataCopy: true.",
+  touches: 'write',
+  direct: ['without-own-tools'],
   fields: {
     path: pathField.maybe().about('One absolute path.'),
     paths: is.list(pathField, maxPaths).maybe().about('Several absolute paths.'),

@@ -16,6 +16,7 @@ const maxEntries = 500;
 export const listFilesTool = defineTool({
   name: 'files.list',
   description: 'Lists what is in a folder, with sizes and when each file was last changed.',
+  direct: ['without-own-tools', 'without-shell'],
   fields: { path: pathField.maybe().about('Absolute, or from the workspace; default the workspace.') },
   category: 'read',
   does: 'reads',

@@ -27,6 +27,8 @@ export const readFileTool = defineTool({
   name: 'files.read',
   description:
     'Reads a text file, or the text of a PDF or an Office document (a PDF page is one line). A long one comes in windows of lines; each answer says where the next begins.',
+  touches: 'read',
+  direct: ['without-own-tools', 'without-shell'],
   fields: {
     path: pathField.about('Absolute, or from the workspace.'),
     fromLine: is.integer(1).maybe().about('Default 1.'),

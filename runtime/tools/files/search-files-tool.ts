@@ -27,6 +27,7 @@ export const searchFilesTool = defineTool({
   name: 'files.search',
   description:
     "Finds files by name, or lines in text files. Without a path it searches the workspace, and the person's home folder where that is open to me. Hidden folders and links are not entered.",
+  direct: ['without-own-tools', 'without-shell'],
   fields: {
     query: is
       .text(200)

@@ -31,6 +31,8 @@ const noOfficeText =
 export const writeFileTool = defineTool({
   name: 'files.write',
   description: 'Writes a file, making its folders as needed. It replaces what the file held, unless I append.',
+  touches: 'write',
+  direct: ['without-own-tools'],
   onlyHere: ({ host }) =>
     host.printPdf &&
     'A .pdf path with Markdown or a whole HTML page is printed to an A4 PDF, with the pictures that it names by their paths.',

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import { phrases } from '../../../app/ui/runs/tool-step-phrase.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { builtinToolGroups } from '../builtin-tools.ts';
 import { addProbe } from '../tools.test-support.ts';
 import { offerLearnedTools } from './learned-tools.ts';
 import { moreToolsText } from './more-tools-text.ts';
@@ -68,4 +70,10 @@ test('only a company with another PC is offered the argument `device`', async ()
   expect(devices()).toEqual([]);
   services.pcs.store.upsert(testDevice('laptop'));
   expect(devices().length).toBeGreaterThan(5);
+});
+
+test('the tools that the page has a verb for are there by that name', () => {
+  const names = builtinToolGroups().map(({ name }) => name);
+  const ours = phrases.map(([pattern]) => pattern).filter(({ source }) => source.includes('\\.'));
+  expect(ours.filter((pattern) => !names.some((name) => pattern.test(name)))).toEqual([]);
 });

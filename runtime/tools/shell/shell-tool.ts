@@ -36,6 +36,7 @@ const longestRunSeconds = 2 * maxWaitSeconds;
 export const shellTool = defineTool({
   name: 'shell.exec',
   description: `Runs a command in ${process.platform === 'win32' ? 'PowerShell' : 'the system shell'} and gives its output and exit code. It has no input to read; a program that should outlive the call runs in the background with its output sent to a file. Stored secrets go in through env. I delete with files.delete.`,
+  direct: ['without-own-tools', 'without-shell'],
   fields: {
     command: is.text(32_000),
     cwd: pathField.maybe().about('Default the workspace.'),

@@ -15,6 +15,7 @@ import { stepInCompany } from './step-in-company.ts';
 export const callThroughTool = defineTool({
   name: 'tools.call',
   description: 'Calls any of my tools by its name. tools.find shows the arguments it takes.',
+  direct: ['always'],
   fields: {
     name: is.text(120).about('Such as "files.read".'),
     args: is.object().maybe().about("The tool's arguments."),

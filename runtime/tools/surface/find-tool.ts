@@ -17,6 +17,7 @@ const minLongArgument = 300;
 export const findTool = defineTool({
   name: 'tools.find',
   description: 'Finds my tools by plain words or by name, and shows their full arguments. tools.call runs them.',
+  direct: ['always'],
   fields: {
     query: is.text(300).maybe().about('What I want to do, or a tool name; without it, all names.'),
     limit: is.integer(1, 10).maybe().about(`How many are shown whole; default ${defaultLimit}.`),

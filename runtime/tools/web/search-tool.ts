@@ -16,6 +16,7 @@ const defaultCount = 6;
 export const searchTool = defineTool({
   name: 'web.search',
   description: 'Searches the web and gives pages with title, link and snippet. web.fetch reads one.',
+  direct: ['without-own-tools'],
   fields: { query: is.text(400), count: is.integer(1, 10).maybe().about(`Default ${defaultCount}.`) },
   category: 'read',
   does: 'reads',

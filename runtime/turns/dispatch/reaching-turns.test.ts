@@ -67,8 +67,8 @@ test('a line that comes while a turn is being prepared enters it', async () => {
   const steer = async (_: string, text: string) => steered.push(text) > 0;
   const { services, chat, say, next, attempts, ben } = await testTurns({ engine: { steer } });
   const room = chat([ben]);
-  const beginPrompt = services.prompts.prompt.bind(services.prompts);
-  services.prompts.prompt = (request) => {
+  const beginPrompt = services.prompts.inSections.bind(services.prompts);
+  services.prompts.inSections = (request) => {
     if (steered.length === 0) say(room, 'Be quick');
     return beginPrompt(request);
   };

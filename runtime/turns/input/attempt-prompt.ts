@@ -1,3 +1,4 @@
+import type { Turns } from '../../../machine/in-turns.ts';
 import type { Prompt } from '../../prompts/sections/prompt.ts';
 import { othersFolder } from '../../security/gate/others-files.ts';
 import type { Services } from '../../services.ts';
@@ -6,12 +7,14 @@ import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { hearersText } from '../answer/words-place.ts';
 import type { Turn } from '../run/turn.ts';
 
-/** The system prompt of an attempt on the turn's route. `direct` names the tools that a kept session began with. */
-export function attemptPrompt(services: Services, turn: Turn, direct?: readonly string[]): Prompt {
+/** The system prompt of an attempt on the turn's route. `direct` names the tools that the model is offered. */
+export function* attemptPrompt(services: Services, turn: Turn, direct: readonly string[]): Turns<Prompt> {
   const { runId, thread, work, route } = turn;
   const { agent, split } = work;
   const colleagues = colleagueView(services, runId);
-  return services.prompts.prompt({
+  const hearers = split ? undefined : hearersText(services, turn);
+  yield;
+  return yield* services.prompts.inSections({
     agent,
     mode: services.modes.get(agent.mode),
     route,
@@ -23,7 +26,7 @@ export function attemptPrompt(services: Services, turn: Turn, direct?: readonly 
     newFiles: colleagues && othersFolder(services, colleagues.people),
     forColleagues: colleagues !== undefined,
     withoutNotes: colleagues && keepsForOwner(services, colleagues),
-    hearers: split ? undefined : hearersText(services, turn),
+    hearers,
     direct,
   });
 }

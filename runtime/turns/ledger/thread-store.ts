@@ -224,11 +224,14 @@ export class ThreadStore {
 
   /** In one statement, since a fold may mark thousands. */
   saveMarks(items: readonly ContextItem[], by: string): void {
-    const rows = items.map((item) => ({ ...changingValues(item), id: item.itemId }));
-    const columns = ['state', 'applied', 'condensed', 'pinned_until', 'mark_reason'];
+    const columns = ['state', 'applied', 'condensed', 'pinned_until', 'mark_reason'] as const;
+    const rows = items.map((item) => {
+      const values = changingValues(item);
+      return [item.itemId, ...columns.map((name) => values[name])];
+    });
     this.services.db.run(
       `WITH marks AS MATERIALIZED (
-         SELECT ${['id', ...columns].map((name) => `value ->> '${name}' AS ${name}`)} FROM json_each(:rows)
+         SELECT ${['id', ...columns].map((name, n) => `value ->> ${n} AS ${name}`)} FROM json_each(:rows)
        )
        UPDATE context_items SET ${columns.map((name) => `${name} = marks.${name}`)}, marked_by = :by, marked_at = :now
        FROM marks WHERE ${inThread} AND item_id = marks.id`,

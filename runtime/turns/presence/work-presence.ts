@@ -6,15 +6,8 @@ import { guarded } from '../../../machine/log/log.ts';
 import { resolveRealPath } from '../../security/real-path.ts';
 import type { Services } from '../../services.ts';
 import { callKey } from '../../tools/pipeline/call-journal.ts';
-import type { FileTouch } from './file-ledger.ts';
 import { FileLedger } from './file-ledger.ts';
 import { workFolder } from './work-folder.ts';
-
-const touchKinds: Record<string, FileTouch['kind']> = {
-  'files.read': 'read',
-  'files.write': 'write',
-  'files.delete': 'write',
-};
 
 /** Follows the journal to know who works on which files, so that agents do not undo each other's work unawares. */
 export class WorkPresence {
@@ -40,8 +33,8 @@ export class WorkPresence {
   }
 
   #see({ kind: itemKind, name = '', data, runId }: RunItem): void {
-    const { runs, agents, paths, clock } = this.services;
-    const kind = itemKind === 'tool_result' && data.ok === true && touchKinds[name];
+    const { runs, agents, paths, clock, tools } = this.services;
+    const kind = itemKind === 'tool_result' && data.ok === true && tools.get(name)?.touches;
     if (!kind) return;
     const call = runs.itemByKey(callKey({ runId, callId: asText(data.callId) }))?.data;
     const agent = agents.get(runs.get(runId)?.agentId ?? '');

@@ -1,5 +1,6 @@
 import { asNumber, isPlainObject } from '../../../common/json.ts';
 import { contextTokensOf } from '../../../common/records/catalog-model.ts';
+import { inTurns } from '../../../machine/in-turns.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { answerRoom } from '../../models/http/context-size-error.ts';
@@ -55,10 +56,11 @@ export async function foldToFit(context: AttemptContext, room: number): Promise<
 
 /** Takes the marks made since the last turn as applied: the caller builds the engine's context anew. Says if there were any. */
 export function applyMarks({ services, store }: AttemptContext): boolean {
-  const pending = store.inPlay().filter(isPending);
+  const items = store.inPlay();
+  const pending = items.filter(isPending);
   if (pending.length === 0) return false;
   services.db.tx(() => {
-    store.remove(store.shown().filter(isLive));
+    store.remove(items.filter((item) => isLive(item) && item.state !== 'hidden'));
     store.markApplied(pending);
   });
   return true;
@@ -68,12 +70,12 @@ export function applyMarks({ services, store }: AttemptContext): boolean {
  * Nothing of the context is in a provider's cache any more, so the agent is offered the tools that it has learned. Parts
  * keep to the offer of the main thread, whose beginning they share.
  */
-export function renewOffer(context: AttemptContext): void {
+export async function renewOffer(context: AttemptContext): Promise<void> {
   const { services, turn, engine, store } = context;
   const { agent } = turn.work;
   if (store.thread !== ownThread(services, agent.id) || !offerLearnedTools(services, agent.id)) return;
   context.offer = toolOffer(services, { agent, mode: agent.mode }, engine.caps);
-  context.prompt = attemptPrompt(services, turn);
+  context.prompt = await inTurns(attemptPrompt(services, turn, context.offer.names), turn.isAwaited);
 }
 
 /** Learns the window from an overflow, so that the next attempt folds. Says whether that can help. */

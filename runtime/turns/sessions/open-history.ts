@@ -21,12 +21,14 @@ export async function openHistory(context: AttemptContext): Promise<AttemptSessi
   const room = historyRoom(context);
   let isNew = applyMarks(context);
   let entries = await ledger.readEntries(store);
-  if (shownTokens(entries) > room) {
+  const isFull = shownTokens(entries) > room;
+  if (isFull) {
     await foldToFit(context, room);
     isNew = applyMarks(context) || isNew;
-    entries = await ledger.readEntries(store);
   }
-  if (isNew) renewOffer(context);
+  if (isNew) await renewOffer(context);
+  // What was deleted meanwhile must not come back either.
+  if (isFull || isNew) entries = await ledger.readEntries(store);
   const { prompt, offer } = context;
   const part = shownToRecurring(context, entries);
 

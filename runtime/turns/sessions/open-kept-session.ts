@@ -23,7 +23,7 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const sessions = new EngineSessionStore(services.db);
   const stored = sessions.get(agentId, thread, engine);
   const resumed = await resumableSession(context, stored);
-  if (!resumed) renewOffer(context);
+  if (!resumed) await renewOffer(context);
   // The session that this turn has just lost may have been a rebuilt one.
   const mayRebuild =
     !resumed && !services.runs.items(turn.runId, { kinds: ['note'] }).some(({ data }) => data.sessionDropped);

@@ -1,3 +1,4 @@
+import { inTurns } from '../../../machine/in-turns.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
@@ -43,6 +44,7 @@ export async function openSession(
   const { agent } = work;
   const store = services.ledger.store(agent.id, turn.thread);
   const record = new AttemptRecord(services, store, { runId, origin: { engine: engine.id, model: route.modelId } });
+  const offer = toolOffer(services, { agent, mode: agent.mode }, engine.caps);
   const context: AttemptContext = {
     services,
     turn,
@@ -50,8 +52,8 @@ export async function openSession(
     store,
     record,
     key: { agentId: agent.id, thread: store.thread, engine: engine.id },
-    offer: toolOffer(services, { agent, mode: agent.mode }, engine.caps),
-    prompt: attemptPrompt(services, turn),
+    offer,
+    prompt: await inTurns(attemptPrompt(services, turn, offer.names), turn.isAwaited),
     input: input.map((item) => ({ item, pieces: inputPieces(services, item) })),
   };
   // The prompt has taken its time, and the history may take as long.
@@ -60,6 +62,8 @@ export async function openSession(
   if (work.split) await seedThread(context);
   dropUnanswered(context);
   const session = await (engine.caps.sessions ? openKeptSession(context) : openHistory(context));
+  // What the engine does with a long history is as much again.
+  await nextRound(turn.isAwaited);
   return {
     ...session,
     onEvent(event) {

@@ -1,3 +1,4 @@
+import { atOnce } from '../../../machine/in-turns.ts';
 import type { SystemPrompt } from '../../engines/contract/engine-request.ts';
 import { joinSections } from '../../prompts/sections/prompt.ts';
 import type { ToolOffer } from '../../tools/offer/tool-offer.ts';
@@ -33,7 +34,7 @@ export function sessionPrompt(context: AttemptContext, session: EngineSession | 
   const kept = began?.key === promptKey ? undefined : began;
   const offer = kept ? reofferTools(services, kept) : context.offer;
   const isSameOffer = offer.names.join() === context.offer.names.join();
-  const { stableSections } = isSameOffer ? prompt : attemptPrompt(services, turn, offer.names);
+  const { stableSections } = isSameOffer ? prompt : atOnce(attemptPrompt(services, turn, offer.names));
 
   const told = readVolatileSent(services.kv, key, session?.ref);
   const isNewToIt = !session || (!began && session.promptKey === promptKey);

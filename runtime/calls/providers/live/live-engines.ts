@@ -3,6 +3,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { serverBaseUrl } from '../../../../common/models/server-base-url.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { callPlanToken, refreshPlanLogin } from '../../../models/helper-calls/lean/plan-token.ts';
+import { accountHeaders, planHeaders } from '../../../models/http/account-headers.ts';
 import type { Services } from '../../../services.ts';
 import type { VoiceEngine } from '../../voices/voice-engine.ts';
 import { createLiveCall, LiveCallError, type LivePass } from './create-live-call.ts';
@@ -32,13 +33,9 @@ export function codexLive(services: Services, account: Account, mute: Mute): Voi
     name: 'ChatGPT Live',
     dialect: planDialect,
     async pass() {
-      const { token, accountId } = await callPlanToken(account);
-      const headers = {
-        Authorization: `Bearer ${token}`,
-        'chatgpt-account-id': accountId,
-        'OpenAI-Alpha': 'quicksilver=v2',
-      };
-      return { headers, secrets: [token, accountId] };
+      const login = await callPlanToken(account);
+      const headers = { ...planHeaders(login), 'OpenAI-Alpha': 'quicksilver=v2' };
+      return { headers, secrets: [login.token, login.accountId] };
     },
     renew: () => refreshPlanLogin(services, account),
     createUrl: `${chatGpt}/backend-api/codex/realtime/calls?intent=quicksilver&architecture=avas`,
@@ -57,7 +54,7 @@ export function gptLive(services: Services, account: Account, mute: Mute): Voice
     async pass() {
       const key = await services.accounts.apiKey(account.id);
       if (!key) throw new OstrelError('unavailable', `GPT-Live needs the API key of ${account.label}.`);
-      return { headers: { Authorization: `Bearer ${key}` }, secrets: [key] };
+      return { headers: accountHeaders(key), secrets: [key] };
     },
     createUrl: sessions,
     controlUrl: (id) => `${sessions.replace(/^http/, 'ws')}/${encodeURIComponent(id)}/attach`,

@@ -8,6 +8,7 @@ export const signInAfterRestartTool = defineTool({
   name: 'computer.sign_in_after_restart',
   description:
     'Lets this Windows PC sign in by itself after a restart, so Tamsel and its agents keep working without anyone typing the password: the desktop broker types the stored Windows password at the sign-in screen (never Windows autologon). Optional for the person. Without arguments it tells whether it is on.',
+  direct: ['computer'],
   fields: {
     secret: is
       .text(140)

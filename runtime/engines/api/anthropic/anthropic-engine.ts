@@ -1,4 +1,5 @@
 import type { Effort } from '../../../../common/models/effort-levels.ts';
+import { accountHeaders } from '../../../models/http/account-headers.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import { inputParts } from '../../shared/input-parts.ts';
 import type { ApiConnection } from '../api-connection.ts';
@@ -18,7 +19,7 @@ export class AnthropicEngine extends ApiEngine {
   }
 
   protected override authHeaders(key: string | undefined): Record<string, string> {
-    return { 'anthropic-version': '2023-06-01', ...(key && { 'x-api-key': key }) };
+    return { 'anthropic-version': '2023-06-01', ...accountHeaders(key, 'x-api-key') };
   }
 
   protected override effortsFor(model: string): Effort[] {

@@ -4,6 +4,7 @@ import type { Hearing } from '../../../../common/records/hearing.ts';
 import { redactGiven } from '../../../../common/redaction/redact-tokens.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
+import { accountHeaders } from '../../../models/http/account-headers.ts';
 import { discardBody } from '../../../models/http/read-body.ts';
 import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
 import { mayHaveBeenSent } from '../../../net/outgoing/may-have-been-sent.ts';
@@ -53,7 +54,7 @@ export async function transcribePiece(call: TranscriptionCall, piece: AudioPiece
   const body = new Uint8Array(await form.arrayBuffer());
   const headers = {
     'Content-Type': form.headers.get('content-type') ?? '',
-    ...(call.key && { Authorization: `Bearer ${call.key}` }),
+    ...accountHeaders(call.key),
     ...call.headers,
   };
   call.before?.();

@@ -5,6 +5,7 @@ import type { Account } from '../../../../common/records/account.ts';
 import type { Hearing } from '../../../../common/records/hearing.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { refreshPlanLogin } from '../../../models/helper-calls/lean/plan-token.ts';
+import { planHeaders } from '../../../models/http/account-headers.ts';
 import { modelFetch } from '../../../models/http/model-fetch.ts';
 import { mayBeBilled } from '../hearing-errors.ts';
 import type { HearingJob, SttWay } from '../hearing-job.ts';
@@ -49,11 +50,11 @@ async function planTranscribe(job: HearingJob, account: Account): Promise<Hearin
   const { accounts, settings, clock, outside } = services;
   const pieces = await transcriptionPieces(services, file, transcriptionPlan(services, file));
   for (let pass = 1; ; pass++) {
-    const { token, accountId } = await requirePlanToken(services, account);
+    const login = await requirePlanToken(services, account);
     const call: TranscriptionCall = {
       url: `${outside.addresses.chatGpt}/backend-api/transcribe`,
-      key: token,
-      headers: accountId ? { 'ChatGPT-Account-Id': accountId } : {},
+      key: login.token,
+      headers: planHeaders(login),
       language: hint,
       dictation: true,
       fetch: modelFetch(outside),

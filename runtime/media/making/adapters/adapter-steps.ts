@@ -4,6 +4,7 @@ import { errorText } from '../../../../common/errors.ts';
 import { isPlainObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import { serverBaseUrl } from '../../../../common/models/server-base-url.ts';
 import { mediaModel } from '../../../models/catalog/entries/media-models.ts';
+import { accountHeaders, type KeyWay } from '../../../models/http/account-headers.ts';
 import type { GenerationKind } from '../generation-kinds.ts';
 import type { CallPhase } from '../http/error-marks.ts';
 import { failedIn, fallbackUnavailable } from '../http/error-marks.ts';
@@ -12,11 +13,10 @@ import type { AdapterTarget } from './media-adapter.ts';
 
 export async function providerKeyHeader(
   { account, apiKey }: AdapterTarget,
-  name: string,
-  prefix = '',
+  way: KeyWay,
 ): Promise<Record<string, string>> {
   const key = await apiKey().catch(() => undefined);
-  if (key) return { [name]: prefix + key };
+  if (key) return accountHeaders(key, way);
   throw fallbackUnavailable(
     `The ${account.label || account.provider} account has no saved key. Add it again in Settings › Models.`,
   );

@@ -2,6 +2,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { asObjects, asText } from '../../../../common/json.ts';
 import { voiceFor } from '../../../../common/models/realtime-voices.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { accountHeaders } from '../../../models/http/account-headers.ts';
 import { generationKinds } from '../generation-kinds.ts';
 import type { GeneratedMedia, GenerationRequest } from '../generation-request.ts';
 import { spokenText } from '../generation-request.ts';
@@ -105,6 +106,5 @@ async function speech(
 
 /** A local server needs no key. */
 async function bearer({ apiKey }: AdapterTarget): Promise<Record<string, string>> {
-  const key = await apiKey().catch(() => undefined);
-  return key ? { Authorization: `Bearer ${key}` } : {};
+  return accountHeaders(await apiKey().catch(() => undefined));
 }

@@ -29,6 +29,7 @@ interface GenerationSpec<F extends Fields, Args = NoInfer<ReadOf<F>>> {
   name: string;
   kind: GenerationKind;
   description: string;
+  direct?: ToolDefinition['direct'];
   fields: F;
   /** Shown while it runs. */
   status: string;
@@ -48,6 +49,7 @@ export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolD
   return defineTool({
     name: spec.name,
     description: `${spec.description} I get its fileId and a ready \`\`\`ui media block.`,
+    direct: spec.direct,
     fields: spec.fields,
     category: 'write_local',
     does: 'adds',

@@ -19,6 +19,7 @@ function storedAs(tag: GenerationKind, word: string, madeBy: string, words: stri
 
 const imageTool = generationTool({
   name: 'media.image',
+  direct: ['video'],
   kind: 'image',
   description:
     "Makes a real picture with an image model – what I draw in code (SVG, HTML, canvas) is a layout, not a picture. It runs on the image model in Settings, else on the person's ChatGPT plan through Codex, and stores the picture.",
@@ -96,6 +97,7 @@ const soundTool = generationTool({
 
 const videoTool = generationTool({
   name: 'media.video',
+  direct: ['video'],
   kind: 'video',
   description: 'Creates a short video clip from a description, in up to a few minutes.',
   fields: {

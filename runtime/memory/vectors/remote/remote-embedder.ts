@@ -4,6 +4,7 @@ import { asNumber, asObject, asObjects, wellFormedJson } from '../../../../commo
 import { mebibyte } from '../../../../common/sizes.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
+import { accountHeaders } from '../../../models/http/account-headers.ts';
 import { discardBody, readModelJson } from '../../../models/http/read-body.ts';
 import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
 import { isRedirect } from '../../../net/outgoing/redirects.ts';
@@ -79,7 +80,7 @@ export class RemoteEmbedder implements Embedder {
   async #post(json: JsonObject): Promise<Response> {
     const { baseUrl, apiKey, beforeDispatch, fetch } = this.settings;
     const key = await apiKey();
-    const headers = { 'content-type': 'application/json', ...(key && { authorization: `Bearer ${key}` }) };
+    const headers = { 'content-type': 'application/json', ...accountHeaders(key) };
     for (let mayRetry = true; ; mayRetry = false) {
       beforeDispatch();
       const signal = timeLimit(minuteMs, this.settings.signal);

@@ -3,6 +3,7 @@ import { serverBaseUrl } from '../../../../common/models/server-base-url.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import type { Outside } from '../../../outside/outside.ts';
+import { accountHeaders } from '../../http/account-headers.ts';
 import { modelFetch } from '../../http/model-fetch.ts';
 
 type KeyState = 'ok' | 'needs_login';
@@ -27,13 +28,15 @@ async function probe(
   const key = await readKey();
   if (!key) return 'needs_login';
   const base = serverBaseUrl(account);
-  if (account.provider === 'elevenlabs') return stateAt(outside, `${base}/user`, { 'xi-api-key': key });
+  if (account.provider === 'elevenlabs') return stateAt(outside, `${base}/user`, accountHeaders(key, 'xi-api-key'));
   // A key that was given for another server is not shown to fal.ai.
   if (base !== defaultBaseUrl('fal')) return undefined;
   const model = encodeURIComponent('fal-ai/z-image/turbo');
-  return stateAt(outside, `${outside.addresses.falApi}/models/pricing?endpoint_id=${model}`, {
-    authorization: `Key ${key}`,
-  });
+  return stateAt(
+    outside,
+    `${outside.addresses.falApi}/models/pricing?endpoint_id=${model}`,
+    accountHeaders(key, 'Key'),
+  );
 }
 
 /** 403 is a good key without the right to this one request. */

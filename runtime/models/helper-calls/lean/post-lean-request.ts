@@ -6,6 +6,7 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { codexUsage } from '../../accounts/usage/codex-usage.ts';
+import { planHeaders } from '../../http/account-headers.ts';
 import { modelFetch } from '../../http/model-fetch.ts';
 import { bodyChunks, readErrorBody } from '../../http/read-body.ts';
 import type { LeanCandidate } from './lean-candidates.ts';
@@ -29,8 +30,7 @@ export async function postLeanRequest(
     const response = await modelFetch(outside)(`${outside.addresses.chatGpt}/backend-api/codex/responses`, {
       method: 'POST',
       headers: {
-        Authorization: `Bearer ${login.token}`,
-        'chatgpt-account-id': login.accountId,
+        ...planHeaders(login),
         'Content-Type': 'application/json',
         Accept: 'text/event-stream',
         originator: 'tamsel',

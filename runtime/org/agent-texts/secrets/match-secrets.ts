@@ -35,8 +35,14 @@ interface KnownEntry {
   names: FoldedText;
 }
 
-const indexes = new WeakMap<Services, SimilarWorkIndex>();
-const knownOf = new WeakMap<Services, Map<string, KnownEntry>>();
+/** What a company's catalog held when it was last searched. */
+interface Known {
+  entries: readonly SecretEntry[];
+  all: KnownEntry[];
+  index: SimilarWorkIndex;
+}
+
+const knownOf = new WeakMap<Services, Known>();
 
 /**
  * The catalog's entries that fit a text, best first. Without a text: all of them, the most used first. In a turn for others,
@@ -57,9 +63,9 @@ function allMatches(services: Services, text: string): SecretMatch[] {
   const terms = queryTerms(text);
   const ids = namedIds(text);
   if (entries.length === 0 || (terms.length === 0 && ids.size === 0)) return [];
-  const known = knownEntries(services, entries);
-  const scores = lookUp(services, () => searchScores(services, known, text));
-  const matches = known.map(({ entry, whole, names }) => ({
+  const { all, index } = knownEntries(services, entries);
+  const scores = lookUp(services, () => new Map(index.search(text, all.length).map(({ id, score }) => [id, score])));
+  const matches = all.map(({ entry, whole, names }) => ({
     entry,
     exact: [entry, ...(entry.fields ?? [])].some(({ id }) => ids.has(id.toLowerCase())),
     held: heldTerms(terms, whole),
@@ -76,25 +82,30 @@ export function namedSecrets(services: Services, reader: SecretReader, text: str
   return ranked(matches, exactness, roughScore, termsHeld).slice(0, count);
 }
 
-function knownEntries(services: Services, entries: readonly SecretEntry[]): KnownEntry[] {
+/** After a change this takes as long as a search, which does it otherwise: better in a round before. */
+export function learnSecrets(services: Services): void {
+  knownEntries(services, secretEntries(services));
+}
+
+function knownEntries(services: Services, entries: readonly SecretEntry[]): Known {
   const earlier = knownOf.get(services);
-  const known = entries.map((entry): KnownEntry => {
+  if (earlier?.entries === entries) return earlier;
+  const byId = new Map(earlier?.all.map((one) => [one.entry.id, one]));
+  const all = entries.map((entry): KnownEntry => {
     const { title, description, body } = searchDocument(entry);
     const version = JSON.stringify([title, description, body, entry.tags]);
-    const kept = earlier?.get(entry.id);
+    const kept = byId.get(entry.id);
     if (kept?.version === version) return { ...kept, entry };
     const whole = foldedText([title, description, body].join('\n'));
     return { entry, version, whole, names: foldedText([title, ...(entry.tags ?? [])].join('\n')) };
   });
-  knownOf.set(services, new Map(known.map((one) => [one.entry.id, one])));
+  const index = earlier?.index ?? new SimilarWorkIndex();
+  lookUp(services, () =>
+    index.sync(all.map(({ entry, version }) => ({ id: entry.id, version, text: () => searchDocument(entry) }))),
+  );
+  const known = { entries, all, index };
+  knownOf.set(services, known);
   return known;
-}
-
-function searchScores(services: Services, known: KnownEntry[], text: string): Map<string, number> {
-  const index = indexes.get(services) ?? new SimilarWorkIndex();
-  indexes.set(services, index);
-  index.sync(known.map(({ entry, version }) => ({ id: entry.id, version, text: () => searchDocument(entry) })));
-  return new Map(index.search(text, known.length).map(({ id, score }) => [id, score]));
 }
 
 /** Highest first by each rank in turn. */

@@ -14,6 +14,7 @@ export const listAgentsTool = defineTool({
   name: 'agents.list',
   description:
     'Lists my colleagues, the agents of the company, with id, role, mode, manager, space, model and how busy they are.',
+  direct: ['always'],
   fields: { archived: is.boolean.maybe().about('The archived ones too.') },
   category: 'read',
   does: 'reads',

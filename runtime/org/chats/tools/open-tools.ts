@@ -57,6 +57,7 @@ export const directChatTool = defineTool({
   name: 'chat.direct',
   description:
     'Opens my 1:1 chat with an agent, the person or a colleague and returns its id. Without topic I get our one default 1:1; it stays two.',
+  direct: ['always'],
   fields: {
     with: filledText(200).about('Agent id, "human", per_… id or a name.'),
     topic: filledText(120).maybe().about('A new chat of us two about this.'),

@@ -26,6 +26,7 @@ const nearbyOnly = 'said to a model on this PC or in its network alone, and I ru
 export const readChatTool = defineTool({
   name: 'chat.read',
   description: `Reads a chat's messages as lines, newest last. Without arguments I get the last ${windowDays} days, up to about ${budgetChars / 1000},000 characters.`,
+  direct: ['always'],
   fields: {
     chatId: chatIdField,
     beforeSeq: is.integer(0).maybe().about('Page back from this number.'),

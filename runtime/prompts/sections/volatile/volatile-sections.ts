@@ -1,5 +1,6 @@
 import { errorText } from '../../../../common/errors.ts';
 import { isSplitThread, splitIdOf } from '../../../../common/threads.ts';
+import type { Turns } from '../../../../machine/in-turns.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { fromMyMemorySection } from '../../../memory/companion/hints.ts';
 import { myCalendarSection } from '../../../org/agent-texts/sections/my-calendar-section.ts';
@@ -74,20 +75,23 @@ const ownersAffairs: readonly SectionKey[] = [
 ];
 
 /** The sections that change from turn to turn, without secrets. One with nothing to say is left out. */
-export function volatileSections(services: Services, request: PromptRequest): SystemSection[] {
+export function* volatileSections(services: Services, request: PromptRequest): Turns<SystemSection[]> {
   const writers = sectionWriters(services, request);
   const left = [
     isSplitThread(request.thread) ? mainTurnOnly : [],
     request.forColleagues ? ownersAffairs : [],
     request.withoutNotes ? (['memory'] as const) : [],
   ].flat();
-  return sectionOrder.flatMap((name): SystemSection[] => {
-    if (left.includes(name)) return [];
+  const sections: SystemSection[] = [];
+  for (const name of sectionOrder) {
+    if (left.includes(name)) continue;
     const write = () => services.secrets.redact(writers[name]() ?? '');
     const text = guarded(services.log, 'prompt section failed', write, { name, agentId: request.agent.id });
-    if (text === undefined) return [{ name, text: '', failed: true }];
-    return text.trim() ? [{ name, text }] : [];
-  });
+    if (text === undefined) sections.push({ name, text: '', failed: true });
+    else if (text.trim()) sections.push({ name, text });
+    yield;
+  }
+  return sections;
 }
 
 function sectionWriters(services: Services, request: PromptRequest): Record<SectionKey, () => string | undefined> {

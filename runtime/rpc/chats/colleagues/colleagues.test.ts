@@ -4,7 +4,7 @@ import type { Conversation } from '../../../../common/records/conversation.ts';
 import { callers, callMethod } from '../../../../tests/support/call-method.ts';
 import { addColleague } from '../../../../tests/support/colleague.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
-import { personUpload } from './person-upload.ts';
+import { colleagueUpload } from './colleague-upload.ts';
 
 async function company() {
   const all = await testCompany();
@@ -143,7 +143,7 @@ test('a colleague attaches a file only after uploading it into that chat, under 
   const bytes = Buffer.from('abc');
   const stored = await services.files.put(bytes, 'salaries.txt');
   const upload = (conversationId: string) =>
-    personUpload(services, services.people.require(pia.id), 'dev_1', {
+    colleagueUpload(services, services.people.require(pia.id), 'dev_1', {
       uploadId: newId('up'),
       index: 0,
       bytes,

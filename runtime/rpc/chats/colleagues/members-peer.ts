@@ -8,17 +8,22 @@ import { messageMethods } from '../../../../common/methods/messages.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import { noteMethods } from '../../../../common/methods/notes.ts';
 import { taskMethods } from '../../../../common/methods/tasks.ts';
-import type { PersonScope } from '../../../../common/rpc.ts';
+import type { ColleagueScope } from '../../../../common/rpc.ts';
 import { runAsCaller } from '../../../security/caller.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
 import { chatOfCompany } from '../../../sync/members/company-room.ts';
 import { refuseManyChanges } from '../../../visibility/counted-calls.ts';
 import { sendAppEvent } from '../../blocks/app-event.ts';
+import {
+  finishColleagueTask,
+  giveColleagueTask,
+  undoColleagueTask,
+  updateColleagueTask,
+} from '../../colleague-tasks/write-tasks.ts';
 import { getNotes, saveNotes } from '../../memory/notes.ts';
-import { finishPersonTask, givePersonTask, undoPersonTask, updatePersonTask } from '../../person-tasks/write-tasks.ts';
 import type { Handler } from '../../registrar.ts';
-import { addPersonLine } from '../../tasks/add-line.ts';
+import { addColleagueLine } from '../../tasks/add-line.ts';
 import { changeMembers } from '../change-chats.ts';
 import { deleteMessage } from '../messages/change-message.ts';
 import { openThread } from '../read-chats.ts';
@@ -33,11 +38,11 @@ const asked: { [Name in AskedMethod]: Handler<Name> } = {
   'notes.get': getNotes,
   'notes.save': saveNotes,
   'blocks.event': sendAppEvent,
-  'tasks.addLine': addPersonLine,
-  'tasks.update': updatePersonTask,
-  'tasks.give': givePersonTask,
-  'tasks.undo': undoPersonTask,
-  'tasks.finish': finishPersonTask,
+  'tasks.addLine': addColleagueLine,
+  'tasks.update': updateColleagueTask,
+  'tasks.give': giveColleagueTask,
+  'tasks.undo': undoColleagueTask,
+  'tasks.finish': finishColleagueTask,
 };
 
 /** What members ask of the company from their own PCs. */
@@ -69,10 +74,10 @@ async function answer<Name extends AskedMethod>(
   return isOfChat ? { ...result, conversationId: given.conversationId } : result;
 }
 
-function scopeOf({ pcs, people }: Services, deviceId: string): PersonScope {
+function scopeOf({ pcs, people }: Services, deviceId: string): ColleagueScope {
   const pc = pcs.store.get(deviceId);
-  const person = people.repo.get((pc && pcs.memberAt(pc)) ?? '');
-  if (person && person.status !== 'revoked')
-    return { kind: 'person', personId: person.id, deviceId, role: person.role, secure: true };
+  const colleague = people.repo.get((pc && pcs.memberAt(pc)) ?? '');
+  if (colleague && colleague.status !== 'revoked')
+    return { kind: 'person', personId: colleague.id, deviceId, role: colleague.role, secure: true };
   throw new OstrelError('forbidden', 'Only members of the company change its records from their PCs.');
 }

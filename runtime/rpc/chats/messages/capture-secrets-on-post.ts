@@ -1,6 +1,6 @@
 import { sentOf, withSent } from '../../../../common/fields/fields.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
-import { writesAsPerson } from '../../../../common/rpc.ts';
+import { writesAsOwner } from '../../../../common/rpc.ts';
 import { captureWords } from '../../../security/secrets/capture/capture-words.ts';
 import type { Services } from '../../../services.ts';
 import type { Handler } from '../../registrar.ts';
@@ -21,7 +21,7 @@ export function captureSecretsOnPost<Name extends 'messages.send' | 'messages.ed
     // Dictation marks point into the old text.
     const post = (masked: string) =>
       handler(masked === body ? params : withSent(params, { body: masked, marks: undefined }), context);
-    const chatId = writesAsPerson(scope) ? chatOf(params, services) : undefined;
+    const chatId = writesAsOwner(scope) ? chatOf(params, services) : undefined;
     const byPerson = chatId !== undefined && services.chats.get(chatId) !== undefined;
     const taken = captureWords(services, body, { byPerson, chatId });
     return taken instanceof Promise ? taken.then(post) : post(taken);

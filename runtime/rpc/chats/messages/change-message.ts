@@ -44,7 +44,7 @@ function checkMessageEditRights(
   const refuse = (message: string) => {
     throw new OstrelError('forbidden', message, { details: { messageId } });
   };
-  if (caller.person) {
+  if (caller.colleague) {
     const access = caller.access(line.conversationId);
     if (!access?.member || !readsTime(access, line.createdAt)) throwNotFound('Message', { messageId });
     if (line.authorId !== caller.id || line.kind !== 'text') refuse('Only your own messages can be changed.');

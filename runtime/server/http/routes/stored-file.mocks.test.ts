@@ -11,10 +11,10 @@ import {
   personToken as token,
 } from '../../../../tests/support/test-server.ts';
 import { fetchStoredFile } from '../../../sync/fetch-stored-file.ts';
-import { personFileView } from '../../../visibility/person-file-view.ts';
+import { colleagueFileView } from '../../../visibility/colleague-file-view.ts';
 
 vi.mock('../../../sync/fetch-stored-file.ts');
-vi.mock('../../../visibility/person-file-view.ts');
+vi.mock('../../../visibility/colleague-file-view.ts');
 
 const [here, away, unknown] = ['a'.repeat(64), 'b'.repeat(64), 'c'.repeat(64)];
 
@@ -68,7 +68,7 @@ test('a colleague gets only files they see, an outside agent none, and missing b
   expect(await refusal(here, admitOutsider(services, chat([mara])).token)).toBe('A valid token is required.');
   expect(await refusal(unknown, token)).toBe('This file does not exist.');
   expect(await refusal(here, colleague)).toBe('This file does not exist.');
-  vi.mocked(personFileView).mockReturnValue({ name: 'mine.txt' });
+  vi.mocked(colleagueFileView).mockReturnValue({ name: 'mine.txt' });
   expect((await ask(port, `/files/${here}`, { token: colleague })).headers['content-disposition']).toContain(
     'inline; filename="mine.txt"',
   );

@@ -10,7 +10,7 @@ import { countAsKnown } from '../../../net/incoming/bounded-server.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Services } from '../../../services.ts';
 import { fetchStoredFile, fetchUnknownFile } from '../../../sync/fetch-stored-file.ts';
-import { personFileView } from '../../../visibility/person-file-view.ts';
+import { colleagueFileView } from '../../../visibility/colleague-file-view.ts';
 import { sendFileBytes } from '../send-file.ts';
 import type { TokenChecks } from '../token-checks.ts';
 import { refuseWithoutToken } from './bearer-gate.ts';
@@ -62,7 +62,7 @@ export async function serveStoredFile(
 
 /** A file hidden from a colleague reads exactly like one that does not exist. */
 function fileFor(services: Services, scope: CallerScope, sha256: string): StoredFile {
-  const view = scope.kind === 'person' ? personFileView(services, scope.personId, sha256) : {};
+  const view = scope.kind === 'person' ? colleagueFileView(services, scope.personId, sha256) : {};
   const file = view && services.files.get(sha256);
   if (!file) throw new HttpError(404, 'not_found', 'This file does not exist.');
   return { ...file, name: view.name ?? file.name };

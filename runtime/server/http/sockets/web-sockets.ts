@@ -7,16 +7,14 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { KeepAlive } from '../../../devices/keep-alive.ts';
 import { markSilent, socketWire } from '../../../devices/link/link-wire.ts';
+import { LinkPlaces } from '../../../devices/listener/link-places.ts';
 import { refuseSocket } from '../../../net/incoming/answers.ts';
 import { countAsKnown } from '../../../net/incoming/bounded-server.ts';
-import { GuestPlaces } from '../../../net/incoming/guest-places.ts';
 import { logPath, type RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Admission } from '../admission.ts';
 import { type ClientSocketParts, ClientSockets } from './client-sockets.ts';
 
 const maxPeers = 32;
-/** Of other PCs that have begun to link. */
-const strangers = { each: 8, all: 16 };
 const maxPeerFrame = 8 * mebibyte + 1024;
 const goingAway = 1001;
 const goodbyeWaitMs = 500;
@@ -25,7 +23,7 @@ const goodbyeWaitMs = 500;
 export class WebSockets {
   readonly clients: ClientSockets;
   readonly #open = new Map<WebSocket, RequestFacts>();
-  readonly #strangers = new GuestPlaces<WebSocket>(strangers, (socket) => socket.terminate());
+  readonly #peers = new LinkPlaces(maxPeers);
   readonly #keepAlive: KeepAlive;
   readonly #clientEndpoint = endpoint(maxRequestBytes);
   readonly #peerEndpoint = endpoint(maxPeerFrame);
@@ -53,7 +51,8 @@ export class WebSockets {
       else {
         const endpoint = facts.path === '/ws' ? this.#clientEndpoint : this.#peerEndpoint;
         endpoint.handleUpgrade(request, socket, head, (accepted) => {
-          countAsKnown(socket);
+          if (facts.path === '/ws') countAsKnown(socket);
+          else this.#peers.add(accepted, socket, facts.remote);
           this.#accept(accepted, facts);
         });
       }
@@ -85,8 +84,7 @@ export class WebSockets {
     const own = this.parts.services.pcs.self()?.fingerprint.toLowerCase();
     const wanted = facts.url.searchParams.get('to')?.toLowerCase();
     if (own && wanted && wanted !== own) return 421;
-    const peers = [...this.#open.values()].filter(({ path }) => path === '/peer');
-    return peers.length < maxPeers + strangers.all ? undefined : 503;
+    return this.#peers.isFull ? 503 : undefined;
   }
 
   #accept(socket: WebSocket, facts: RequestFacts): void {
@@ -97,13 +95,11 @@ export class WebSockets {
     answerPings(socket);
     this.#keepAlive.add(socket, facts.local);
     if (facts.path === '/ws') this.clients.accept(socket, facts);
-    else {
-      this.#strangers.add(socket, facts.remote);
+    else
       devices.accept(socketWire(socket, facts.local)).then(
-        () => this.#strangers.leave(socket),
+        () => this.#peers.prove(socket),
         () => socket.close(4000, 'handshake failed'),
       );
-    }
   }
 }
 

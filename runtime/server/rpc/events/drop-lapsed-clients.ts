@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../../../common/json.ts';
-import { rightsFingerprint } from '../../../rpc/callers/person-events.ts';
+import { rightsFingerprint } from '../../../rpc/callers/colleague-events.ts';
 import type { Services } from '../../../services.ts';
 import type { AttachedClient } from '../attached-client.ts';
 import { textIn } from './topics.ts';

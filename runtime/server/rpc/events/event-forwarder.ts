@@ -1,18 +1,18 @@
 import { isPlainObject } from '../../../../common/json.ts';
 import {
   type CallerScope,
+  type ColleagueScope,
   callingAgentId,
   isAgentOrScript,
-  type PersonScope,
   type RpcEvent,
 } from '../../../../common/rpc.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import {
-  eventDataForPerson,
-  eventVisibleToPerson,
+  eventDataForColleague,
+  eventVisibleToColleague,
   leftChatFrame,
   rightsFingerprint,
-} from '../../../rpc/callers/person-events.ts';
+} from '../../../rpc/callers/colleague-events.ts';
 import { mayHear } from '../../../security/others-chats.ts';
 import type { Services } from '../../../services.ts';
 import type { AttachedClient } from '../attached-client.ts';
@@ -107,7 +107,9 @@ export class EventForwarder {
     for (const client of audience) {
       const { scope } = client;
       if (scope.kind === 'person') {
-        const own = guarded(this.services.log, forwardingFailed, () => this.#forPerson(scope, topic, frame), { event });
+        const own = guarded(this.services.log, forwardingFailed, () => this.#forColleague(scope, topic, frame), {
+          event,
+        });
         if (own) client.send(own);
       } else if (eventVisibleTo(scope, topic, event, data) && this.#mayHear(scope, event, data)) {
         client.send(withData(frame, eventDataFor(scope, event, data)));
@@ -119,10 +121,10 @@ export class EventForwarder {
     return !isAgentOrScript(scope) || mayHear(this.services, callingAgentId(scope), event, data);
   }
 
-  #forPerson(scope: PersonScope, topic: string, frame: RpcEvent): RpcEvent | undefined {
+  #forColleague(scope: ColleagueScope, topic: string, frame: RpcEvent): RpcEvent | undefined {
     const { event, data } = frame;
-    return eventVisibleToPerson(this.services, scope, topic, event, data)
-      ? withData(frame, eventDataForPerson(this.services, scope, event, data))
+    return eventVisibleToColleague(this.services, scope, topic, event, data)
+      ? withData(frame, eventDataForColleague(this.services, scope, event, data))
       : leftChatFrame(this.services, scope, event, data);
   }
 }

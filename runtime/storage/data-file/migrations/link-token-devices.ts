@@ -2,7 +2,7 @@ import { jsonObject, orUndefined, toJson } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Database } from '../../database.ts';
 import { addBrowserDevice } from '../../devices/add-browser-device.ts';
-import { personOfToken, type TokenRow } from '../../devices/token-rows.ts';
+import { colleagueOfToken, type TokenRow } from '../../devices/token-rows.ts';
 
 /** Every live token gets its device row, and a person's phone or browser learns whose it is. */
 export function linkTokenDevices(db: Database): void {
@@ -11,7 +11,7 @@ export function linkTokenDevices(db: Database): void {
      ORDER BY created_at`,
   );
   for (const token of tokens) {
-    const personId = token.kind === 'person' ? personOfToken(token) : undefined;
+    const personId = token.kind === 'person' ? colleagueOfToken(token) : undefined;
     addBrowserDevice(db, {
       deviceId: token.device_id,
       name: token.name ?? '',

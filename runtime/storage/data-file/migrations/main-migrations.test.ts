@@ -115,7 +115,8 @@ test('the owner’s to-dos lose the owner’s id without looking changed to othe
   insertRows(db, 'tasks', todo('synced', 'human'), todo('unsent', 'human'), todo('anns', 'per_ann'));
   insertRows(db, 'sync_units', { kind: 'tasks', key: 'synced', h: hashOf('synced') });
   insertRows(db, 'sync_units', { kind: 'tasks', key: 'unsent', h: 'older' });
-  migrateSchema(db);
+  // A column that comes later would change the print, too.
+  migrateSchema(db, { until: 131 });
 
   expect(lookUp(db, 'SELECT id, assignee_id FROM tasks')).toEqual({ synced: null, unsent: null, anns: 'per_ann' });
   expect(lookUp(db, 'SELECT key, h FROM sync_units')).toEqual({ synced: hashOf('synced'), unsent: 'older' });

@@ -14,9 +14,9 @@ const answeredWithinMs = 3 * dayMs;
  * The agents of this PC answer what a member wrote on a PC of their own, and on a member's PC what came for them. One that
  * is still being written comes here again when it is finished.
  */
-export function deliverNewLine(services: Services, line: Message, { person, from, first }: Arrival): void {
+export function deliverNewLine(services: Services, line: Message, { personId, from, first }: Arrival): void {
   if (line.state === 'streaming') return;
-  if (person) {
+  if (personId) {
     unarchive(services, line);
     services.delivery.onMessage(line);
   } else if (!first) {

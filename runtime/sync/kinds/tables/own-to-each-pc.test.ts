@@ -242,7 +242,7 @@ test("agents here answer a member's line, and nobody answers what the owner's ot
   expect(laptop.wakes.list(mara)).toEqual([]);
 
   const { gates } = laptop.sync;
-  gates.incoming = (wire) => ({ wire, person: 'per_ann00000' });
+  gates.incoming = (wire) => ({ wire, personId: 'per_ann00000' });
   home.chats.send({ conversationId, authorId: humanId, body: 'And me?', deliver: false });
   await carry(home, laptop);
   expect(laptop.wakes.list(mara)).toMatchObject([{ reason: 'message', conversationId }]);

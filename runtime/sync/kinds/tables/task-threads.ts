@@ -9,8 +9,8 @@ import type { Arrival } from '../sync-kind.ts';
  * The thread of a task goes with it. One PC deleted both, but the task was changed here after that, and so it stays. On a
  * member's PC the company alone says what is there.
  */
-export function outlivesRemoval(services: Services, chatId: string, { at, person }: Arrival): boolean {
-  if (person || companyPcOf(services, chatId)) return false;
+export function outlivesRemoval(services: Services, chatId: string, { at, personId }: Arrival): boolean {
+  if (personId || companyPcOf(services, chatId)) return false;
   const task = services.sync.records.units.get('tasks', chatId);
   return task !== undefined && !task.gone && task.at > at;
 }

@@ -49,8 +49,8 @@ function giveRefusal(
     return new OstrelError('forbidden', text, { details: { agentId: id } });
   }
   if (!isPersonId(giverId)) return undefined;
-  const person = services.people.repo.get(giverId);
-  if (person?.scopes.assignAgents && personWorksWithAgent(person, agent)) return undefined;
+  const colleague = services.people.repo.get(giverId);
+  if (colleague?.scopes.assignAgents && colleagueWorksWithAgent(colleague, agent)) return undefined;
   return new OstrelError('forbidden', 'You do not give tasks to this agent.', { details: { agentId: id } });
 }
 
@@ -66,7 +66,7 @@ function colleagueRefusal(services: Services, giverId: string, personId: string,
     return new OstrelError('not_found', 'This person is no longer in the organisation.', about);
   }
   const name = person.name.trim() || 'This person';
-  if (!isHumanId(giverId) && giverId !== systemId && !personWorksWithAgent(person, services.agents.get(giverId))) {
+  if (!isHumanId(giverId) && giverId !== systemId && !colleagueWorksWithAgent(person, services.agents.get(giverId))) {
     return new OstrelError(
       'forbidden',
       `${name} does not work with me (not in the spaces the person gave them).`,
@@ -78,6 +78,6 @@ function colleagueRefusal(services: Services, giverId: string, personId: string,
   return new OstrelError('forbidden', message, about);
 }
 
-function personWorksWithAgent(person: Person, agent: Agent | undefined): boolean {
-  return agent !== undefined && spaceInPersonScopes(person, agent.spaceId);
+function colleagueWorksWithAgent(colleague: Person, agent: Agent | undefined): boolean {
+  return agent !== undefined && spaceInPersonScopes(colleague, agent.spaceId);
 }

@@ -1,4 +1,5 @@
 import { is } from '../../../../common/fields/is.ts';
+import { nextRound } from '../../../../machine/next-round.ts';
 import { withWhoseWords } from '../../../memory/words/whose-text.ts';
 import { dotted } from '../../../org/agent-texts/wording.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -51,7 +52,10 @@ export const foldTool = defineTool({
     const signed = (text: string) => withWhoseWords(services, text, { agentId: agent.id, runId, conversationId });
     const texts = await Promise.all(condense.map(async ({ id, text }) => ({ id, text: await signed(text) })));
     const kept = handover?.trim() ? await signed(handover) : undefined;
+    // A thread may hold thousands of items.
+    await nextRound();
     const view = openFoldView(services, agent.id, threadOfTurn(services, context));
+    await nextRound();
     return typeof view === 'string' ? view : foldContext(view, runId, { ...pick, condense: texts, handover: kept });
   },
 });

@@ -32,7 +32,7 @@ export const falAdapter: MediaAdapter = {
       base: providerBaseUrl(target, what),
       endpoint,
       input: family.input(request),
-      headers: await providerKeyHeader(target, 'Authorization', 'Key '),
+      headers: await providerKeyHeader(target, 'Key'),
     });
     const { has_nsfw_concepts: blocked, images, video, audio } = output;
     if (kind === 'image' && Array.isArray(blocked) && blocked[0] === true) {

@@ -1,7 +1,7 @@
 import type { ListedCall, LiveCallState } from '../../../common/records/call.ts';
 
 /** Of the agents' work and the account that pays, which are the owner's, a colleague learns nothing. */
-export function callForPerson(state: LiveCallState, from: number, view: (id: string) => string): LiveCallState {
+export function callForColleague(state: LiveCallState, from: number, view: (id: string) => string): LiveCallState {
   const { agents, people, caption, voice, stop } = state;
   return {
     ...state,
@@ -14,7 +14,7 @@ export function callForPerson(state: LiveCallState, from: number, view: (id: str
 }
 
 /** Rings are for the owner, and of a call in a chat that the colleague cannot open they learn nothing. */
-export function callsForPerson(calls: readonly ListedCall[], reads: (chatId: string) => boolean): ListedCall[] {
+export function callsForColleague(calls: readonly ListedCall[], reads: (chatId: string) => boolean): ListedCall[] {
   return calls
     .filter(({ state, conversationId }) => state === 'running' && reads(conversationId))
     .map(({ callId, rowId, conversationId, state }) => ({ callId, rowId, conversationId, state }));

@@ -3,7 +3,7 @@ import type { CallRecord } from '../../common/records/call.ts';
 import type { LineCall, Message, StatusLine } from '../../common/records/message.ts';
 import { knownMemberName } from '../org/member-names.ts';
 import type { Services } from '../services.ts';
-import { idForPerson } from './person-ids.ts';
+import { idForColleague } from './ids-for-colleague.ts';
 
 const memberIdDetails = ['memberId', 'by', 'authorId'];
 const memberChangeVerbs = new Map([
@@ -11,10 +11,10 @@ const memberChangeVerbs = new Map([
   ['member_removed', 'Removed'],
 ]);
 
-export function messageForPerson(services: Services, personId: string, line: Message): Message {
+export function messageForColleague(services: Services, personId: string, line: Message): Message {
   const { secrets: _, behind: __, readThere: ___, pc: ____, call, ...rest } = line.meta;
-  const meta = { ...rest, ...(call && { call: callForPerson(call) }) };
-  const view = (id: string) => idForPerson(personId, id);
+  const meta = { ...rest, ...(call && { call: callForColleague(call) }) };
+  const view = (id: string) => idForColleague(personId, id);
   const shown = { ...line, authorId: view(line.authorId), mentions: line.mentions.map(view), meta };
   if (!meta.status?.details) return shown;
 
@@ -31,7 +31,7 @@ export function messageForPerson(services: Services, personId: string, line: Mes
 }
 
 /** What a call cost, which accounts could not carry it and what its agents worked on besides is the owner's matter. */
-function callForPerson(call: LineCall & Partial<CallRecord>): LineCall {
+function callForColleague(call: LineCall & Partial<CallRecord>): LineCall {
   const { voiceFailures: _, byPc: __, stop: ___, summary, ...shown } = call;
   if (!summary) return shown;
   const { costUsd: ____, ...rest } = summary;

@@ -6,16 +6,16 @@ import { ceoSeesChat } from '../../visibility/ceo-chats.ts';
 import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
 
 /** Of work in chats that are closed to them, a colleague learns only that the agent is busy. */
-export function activityForPerson(
+export function activityForColleague(
   { db, agents, people }: Services,
   personId: string,
   entries: readonly LiveActivity[],
 ): LiveActivity[] {
-  const person = people.repo.get(personId);
-  if (!person) return [];
-  const seesAgent = agentsVisibleTo(db, person);
+  const colleague = people.repo.get(personId);
+  if (!colleague) return [];
+  const seesAgent = agentsVisibleTo(db, colleague);
   const ownChats = chatsOfPerson(db, personId);
-  const seesChat = (chatId: string) => ownChats.has(chatId) || (person.role === 'ceo' && ceoSeesChat(db, chatId));
+  const seesChat = (chatId: string) => ownChats.has(chatId) || (colleague.role === 'ceo' && ceoSeesChat(db, chatId));
 
   return entries.flatMap((entry) => {
     const { agentId, runId, startedAt, conversationId, split } = entry;

@@ -3,7 +3,7 @@ import type { StoredFile } from '../../common/records/stored-file.ts';
 import { blockFileIds } from '../media/block-file-refs.ts';
 import type { Database } from '../storage/database.ts';
 import { readsAt, readsFrom } from './chat-access.ts';
-import { type FileNaming, personUploaded } from './person-uploads.ts';
+import { colleagueUploaded, type FileNaming } from './colleague-uploads.ts';
 
 const maxLinesLookedAt = 20;
 
@@ -15,7 +15,7 @@ export interface FileSight {
 }
 
 /** A file of a line the colleague reads, a picture that the app shows them, or their own upload. */
-export function personMaySeeFile(
+export function colleagueMaySeeFile(
   db: Database,
   personId: string,
   givenId: string,
@@ -28,13 +28,13 @@ export function personMaySeeFile(
       firstAttachment(db, personId, id) ||
       isShownByAgent(db, personId, id, besides) ||
       isShownPicture(db, personId, id) ||
-      (ownUploads && personUploaded(db, personId, id)),
+      (ownUploads && colleagueUploaded(db, personId, id)),
   );
 }
 
 /** The store keeps one name for equal bytes, and that may be what somebody else called them elsewhere. */
-export function fileForPerson(db: Database, personId: string, file: StoredFile): StoredFile {
-  return { ...file, ...(personUploaded(db, personId, file.id) ?? firstAttachment(db, personId, file.id)) };
+export function fileForColleague(db: Database, personId: string, file: StoredFile): StoredFile {
+  return { ...file, ...(colleagueUploaded(db, personId, file.id) ?? firstAttachment(db, personId, file.id)) };
 }
 
 function firstAttachment(db: Database, personId: string, fileId: string): FileNaming | undefined {

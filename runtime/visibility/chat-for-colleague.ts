@@ -3,42 +3,44 @@ import { dropUndefined } from '../../common/columns.ts';
 import type { ChatSettings, ChatSummary, Member } from '../../common/records/conversation.ts';
 import { sharedColumns, shownToMembers } from '../../common/records/shared-columns.ts';
 import type { Services } from '../services.ts';
-import { type ChatAccess, personChatAccess, personUnread, readsTime } from './chat-access.ts';
-import { messageForPerson } from './message-for-person.ts';
-import { idForPerson } from './person-ids.ts';
-import { openTasksForPerson } from './readable-tasks.ts';
+import { type ChatAccess, colleagueChatAccess, colleagueUnread, readsTime } from './chat-access.ts';
+import { idForColleague } from './ids-for-colleague.ts';
+import { messageForColleague } from './message-for-colleague.ts';
+import { openTasksForColleague } from './readable-tasks.ts';
 
 /** How far another human has read is theirs to know. */
-export function memberForPerson(personId: string, member: Member): Member {
+export function memberForColleague(personId: string, member: Member): Member {
   const isOtherHuman = member.kind === 'human' && member.memberId !== personId;
-  return { ...member, memberId: idForPerson(personId, member.memberId), readSeq: isOtherHuman ? 0 : member.readSeq };
+  return { ...member, memberId: idForColleague(personId, member.memberId), readSeq: isOtherHuman ? 0 : member.readSeq };
 }
 
 /** A summary is made for the owner: its pin, draft, counts and last line are replaced by the colleague's. */
-export function chatSummaryForPerson(
+export function chatSummaryForColleague(
   services: Services,
   personId: string,
   chat: ChatSummary,
   access: ChatAccess,
 ): ChatSummary {
-  const { unread, important } = personUnread(services.db, access);
+  const { unread, important } = colleagueUnread(services.db, access);
   return dropUndefined({
     ...chat,
-    createdBy: idForPerson(personId, chat.createdBy),
+    createdBy: idForColleague(personId, chat.createdBy),
     pinned: false,
     draft: undefined,
-    settings: settingsForPerson(services, personId, chat.settings),
-    members: chat.members.map((member) => memberForPerson(personId, member)),
+    settings: settingsForColleague(services, personId, chat.settings),
+    members: chat.members.map((member) => memberForColleague(personId, member)),
     unread,
     importantUnread: important || undefined,
-    openTasks: chat.openTasks && openTasksForPerson(services.db, personId, chat.id),
+    openTasks: chat.openTasks && openTasksForColleague(services.db, personId, chat.id),
     last:
-      chat.last && readsTime(access, chat.last.createdAt) ? messageForPerson(services, personId, chat.last) : undefined,
+      chat.last && readsTime(access, chat.last.createdAt)
+        ? messageForColleague(services, personId, chat.last)
+        : undefined,
   });
 }
 
 /** What kind of chat it is and how it looks; not how the owner has set up its agents. */
-export function settingsForPerson(
+export function settingsForColleague(
   { db }: Pick<Services, 'db'>,
   personId: string,
   settings: ChatSettings,
@@ -47,7 +49,7 @@ export function settingsForPerson(
   const shown = shownToMembers(sharedColumns.conversations.settings.fields);
   return dropUndefined<ChatSettings>({
     ...Object.fromEntries(Object.entries(settings).filter(([name]) => shown.includes(name))),
-    directPair: pair && orderedPair(idForPerson(personId, pair[0]), idForPerson(personId, pair[1])),
-    parentId: parentId && personChatAccess(db, personId, parentId)?.chat.id,
+    directPair: pair && orderedPair(idForColleague(personId, pair[0]), idForColleague(personId, pair[1])),
+    parentId: parentId && colleagueChatAccess(db, personId, parentId)?.chat.id,
   });
 }

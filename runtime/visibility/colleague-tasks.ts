@@ -7,7 +7,7 @@ import type { Task, TaskView } from '../../common/records/task.ts';
 import type { Services } from '../services.ts';
 import type { TaskPatch } from '../tasks/work/changes/task-patch.ts';
 import { isInvolved } from '../tasks/work/giving/give-rights.ts';
-import { personCanSeeTask } from './readable-tasks.ts';
+import { colleagueCanSeeTask } from './readable-tasks.ts';
 
 export interface Ending {
   status: 'done' | 'dropped';
@@ -19,47 +19,47 @@ export interface Ending {
 }
 
 /** A hidden task is refused exactly like a missing one. */
-export function personTask({ db, tasks }: Services, person: Person, taskId: string): TaskView {
-  return personCanSeeTask(db, person.id, { id: taskId })
+export function colleagueTask({ db, tasks }: Services, colleague: Person, taskId: string): TaskView {
+  return colleagueCanSeeTask(db, colleague.id, { id: taskId })
     ? tasks.requireView(taskId)
     : throwNotFound('Task', { taskId });
 }
 
-export function requireOwnTask(task: Task, person: Person): void {
-  if (!mayChange(task, person)) forbidOn(task, 'Only your own tasks can be changed.');
+export function requireOwnTask(task: Task, colleague: Person): void {
+  if (!mayChange(task, colleague)) forbidOn(task, 'Only your own tasks can be changed.');
 }
 
-function mayChange(task: Task, person: Person): boolean {
-  return person.role === 'ceo' || isInvolved(person.id, task);
+function mayChange(task: Task, colleague: Person): boolean {
+  return colleague.role === 'ceo' || isInvolved(colleague.id, task);
 }
 
-export function updateAsPerson(
+export function updateAsColleague(
   services: Services,
-  person: Person,
+  colleague: Person,
   id: string,
   patch: TaskPatch,
   rev?: number,
 ): TaskView {
-  const task = personTask(services, person, id);
-  requireOwnTask(task, person);
-  if (patch.parentId) personTask(services, person, patch.parentId);
-  return services.tasks.update(task.id, patch, person.id, rev);
+  const task = colleagueTask(services, colleague, id);
+  requireOwnTask(task, colleague);
+  if (patch.parentId) colleagueTask(services, colleague, patch.parentId);
+  return services.tasks.update(task.id, patch, colleague.id, rev);
 }
 
-export function finishAsPerson(services: Services, person: Person, id: string, ending: Ending): TaskView {
+export function finishAsColleague(services: Services, colleague: Person, id: string, ending: Ending): TaskView {
   const { tasks } = services;
   const { status, summary, answer, plainDone, sent } = ending;
-  const task = personTask(services, person, id);
-  const mayComplete = task.assigneeKind === 'human' ? task.assigneeId === person.id : person.role === 'ceo';
-  const allowed = status === 'done' ? mayComplete : mayChange(task, person);
+  const task = colleagueTask(services, colleague, id);
+  const mayComplete = task.assigneeKind === 'human' ? task.assigneeId === colleague.id : colleague.role === 'ceo';
+  const allowed = status === 'done' ? mayComplete : mayChange(task, colleague);
   if (!allowed) forbidOn(task, 'Only your own to-dos and tasks can be finished here.');
 
-  if (!task.widget || status !== 'done') return tasks.finish(task.id, { status, summary }, person.id);
+  if (!task.widget || status !== 'done') return tasks.finish(task.id, { status, summary }, colleague.id);
   if (hasSecretField(task.widget)) {
     const text = 'This form asks for a password or key. Only the owner of the organisation enters those.';
     forbidOn(task, text, { reason: 'owner_secret' });
   }
-  return tasks.answer({ taskId: task.id, answer: answer ?? plainDone, by: person.id, ...sent }) ?? task;
+  return tasks.answer({ taskId: task.id, answer: answer ?? plainDone, by: colleague.id, ...sent }) ?? task;
 }
 
 export function forbidOn(task: Task, text: string, details?: { reason: string }): never {

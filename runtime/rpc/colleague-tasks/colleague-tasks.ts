@@ -5,9 +5,9 @@ import type { Method, ParamsOf, Result } from '../../../common/methods/methods.t
 import type { Person } from '../../../common/records/person.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
-import { idFromPerson } from '../../visibility/person-ids.ts';
-import { taskForPerson } from '../../visibility/task-for-person.ts';
-import { requirePerson } from '../callers/person-caller.ts';
+import { idFromColleague } from '../../visibility/ids-for-colleague.ts';
+import { taskForColleague } from '../../visibility/task-for-colleague.ts';
+import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
 type TaskMethod = { [Name in Method]: Result<Name> extends TaskView | TaskView[] ? Name : never }[Method];
@@ -18,20 +18,20 @@ type TaskMethod = { [Name in Method]: Result<Name> extends TaskView | TaskView[]
  */
 export function forColleague<Name extends TaskMethod>(
   keys: readonly (keyof ParamsOf<Name> & string)[] | undefined,
-  handler: (params: ParamsOf<Name>, person: Person, services: Services) => Result<Name> | Promise<Result<Name>>,
+  handler: (params: ParamsOf<Name>, colleague: Person, services: Services) => Result<Name> | Promise<Result<Name>>,
 ): Handler<Name> {
   return async (params, context) => {
-    const person = requirePerson(context);
+    const colleague = requireColleague(context);
     const sent = sentOf(params);
     if (keys) rejectUnknownParams(sent, keys);
-    const answer = (await handler(params, person, context.services)) as TaskView | TaskView[];
-    const shown = (task: TaskView) => taskForPerson(context.services, person.id, task);
+    const answer = (await handler(params, colleague, context.services)) as TaskView | TaskView[];
+    const shown = (task: TaskView) => taskForColleague(context.services, colleague.id, task);
     return (Array.isArray(answer) ? answer.map(shown) : shown(answer)) as Result<Name>;
   };
 }
 
 /** A colleague who names nobody means themselves, also where the owner has to name somebody. */
-export function personTarget(person: Person, params: { to?: string }): string {
+export function colleagueTarget(colleague: Person, params: { to?: string }): string {
   const to = (isGiven(sentOf(params).to) && params.to) || 'me';
-  return to === 'me' ? person.id : idFromPerson(person.id, to);
+  return to === 'me' ? colleague.id : idFromColleague(colleague.id, to);
 }

@@ -9,11 +9,11 @@ import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import type { NewLine } from '../../../org/chats/lines/send-line.ts';
 import type { Services } from '../../../services.ts';
 import type { ChatAccess } from '../../../visibility/chat-access.ts';
-import { fileForPerson, personMaySeeFile } from '../../../visibility/person-files.ts';
-import { idFromPerson } from '../../../visibility/person-ids.ts';
-import { personUploaded } from '../../../visibility/person-uploads.ts';
-import { personChatView } from '../../callers/chat-caller.ts';
-import { requirePerson } from '../../callers/person-caller.ts';
+import { colleagueMaySeeFile, fileForColleague } from '../../../visibility/colleague-files.ts';
+import { colleagueUploaded } from '../../../visibility/colleague-uploads.ts';
+import { idFromColleague } from '../../../visibility/ids-for-colleague.ts';
+import { colleagueChatView } from '../../callers/chat-caller.ts';
+import { requireColleague } from '../../callers/colleague-caller.ts';
 import type { Handler } from '../../registrar.ts';
 import { readAttachments, readLineLevel } from '../messages/line-params.ts';
 
@@ -32,13 +32,13 @@ const lineKeys = [
 ];
 
 /** A CEO who only looked on joins the chat with their first line. */
-export const postPersonLine: Handler<'messages.send'> = (params, context) => {
+export const postColleagueLine: Handler<'messages.send'> = (params, context) => {
   const { services } = context;
-  const caller = personChatView(services, requirePerson(context));
+  const caller = colleagueChatView(services, requireColleague(context));
   rejectUnknownParams(sentOf(params), lineKeys);
   const access = caller.reads(params.conversationId);
   refuseArchived(access.chat);
-  const line = readPersonLine(services, caller.id, access, params);
+  const line = readColleagueLine(services, caller.id, access, params);
 
   const stored = services.db.tx(() => {
     if (!access.member) services.chats.setMembers(access.chat.id, { add: [caller.id] }, caller.id);
@@ -47,7 +47,7 @@ export const postPersonLine: Handler<'messages.send'> = (params, context) => {
   return caller.message(stored);
 };
 
-function readPersonLine(
+function readColleagueLine(
   services: Services,
   personId: string,
   { chat, from }: ChatAccess,
@@ -65,7 +65,7 @@ function readPersonLine(
     authorId: personId,
     body,
     attachments,
-    mentions: params.mentions?.map((id) => idFromPerson(personId, id)),
+    mentions: params.mentions?.map((id) => idFromColleague(personId, id)),
     ...readLineLevel(params),
     replyTo: answered?.conversationId === chat.id && answered.createdAt >= from ? answered.id : undefined,
     // Their page names its lines before they are stored.
@@ -83,10 +83,10 @@ function attachableFile(
   chatId: string,
   fileId: string,
 ): StoredFile | undefined {
-  const upload = personUploaded(db, personId, fileId, chatId);
-  if (!upload && !personMaySeeFile(db, personId, fileId, { ownUploads: false })) {
+  const upload = colleagueUploaded(db, personId, fileId, chatId);
+  if (!upload && !colleagueMaySeeFile(db, personId, fileId, { ownUploads: false })) {
     rejectParam('attachments', 'files of your own chats');
   }
   const file = files.get(fileId);
-  return file && { ...fileForPerson(db, personId, file), ...upload };
+  return file && { ...fileForColleague(db, personId, file), ...upload };
 }

@@ -3,15 +3,15 @@ import { newId } from '../../../common/ids.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../database.ts';
 import { addBrowserDevice, maxDeviceNameLength } from './add-browser-device.ts';
-import { findToken, insertKey, insertToken, markTokenUsed, type ProvenKey, personOfToken } from './token-rows.ts';
+import { colleagueOfToken, findToken, insertKey, insertToken, markTokenUsed, type ProvenKey } from './token-rows.ts';
 
-const tokenOfPerson = "json_valid(scope) AND scope ->> 'personId' = :personId";
-const tokenOrInviteOfPerson = `kind IN ('person', 'person-invite') AND ${tokenOfPerson}`;
+const tokenOfColleague = "json_valid(scope) AND scope ->> 'personId' = :personId";
+const tokenOrInviteOfColleague = `kind IN ('person', 'person-invite') AND ${tokenOfColleague}`;
 const liveDevice = "revoked_at IS NULL AND status <> 'revoked'";
-const clientOfPerson = "kind IN ('phone', 'browser') AND json_valid(allow) AND allow ->> 'personId' = :personId";
+const clientOfColleague = "kind IN ('phone', 'browser') AND json_valid(allow) AND allow ->> 'personId' = :personId";
 
 /** The bearer tokens of the organisation's people, each tied to a browser device of that person. */
-export class PersonTokens {
+export class ColleagueTokens {
   constructor(
     private readonly db: Database,
     private readonly clock: Clock,
@@ -42,7 +42,7 @@ export class PersonTokens {
 
   authenticate(token: unknown): { personId: string; deviceId: string; tokenId: string } | undefined {
     const row = findToken(this.db, 'person', token);
-    const personId = row && personOfToken(row);
+    const personId = row && colleagueOfToken(row);
     if (!personId || !row.device_id || row.revoked_at !== null) return undefined;
     const now = this.clock.now();
     markTokenUsed(this.db, row, now);
@@ -71,7 +71,7 @@ export class PersonTokens {
 
   devices(personId: string): { id: string; name: string; createdAt: number; lastSeenAt?: number }[] {
     return this.db
-      .all(`SELECT * FROM devices WHERE ${clientOfPerson} AND ${liveDevice} ORDER BY paired_at`, { personId })
+      .all(`SELECT * FROM devices WHERE ${clientOfColleague} AND ${liveDevice} ORDER BY paired_at`, { personId })
       .map((row) =>
         dropUndefined({
           id: String(row.id),
@@ -88,12 +88,12 @@ export class PersonTokens {
     return this.db.tx(() => {
       const tokens = this.db.run(
         `UPDATE tokens SET revoked_at = :now
-         WHERE device_id = :deviceId AND kind = 'person' AND revoked_at IS NULL AND ${tokenOfPerson}`,
+         WHERE device_id = :deviceId AND kind = 'person' AND revoked_at IS NULL AND ${tokenOfColleague}`,
         params,
       );
       const devices = this.db.run(
         `UPDATE devices SET status = 'revoked', revoked_at = :now
-         WHERE id = :deviceId AND revoked_at IS NULL AND ${clientOfPerson}`,
+         WHERE id = :deviceId AND revoked_at IS NULL AND ${clientOfColleague}`,
         params,
       );
       return tokens.changes + devices.changes;
@@ -101,11 +101,11 @@ export class PersonTokens {
   }
 
   revokeAll(personId: string): number {
-    const sql = `UPDATE tokens SET revoked_at = :now WHERE revoked_at IS NULL AND ${tokenOrInviteOfPerson}`;
+    const sql = `UPDATE tokens SET revoked_at = :now WHERE revoked_at IS NULL AND ${tokenOrInviteOfColleague}`;
     return this.db.run(sql, { personId, now: this.clock.now() }).changes;
   }
 
   removeAll(personId: string): number {
-    return this.db.run(`DELETE FROM tokens WHERE ${tokenOrInviteOfPerson}`, { personId }).changes;
+    return this.db.run(`DELETE FROM tokens WHERE ${tokenOrInviteOfColleague}`, { personId }).changes;
   }
 }

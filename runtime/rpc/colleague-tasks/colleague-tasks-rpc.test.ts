@@ -68,7 +68,7 @@ test('a colleague lists their own part, and puts nothing into a chat or quest th
   const listed = async (filter = {}) => (await call('pia', 'tasks.list', filter)).map(({ id }) => id);
   expect(new Set(await listed())).toEqual(new Set([tasks.own, tasks.given, tasks.oles, tasks.bens, tasks.teams]));
   expect(await listed({ assigneeId: 'human' })).toEqual([tasks.own]);
-  await expect(listed({ readableByPerson: 'x' })).rejects.toThrow('"params.readableByPerson"');
+  await expect(listed({ readableByColleague: 'x' })).rejects.toThrow('"params.readableByColleague"');
 
   const create = (more: object) => call('pia', 'tasks.create', { title: 'Mine', ...more });
   await expect(create({ conversationId: chat([ben]) })).rejects.toThrow('Chat not found.');

@@ -4,7 +4,7 @@ import type { JsonObject } from '../../common/json.ts';
 import type { Person } from '../../common/records/person.ts';
 import { isActivePerson } from '../org/people/people-store.ts';
 import type { Services } from '../services.ts';
-import { idFromPerson } from './person-ids.ts';
+import { idFromColleague } from './ids-for-colleague.ts';
 import { spaceInPersonScopes } from './visible-agents.ts';
 
 export function requireStartChats({ scopes }: Person): void {
@@ -15,18 +15,18 @@ export function requireStartChats({ scopes }: Person): void {
 /** An agent that does not exist is refused like one of another space. */
 export function requireAgentInSpaces(
   { agents }: Services,
-  person: Person,
+  colleague: Person,
   agentId: string,
   details?: JsonObject,
 ): void {
   const agent = agents.get(agentId);
-  if (agent && spaceInPersonScopes(person, agent.spaceId)) return;
+  if (agent && spaceInPersonScopes(colleague, agent.spaceId)) return;
   throw new OstrelError('forbidden', 'You may not work with this agent.', { details });
 }
 
 /** Sorts the ids a colleague wants in a chat, in the system's spelling and without the colleague. */
-export function classifyMembers(services: Services, person: Person, givenIds: readonly string[]) {
-  const ids = givenIds.map((id) => idFromPerson(person.id, id)).filter((id) => id !== person.id);
+export function classifyMembers(services: Services, colleague: Person, givenIds: readonly string[]) {
+  const ids = givenIds.map((id) => idFromColleague(colleague.id, id)).filter((id) => id !== colleague.id);
   const people: string[] = [];
   const agentIds: string[] = [];
   for (const id of ids) {
@@ -36,7 +36,7 @@ export function classifyMembers(services: Services, person: Person, givenIds: re
       }
       people.push(id);
     } else if (id !== humanId) {
-      requireAgentInSpaces(services, person, id, { agentId: id });
+      requireAgentInSpaces(services, colleague, id, { agentId: id });
       agentIds.push(id);
     }
   }

@@ -6,7 +6,7 @@ import type { Database } from '../storage/database.ts';
 export type FileNaming = Pick<StoredFile, 'name' | 'createdAt'>;
 
 /** `chatId` is empty for an upload that was made for no chat. */
-export function recordPersonUpload(db: Database, personId: string, chatId: string, file: StoredFile): void {
+export function recordColleagueUpload(db: Database, personId: string, chatId: string, file: StoredFile): void {
   db.run(
     `INSERT INTO person_uploads (file_id, person_id, conversation_id, name, size, created_at) VALUES (?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET name = excluded.name, created_at = excluded.created_at`,
@@ -15,7 +15,7 @@ export function recordPersonUpload(db: Database, personId: string, chatId: strin
 }
 
 /** The colleague's newest upload of the file, into the given chat or into any. */
-export function personUploaded(
+export function colleagueUploaded(
   db: Database,
   personId: string,
   fileId: string,

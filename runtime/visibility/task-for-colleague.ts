@@ -6,17 +6,17 @@ import type { TaskLedger } from '../../common/records/task-ledger.ts';
 import { lastStandingChange } from '../../common/tasks/changes.ts';
 import { chatTitleOf } from '../org/chats/chat-title-of.ts';
 import type { Services } from '../services.ts';
-import { personChatAccess } from './chat-access.ts';
-import { idForPerson } from './person-ids.ts';
-import { personCanSeeTask } from './readable-tasks.ts';
+import { colleagueChatAccess } from './chat-access.ts';
+import { idForColleague } from './ids-for-colleague.ts';
+import { colleagueCanSeeTask } from './readable-tasks.ts';
 
 /** A task, or its view with the steps, in a colleague's naming and without the titles of chats closed to them. */
-export function taskForPerson<Shown extends Task & Partial<TaskView>>(
+export function taskForColleague<Shown extends Task & Partial<TaskView>>(
   services: Services,
   personId: string,
   task: Shown,
 ): Shown {
-  const view = (id: string) => idForPerson(personId, id);
+  const view = (id: string) => idForColleague(personId, id);
   const { assignedBy, waitingOn, origin, steps, conversationTitle } = task;
   return dropUndefined({
     ...task,
@@ -28,19 +28,19 @@ export function taskForPerson<Shown extends Task & Partial<TaskView>>(
     origin: origin && originFor(services, personId, origin),
     conversationTitle: conversationTitle && titleFor(services, personId, task.conversationId),
     steps: steps
-      ?.filter((step) => !step.private || personCanSeeTask(services.db, personId, step))
-      .map((step) => taskForPerson(services, personId, step)),
+      ?.filter((step) => !step.private || colleagueCanSeeTask(services.db, personId, step))
+      .map((step) => taskForColleague(services, personId, step)),
   });
 }
 
 /** A human's task without an assignee is the reader's own. */
 function assigneeFor(personId: string, { assigneeKind, assigneeId }: Task): string | undefined {
   if (assigneeKind !== 'human') return assigneeId;
-  return assigneeId === personId ? undefined : idForPerson(personId, assigneeId ?? humanId);
+  return assigneeId === personId ? undefined : idForColleague(personId, assigneeId ?? humanId);
 }
 
 function ledgerFor(personId: string, ledger: TaskLedger): TaskLedger {
-  const view = (id: string) => idForPerson(personId, id);
+  const view = (id: string) => idForColleague(personId, id);
   return dropUndefined({
     ...ledger,
     behind: undefined,
@@ -61,9 +61,9 @@ function sinceGivenTo(personId: string, changes: TaskLedger['changes']): TaskLed
 
 function originFor(services: Services, personId: string, origin: Origin): Origin {
   const chatId = originChatId(origin);
-  return chatId && !personChatAccess(services.db, personId, chatId) ? chatOrigin(chatId) : origin;
+  return chatId && !colleagueChatAccess(services.db, personId, chatId) ? chatOrigin(chatId) : origin;
 }
 
 function titleFor(services: Services, personId: string, chatId: string | undefined): string {
-  return chatId && personChatAccess(services.db, personId, chatId) ? chatTitleOf(services, chatId, personId) : '';
+  return chatId && colleagueChatAccess(services.db, personId, chatId) ? chatTitleOf(services, chatId, personId) : '';
 }

@@ -1,0 +1,33 @@
+import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.ts';
+import { colleagueTask } from '../../visibility/colleague-tasks.ts';
+import { idFromColleague } from '../../visibility/ids-for-colleague.ts';
+import { readTaskFilter } from '../tasks/tasks.ts';
+import { forColleague } from './colleague-tasks.ts';
+
+const filterKeys = [
+  'conversationId',
+  'status',
+  'assigneeKind',
+  'assigneeId',
+  'spaceId',
+  'search',
+  'includeSteps',
+  'limit',
+  'completedSince',
+  'newest',
+  'olderThan',
+] as const;
+
+export const listColleagueTodos = forColleague<'todos.list'>(undefined, ({ limit }, colleague, { tasks }) =>
+  tasks.todos(limit, colleague.id),
+);
+
+export const listColleagueTasks = forColleague<'tasks.list'>(filterKeys, (params, colleague, { tasks }) => {
+  const filter = readTaskFilter(params, [...openStatuses, ...closedStatuses].join(', '));
+  const assigneeId = filter.assigneeId && idFromColleague(colleague.id, filter.assigneeId);
+  return tasks.list({ ...filter, assigneeId, readableByColleague: colleague.id });
+});
+
+export const getColleagueTask = forColleague<'tasks.get'>(undefined, ({ id }, colleague, services) =>
+  colleagueTask(services, colleague, id),
+);
