@@ -14,7 +14,11 @@ const ofLastTurn: string[] = [agentFiles.lastPrompt, agentFiles.lastRun];
 const textFile = /\.(?:md|json|txt|ya?ml)$/i;
 
 /** One agent as a stored file that can go to another company. No saved secret leaves in it. */
-export async function exportAgentFile(services: Services, agentId: string, withKnowledge = true): Promise<StoredFile> {
+export async function exportAgentFile(
+  services: Pick<Services, 'clock' | 'log' | 'paths' | 'secrets' | 'files' | 'agents' | 'knowledge'>,
+  agentId: string,
+  withKnowledge = true,
+): Promise<StoredFile> {
   const { agents, secrets, clock, files, log } = services;
   const { name, role, mode, skills, modelPolicy, avatar } = agents.require(agentId);
   const mask = (text: string) => maskKeyPatterns(secrets.redact(text));
@@ -49,7 +53,10 @@ function exportName(name: string): string {
 }
 
 /** The texts of the agent's folder by their path in it, in the order of the walk. Hidden files stay here. */
-async function folderTexts({ paths }: Services, agentId: string): Promise<[path: string, text: string][]> {
+async function folderTexts(
+  { paths }: Pick<Services, 'paths'>,
+  agentId: string,
+): Promise<[path: string, text: string][]> {
   const top = agentFolderPath(paths.data, agentId);
   const texts: [string, string][] = [];
   const takeFile = async (path: string) => {
@@ -82,7 +89,10 @@ function withoutPlace(manifest: string): string {
 }
 
 /** The oldest first. */
-async function validNotes({ knowledge, clock }: Services, agentId: string): Promise<KnowledgeItem[]> {
+async function validNotes(
+  { knowledge, clock }: Pick<Services, 'clock' | 'knowledge'>,
+  agentId: string,
+): Promise<KnowledgeItem[]> {
   const notes = await knowledge.list({ scope: 'agent', scopeId: agentId, limit: limits.notes });
   return notes.filter(({ validTo }) => validTo === undefined || validTo > clock.now()).reverse();
 }

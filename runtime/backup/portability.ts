@@ -14,7 +14,12 @@ import { writeBackup } from './write-backup.ts';
 export class Portability {
   #backingUp?: Promise<unknown>;
 
-  constructor(private readonly services: Services) {}
+  constructor(
+    private readonly services: Pick<
+      Services,
+      'clock' | 'log' | 'paths' | 'pcs' | 'secrets' | 'files' | 'agents' | 'knowledge'
+    >,
+  ) {}
 
   exportAgent(agentId: string, { includeKnowledge = true } = {}): Promise<StoredFile> {
     return exportAgentFile(this.services, agentId, includeKnowledge);

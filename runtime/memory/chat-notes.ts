@@ -1,7 +1,7 @@
 import type { ChatNotes } from '../../common/records/chat-notes.ts';
 import type { Services } from '../services.ts';
 
-export function readChatNotes({ db }: Services, conversationId: string): ChatNotes {
+export function readChatNotes({ db }: Pick<Services, 'db'>, conversationId: string): ChatNotes {
   const sql = `SELECT conversation_id AS conversationId, text, version, updated_at AS updatedAt, updated_by AS updatedBy
     FROM chat_notes WHERE conversation_id = ?`;
   return db.get<ChatNotes>(sql, [conversationId]) ?? { conversationId, text: '', version: 0 };

@@ -58,7 +58,11 @@ export function answerModelHint({ chats, runs }: Services, asking: Message): Mod
 }
 
 /** What the person picked with a line or an answer, for an agent that it addresses. */
-export function messageModelHint({ chats }: Services, line: Message, agentId: string): PickedModel | undefined {
+export function messageModelHint(
+  { chats }: Pick<Services, 'chats'>,
+  line: Message,
+  agentId: string,
+): PickedModel | undefined {
   const hint = line.authorKind === 'human' ? line.meta.modelHint : undefined;
   if (!hint) return undefined;
   const asking = line.kind === 'answer' && line.replyTo ? chats.message(line.replyTo)?.authorId : undefined;

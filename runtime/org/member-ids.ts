@@ -3,11 +3,11 @@ import type { Services } from '../services.ts';
 import { isActivePerson } from './people/people-store.ts';
 
 /** The owner, or a colleague who still has access. */
-export function isHumanMemberId({ db }: Services, id: string): boolean {
+export function isHumanMemberId({ db }: Pick<Services, 'db'>, id: string): boolean {
   return id === humanId || (isPersonId(id) && isActivePerson(db, id));
 }
 
-export function isLiveAgentId({ agents }: Services, id: string | undefined): id is string {
+export function isLiveAgentId({ agents }: Pick<Services, 'agents'>, id: string | undefined): id is string {
   const agent = id ? agents.get(id) : undefined;
   return agent !== undefined && agent.archivedAt === undefined;
 }

@@ -5,14 +5,20 @@ import type { Services } from '../services.ts';
 import { isMailbox } from '../visibility/colleague-ids.ts';
 
 /** A member's own name; nothing when it has none or is unknown, so that each text picks its own words. */
-export function knownMemberName(services: Services, memberId: string): string | undefined {
+export function knownMemberName(
+  services: Pick<Services, 'settings' | 'agents' | 'people'>,
+  memberId: string,
+): string | undefined {
   if (memberId === humanId) return services.settings.get().profile.name.trim() || undefined;
   if (isExternalId(memberId)) return externalName(memberId);
   return isOtherHuman(memberId) ? services.people.nameOf(memberId) : services.agents.get(memberId)?.name;
 }
 
 /** How texts for agents name a member. */
-export function memberDisplayName(services: Services, memberId: string): string {
+export function memberDisplayName(
+  services: Pick<Services, 'settings' | 'agents' | 'people'>,
+  memberId: string,
+): string {
   if (memberId === systemId) return 'Tamsel';
   if (isExternalId(memberId)) return memberId;
   if (isMailbox(memberId)) return 'the sender of a mail';

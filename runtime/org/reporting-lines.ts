@@ -8,7 +8,11 @@ import { isLiveAgentId } from './member-ids.ts';
 import { isActivePerson, personManagerId } from './people/people-store.ts';
 
 /** Whether `memberId` is `targetId` or stands anywhere below it. */
-export function lineReaches({ db, agents }: Services, memberId: string, targetId: string): boolean {
+export function lineReaches(
+  { db, agents }: Pick<Services, 'db' | 'agents'>,
+  memberId: string,
+  targetId: string,
+): boolean {
   return chainReaches(
     (id) => (isHumanId(id) ? personManagerId(db, id) : agents.get(id)?.managerId),
     memberId,

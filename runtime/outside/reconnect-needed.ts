@@ -2,7 +2,7 @@
 export class ReconnectNeeded extends Error {
   override readonly name: string = 'ReconnectNeeded';
 
-  constructor(message = 'Sign in to the app again.', options?: ErrorOptions) {
-    super(message, options);
+  constructor(message = 'Sign in to the app again.') {
+    super(message);
   }
 }

@@ -24,9 +24,30 @@ import { checkNoRequestTodo } from './requests/request-todo.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
 import { homeProjectText, writingNeeds } from './writing-needs.ts';
 
+type Needs = Pick<
+  Services,
+  | 'paths'
+  | 'db'
+  | 'kv'
+  | 'settings'
+  | 'numbers'
+  | 'pcs'
+  | 'security'
+  | 'secrets'
+  | 'agents'
+  | 'runs'
+  | 'chats'
+  | 'tasks'
+  | 'agentCore'
+  | 'apps'
+  | 'turns'
+  | 'workStop'
+  | 'people'
+>;
+
 export interface CheckedCall {
   scope: CallerScope;
-  services: Services;
+  services: Needs;
   signal: AbortSignal;
 }
 
@@ -71,13 +92,22 @@ export async function agentCallCheck(
 }
 
 /** `ot` shows and changes what the person can. */
-function checkForNoColleague(services: Services, runId: string | undefined, method: string): void {
+function checkForNoColleague(
+  services: Pick<Services, 'db' | 'kv' | 'numbers' | 'agents' | 'runs' | 'chats' | 'tasks' | 'people'>,
+  runId: string | undefined,
+  method: string,
+): void {
   const view = colleagueView(services, runId);
   if (view) forbid(`${view.why}. ot ${method} reaches further: my tools do this here.`);
 }
 
 /** What the call needs besides its method's own need. */
-function moreNeeds(services: Services, method: string, params: JsonObject, apps: Connector[]): Need[] {
+function moreNeeds(
+  services: Pick<Services, 'paths' | 'settings' | 'pcs' | 'agentCore' | 'apps'>,
+  method: string,
+  params: JsonObject,
+  apps: Connector[],
+): Need[] {
   switch (method) {
     case 'settings.update':
       return 'providers' in params ? [{ capability: 'accounts', about: accountsSummary(params) }] : [];
@@ -94,7 +124,11 @@ function moreNeeds(services: Services, method: string, params: JsonObject, apps:
 }
 
 /** The apps that the call would set up or change. */
-function changedApps(services: Services, method: string, params: JsonObject): Connector[] {
+function changedApps(
+  services: Pick<Services, 'paths' | 'pcs' | 'apps'>,
+  method: string,
+  params: JsonObject,
+): Connector[] {
   const { apps, paths } = services;
   switch (method) {
     case 'files.writePath':
@@ -111,7 +145,7 @@ function changedApps(services: Services, method: string, params: JsonObject): Co
 }
 
 /** What a text sets up on another PC is asked about there. */
-function writesHere({ pcs }: Services, { device }: JsonObject): boolean {
+function writesHere({ pcs }: Pick<Services, 'pcs'>, { device }: JsonObject): boolean {
   return pcs.isThisPc(asText(device) || undefined);
 }
 

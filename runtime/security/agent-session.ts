@@ -6,7 +6,13 @@ import type { Services } from '../services.ts';
 import { agentName } from './gate/gate-names.ts';
 
 /** The agent that may change a Trust AI agreement under its own name; "forbidden" for every other caller. */
-export function agentSessionOf({ scope, services }: { scope: CallerScope; services: Services }): ChangeAuthor {
+export function agentSessionOf({
+  scope,
+  services,
+}: {
+  scope: CallerScope;
+  services: Pick<Services, 'security' | 'agents'>;
+}): ChangeAuthor {
   const id = scope.kind === 'owner' && !scope.person && !scope.main ? scope.agentId : undefined;
   if (!id || services.security.current().mode !== 'trust') {
     throw new OstrelError('forbidden', 'A named local agent session changes agreements only in Trust AI mode.');

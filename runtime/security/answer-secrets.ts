@@ -21,7 +21,7 @@ const handlePattern = /^secret:\/\/[\w-]{1,64}$/;
  * vault, and the step gets the handles. When the step fails, the vault is as it was before.
  */
 export async function withAnswerSecrets<Result>(
-  services: Services,
+  services: Pick<Services, 'log' | 'db' | 'secrets' | 'agents' | 'chats' | 'tasks'>,
   target: Target,
   answer: unknown,
   { secure, scope }: { secure: boolean; scope: CallerScope },
@@ -69,14 +69,14 @@ export async function withAnswerSecrets<Result>(
   });
 }
 
-function todoOf(services: Services, target: Target) {
+function todoOf(services: Pick<Services, 'db' | 'chats' | 'tasks'>, target: Target) {
   return 'taskId' in target
     ? services.tasks.get(target.taskId)
     : blockTodo(services, target.messageId, target.blockIndex);
 }
 
 /** The block that is answered, and the widget of its to-do, which a later block may have taken over. */
-function formsOfAnswer(services: Services, target: Target): SecretForm[] {
+function formsOfAnswer(services: Pick<Services, 'db' | 'agents' | 'chats' | 'tasks'>, target: Target): SecretForm[] {
   const formOf = (widget: JsonObject | undefined, authorId: string | undefined, title = '') => ({
     title: trimmed(widget?.title) || title,
     why: firstChars(trimmed(widget?.why), 500) || undefined,

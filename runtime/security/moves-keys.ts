@@ -16,7 +16,11 @@ export function providerAddresses(patch: JsonObject): string[] {
 }
 
 /** Whether a write of the file may change `providers`. Without `text`, what the file will hold is not known. */
-export function rewritesProviders({ paths, settings }: Services, path: string, text?: string): boolean {
+export function rewritesProviders(
+  { paths, settings }: Pick<Services, 'paths' | 'settings'>,
+  path: string,
+  text?: string,
+): boolean {
   const file = resolveRealPath(join(paths.data, dataEntries.settings));
   if (!realPathWithin(file, resolveRealPath(path, paths.workspace))) return false;
   const written = text === undefined ? undefined : tryParseJson(stripJsonComments(text));

@@ -22,7 +22,7 @@ export function isChatClosed({ chats, db }: Chats, agentId: string | undefined, 
 
 /** Refuses a call that names such a chat, one of its lines or a turn in it, whatever the method does with them. */
 export function checkOthersChats(
-  services: Services,
+  services: Pick<Services, 'db' | 'runs' | 'chats'>,
   agentId: string | undefined,
   method: string,
   params: JsonObject,

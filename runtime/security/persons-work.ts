@@ -24,18 +24,27 @@ const readers = ['tasks.get', 'tasks.list', 'todos.list'];
 const answering = ['tasks.answerCard', 'todos.decline', 'blocks.answer'];
 const ending = [...answering, 'tasks.finish', 'tasks.delete', 'todos.remove', 'todos.stopRepeating'];
 
-export function workCallOf(services: Services, method: string, params: JsonObject): WorkCall {
+export function workCallOf(
+  services: Pick<Services, 'db' | 'chats' | 'tasks'>,
+  method: string,
+  params: JsonObject,
+): WorkCall {
   const changesWork = method === 'blocks.answer' || (/^(tasks|todos)\./.test(method) && !readers.includes(method));
   return { method, params, tasks: changesWork ? namedTasks(services, params) : [] };
 }
 
 /** What the call needs, by its method and by the work that it would change. */
-export function needOfWork(services: Services, call: WorkCall, declared: AgentNeed, agentId?: string): NeedOfCall {
+export function needOfWork(
+  services: Pick<Services, 'paths'>,
+  call: WorkCall,
+  declared: AgentNeed,
+  agentId?: string,
+): NeedOfCall {
   return answerNeed(services, call) ?? needOfCall(declared, call.params, agentId);
 }
 
 /** The rule of a call that answers what was asked of a person; nothing for any other call. */
-function answerNeed(services: Services, call: WorkCall): 'person' | 'person-secure' | undefined {
+function answerNeed(services: Pick<Services, 'paths'>, call: WorkCall): 'person' | 'person-secure' | undefined {
   const { method, tasks } = call;
   if (restoresOldData(services, call)) return 'person';
   const answers = answering.includes(method) || (method === 'tasks.finish' && tasks.some(isAskedOfPerson));
@@ -43,7 +52,7 @@ function answerNeed(services: Services, call: WorkCall): 'person' | 'person-secu
 }
 
 /** As with its tools, an agent helps around "Only me" work, but neither ends it nor takes it from the person. */
-export function checkPrivateWork(services: Services, { method, params, tasks }: WorkCall): void {
+export function checkPrivateWork(services: Pick<Services, 'tasks'>, { method, params, tasks }: WorkCall): void {
   const patch = asObject(params.patch);
   const takesAway =
     method === 'tasks.undo' ||
@@ -55,7 +64,10 @@ export function checkPrivateWork(services: Services, { method, params, tasks }: 
   }
 }
 
-function namedTasks(services: Services, { id, ids, messageId, blockIndex }: JsonObject): Task[] {
+function namedTasks(
+  services: Pick<Services, 'db' | 'chats' | 'tasks'>,
+  { id, ids, messageId, blockIndex }: JsonObject,
+): Task[] {
   const named = [id, ids].flat().map((one) => (typeof one === 'string' ? services.tasks.repo.get(one) : undefined));
   const inLine = typeof messageId === 'string' && typeof blockIndex === 'number';
   return [...named, inLine ? blockTodo(services, messageId, blockIndex) : undefined].flatMap((task) => task ?? []);
@@ -66,7 +78,7 @@ function isAskedOfPerson(task: Task): boolean {
 }
 
 /** That answer restarts the app on other data, whose security settings are its own. */
-function restoresOldData({ paths }: Services, { params, tasks }: WorkCall): boolean {
+function restoresOldData({ paths }: Pick<Services, 'paths'>, { params, tasks }: WorkCall): boolean {
   const answer = params.answer ?? { choice: params.choice };
   const result = { summary: '', evidence: [], verification: 'reported_by_human' as const, answer };
   if (singleChoiceOf({ status: 'done', result }) !== 'restore') return false;

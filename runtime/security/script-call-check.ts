@@ -38,7 +38,7 @@ export function checkScriptCall(
   else if (isAmongColleagues(services, params)) forbid(`${person} is not in this chat, so no script posts there.`);
 }
 
-function isHeld({ security }: Services, need: NeedOfCall): boolean {
+function isHeld({ security }: Pick<Services, 'security'>, need: NeedOfCall): boolean {
   if (need === 'open') return false;
   if (need === 'person' || need === 'person-secure') return true;
   const step = typeof need === 'string' ? { capability: need } : need;
@@ -52,13 +52,13 @@ function closedText(method: string, need: NeedOfCall, person: string): string {
 }
 
 /** The person's reply to the line of an ask is its answer. */
-function answersAsk({ tasks }: Services, { replyTo }: JsonObject): boolean {
+function answersAsk({ tasks }: Pick<Services, 'tasks'>, { replyTo }: JsonObject): boolean {
   const asked = typeof replyTo === 'string' ? tasks.repo.personTodosOfLine(replyTo) : [];
   return asked.some(({ status }) => !isClosedStatus(status));
 }
 
 /** A line in the person's name would make them a member. */
-function isAmongColleagues({ chats }: Services, { conversationId }: JsonObject): boolean {
+function isAmongColleagues({ chats }: Pick<Services, 'chats'>, { conversationId }: JsonObject): boolean {
   return typeof conversationId === 'string' && chats.get(conversationId)?.settings.peopleChat === true;
 }
 

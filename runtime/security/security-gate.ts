@@ -44,6 +44,7 @@ import {
   refuseOwnQuestion,
   releaseOpened,
 } from './requests/answer-request.ts';
+import type { AskPersonNeeds } from './requests/ask-person.ts';
 import { askPerson, takeBackRequest } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
@@ -53,6 +54,8 @@ import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
 import { refuseOldKey } from './start-address.ts';
+
+type Needs = AskPersonNeeds & Pick<Services, 'bus' | 'secrets' | 'files' | 'knowledge' | 'ledger' | 'tools' | 'splits'>;
 
 const appOpenMs = 120_000;
 
@@ -65,7 +68,7 @@ export class SecurityGate {
   readonly #heldThere = new Map<string, HeldThere>();
 
   constructor(
-    private readonly services: Services,
+    private readonly services: Needs,
     private readonly waitMs = 120_000,
   ) {
     this.#pending = new PendingRequests(services.kv, services.clock);
@@ -404,7 +407,7 @@ export class SecurityGate {
   }
 }
 
-export function createSecurityGate(services: Services): SecurityGate {
+export function createSecurityGate(services: Needs): SecurityGate {
   const gate = new SecurityGate(services);
   gate.follow();
   return gate;

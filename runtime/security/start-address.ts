@@ -16,7 +16,7 @@ export function checkLastingCall(
   method: string,
   rule: CallRule,
   params: JsonObject,
-  { scope, services }: { scope: CallerScope; services: Services },
+  { scope, services }: { scope: CallerScope; services: Pick<Services, 'paths' | 'host' | 'db' | 'chats' | 'tasks'> },
 ): void {
   if (hasOldKey(scope) && doesLast(method, rule, params, services)) refuseOldKey(services, scope);
 }
@@ -32,7 +32,12 @@ export function hasOldKey(scope: CallerScope | undefined): boolean {
   return scope?.kind === 'owner' && scope.deviceId !== undefined && !scope.sinceStart;
 }
 
-function doesLast(method: string, { agent, lasts }: CallRule, params: JsonObject, services: Services): boolean {
+function doesLast(
+  method: string,
+  { agent, lasts }: CallRule,
+  params: JsonObject,
+  services: Pick<Services, 'paths' | 'db' | 'chats' | 'tasks'>,
+): boolean {
   if (typeof lasts === 'function') return lasts(params);
   return lasts ?? isPersonsAlone(needOfWork(services, workCallOf(services, method, params), agent));
 }

@@ -14,7 +14,12 @@ import { rewritesProviders } from './moves-keys.ts';
  * What an agent needs, beyond the right to write, to put a text into a file that the app obeys: it may send keys
  * elsewhere, start programs or open a folder.
  */
-export function writingNeeds(services: Services, path: string, text: string, append = false): Need[] {
+export function writingNeeds(
+  services: Pick<Services, 'paths' | 'settings' | 'apps'>,
+  path: string,
+  text: string,
+  append = false,
+): Need[] {
   const { paths } = services;
   const needs: Need[] = rewritesProviders(services, path, append ? undefined : text)
     ? [{ capability: 'accounts' }]

@@ -11,6 +11,11 @@ import { holdersOf } from './files/pieces/own-holders.ts';
 import { pullFile, tooLongIn } from './files/pieces/pull-file.ts';
 import { holdersAcross, pcsAcross, storeUnknown } from './members/line-files.ts';
 
+export type FetchStoredFileNeeds = Pick<
+  Services,
+  'clock' | 'log' | 'paths' | 'db' | 'pcs' | 'files' | 'media' | 'chats' | 'devices'
+>;
+
 /** By their path: who asks for a file that is on its way waits for the same one. */
 const running = new Map<string, { by?: OpenedBy; done: Promise<boolean> }>();
 
@@ -18,7 +23,7 @@ const running = new Map<string, { by?: OpenedBy; done: Promise<boolean> }>();
  * Asks the person's other PCs for the bytes of a stored file, and for a file of a line those across the company's border too.
  * Says whether they are here now, and fails with what the person is told when the file waits there until somebody opens it.
  */
-export function fetchStoredFile(services: Services, id: string, by?: OpenedBy): Promise<boolean> {
+export function fetchStoredFile(services: FetchStoredFileNeeds, id: string, by?: OpenedBy): Promise<boolean> {
   if (!isFileId(id)) return Promise.resolve(false);
   const path = services.files.path(id);
   const before = running.get(path);
@@ -38,11 +43,16 @@ export async function fetchUnknownFile(services: Services, id: string, by?: Open
   if ((by || !services.files.get(id)) && isNeeded(services, id)) await fetchStoredFile(services, id, by);
 }
 
-function isNeeded(services: Services, id: string): boolean {
+function isNeeded(services: Pick<Services, 'db' | 'pcs' | 'chats' | 'devices'>, id: string): boolean {
   return pcsAcross(services, id).length > 0 || linesShowing(services.db, id, 1).length > 0;
 }
 
-async function pullStoredFile(services: Services, id: string, path: string, by?: OpenedBy): Promise<boolean> {
+async function pullStoredFile(
+  services: FetchStoredFileNeeds,
+  id: string,
+  path: string,
+  by?: OpenedBy,
+): Promise<boolean> {
   if (await regularFile(path)) return true;
   const isWanted = isNeeded(services, id);
   const holders = [

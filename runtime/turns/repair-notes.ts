@@ -4,13 +4,18 @@ const namespace = 'repair_notes';
 const maxNotes = 8;
 const maxKept = 6;
 
-export function repairNotesOf(services: Services, agentId: string, thread: string): string[] {
+export function repairNotesOf(services: Pick<Services, 'kv'>, agentId: string, thread: string): string[] {
   const stored = services.kv.get(namespace, keyOf(agentId, thread));
   return Array.isArray(stored) && stored.every((note) => typeof note === 'string') ? stored : [];
 }
 
 /** What went wrong with an agent's output, kept for its next turn. Beyond the limit, the first notes stay. */
-export function addRepairNotes(services: Services, agentId: string, thread: string, notes: readonly string[]): void {
+export function addRepairNotes(
+  services: Pick<Services, 'clock' | 'kv'>,
+  agentId: string,
+  thread: string,
+  notes: readonly string[],
+): void {
   if (notes.length > 0)
     save(
       services,
@@ -37,7 +42,7 @@ export function forgetRepairNotes(services: Services, agentId: string, thread: s
     );
 }
 
-function save(services: Services, agentId: string, thread: string, notes: string[]): void {
+function save(services: Pick<Services, 'clock' | 'kv'>, agentId: string, thread: string, notes: string[]): void {
   if (notes.length > 0) services.kv.set(namespace, keyOf(agentId, thread), notes, services.clock.now());
   else services.kv.delete(namespace, keyOf(agentId, thread));
 }

@@ -16,7 +16,7 @@ export function memberForColleague(personId: string, member: Member): Member {
 
 /** A summary is made for the owner: its pin, draft, counts and last line are replaced by the colleague's. */
 export function chatSummaryForColleague(
-  services: Services,
+  services: Pick<Services, 'db' | 'settings' | 'agents' | 'people'>,
   personId: string,
   chat: ChatSummary,
   access: ChatAccess,

@@ -3,7 +3,7 @@ import { colleagueMaySeeFile, fileForColleague } from './colleague-files.ts';
 
 /** Nothing for a file that is missing or hidden from the colleague; `name` is what they know it by. */
 export function colleagueFileView(
-  { db, files }: Services,
+  { db, files }: Pick<Services, 'db' | 'files'>,
   personId: string,
   sha256: string,
 ): { name?: string } | undefined {

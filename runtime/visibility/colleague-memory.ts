@@ -16,12 +16,17 @@ import { type ColleagueView, colleaguesBehind } from './colleague-turn.ts';
 import { noteHearer } from './note-hearers.ts';
 import { spaceInPersonScopes } from './visible-agents.ts';
 
+type Needs = Pick<Services, 'db' | 'agents' | 'runs' | 'chats' | 'knowledge' | 'people'>;
+
 // What a turn that follows colleagues' words may do in the memory. A path is relative to the memory folder.
 
 type Note = Pick<KnowledgeItem, 'id' | 'source' | 'createdBy'>;
 
 /** Tells the notes that the turn may read: each way in which a note's words reach an agent asks here. */
-export function noteOpener(services: Services, view: ColleagueView): (note: Note) => boolean {
+export function noteOpener(
+  services: Pick<Services, 'db' | 'agents' | 'runs' | 'chats' | 'people'>,
+  view: ColleagueView,
+): (note: Note) => boolean {
   const mayHear = noteHearer(services, view);
   return (note) => {
     const path = notePath(note.id);
@@ -34,13 +39,17 @@ export function noteOpener(services: Services, view: ColleagueView): (note: Note
  * The same for a note by its path, with its ending or without, as the tools open it. Whether there is one at all is not for them
  * either, when it is closed.
  */
-export function seesNote(services: Services, view: ColleagueView, path: string): boolean {
+export function seesNote(services: Needs, view: ColleagueView, path: string): boolean {
   const note = attempt(() => services.knowledge.get(noteId(services.knowledge.memory.fileRel(path))));
   return note !== undefined && noteOpener(services, view)(note);
 }
 
 /** What other agents keep, and what was noted for chats and spaces that are none of theirs, stays closed to them. */
-export function seesPlace(services: Services, view: ColleagueView, path: string): boolean {
+export function seesPlace(
+  services: Pick<Services, 'db' | 'agents' | 'people'>,
+  view: ColleagueView,
+  path: string,
+): boolean {
   const { db, people } = services;
   const { agentId } = view.run;
   const [top, id] = placeOf(path);
@@ -63,7 +72,10 @@ export function seesPlace(services: Services, view: ColleagueView, path: string)
  * What an agent of a private space keeps is the owner's, also when colleagues may give it work. A mailbox and a script
  * are the owner's own.
  */
-export function keepsForOwner(services: Services, { people, run: { agentId } }: ColleagueView): boolean {
+export function keepsForOwner(
+  services: Pick<Services, 'db' | 'agents'>,
+  { people, run: { agentId } }: ColleagueView,
+): boolean {
   const isOthers = (id: string) => !isMailbox(id) && id !== scriptId && !lineReaches(services, agentId, id);
   return isPrivateSpace(services, services.agents.get(agentId)?.spaceId) && people.some(isOthers);
 }
@@ -72,7 +84,7 @@ export function keepsForOwner(services: Services, { people, run: { agentId } }: 
  * What others say may be noted, in notes of their own: the company goes by what stands in those that are there. A pinned
  * note is in agents' prompts, whoever they work for, and a reference is its person's own word.
  */
-export function writesMemory(services: Services, view: ColleagueView, given: string): boolean {
+export function writesMemory(services: Needs, view: ColleagueView, given: string): boolean {
   const { knowledge } = services;
   const path = knowledge.memory.fileRel(given);
   const [top, id] = placeOf(path);
@@ -91,7 +103,7 @@ export function sourceOfOthers({ names, people, run }: ColleagueView, lines: rea
 }
 
 /** The others whose turn wrote it. */
-export function whoseNote(services: Services, source = ''): string[] {
+export function whoseNote(services: Pick<Services, 'runs'>, source = ''): string[] {
   const [, runId] = /(?:^| )run:(\S+)$/.exec(plainSource(source)) ?? [];
   return runId ? asCrowd(colleaguesBehind(services, runId)) : [];
 }

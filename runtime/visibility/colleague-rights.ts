@@ -14,7 +14,7 @@ export function requireStartChats({ scopes }: Person): void {
 
 /** An agent that does not exist is refused like one of another space. */
 export function requireAgentInSpaces(
-  { agents }: Services,
+  { agents }: Pick<Services, 'agents'>,
   colleague: Person,
   agentId: string,
   details?: JsonObject,
@@ -25,7 +25,11 @@ export function requireAgentInSpaces(
 }
 
 /** Sorts the ids a colleague wants in a chat, in the system's spelling and without the colleague. */
-export function classifyMembers(services: Services, colleague: Person, givenIds: readonly string[]) {
+export function classifyMembers(
+  services: Pick<Services, 'db' | 'agents'>,
+  colleague: Person,
+  givenIds: readonly string[],
+) {
   const ids = givenIds.map((id) => idFromColleague(colleague.id, id)).filter((id) => id !== colleague.id);
   const people: string[] = [];
   const agentIds: string[] = [];

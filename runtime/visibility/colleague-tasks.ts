@@ -19,7 +19,11 @@ export interface Ending {
 }
 
 /** A hidden task is refused exactly like a missing one. */
-export function colleagueTask({ db, tasks }: Services, colleague: Person, taskId: string): TaskView {
+export function colleagueTask(
+  { db, tasks }: Pick<Services, 'db' | 'tasks'>,
+  colleague: Person,
+  taskId: string,
+): TaskView {
   return colleagueCanSeeTask(db, colleague.id, { id: taskId })
     ? tasks.requireView(taskId)
     : throwNotFound('Task', { taskId });
@@ -34,7 +38,7 @@ function mayChange(task: Task, colleague: Person): boolean {
 }
 
 export function updateAsColleague(
-  services: Services,
+  services: Pick<Services, 'db' | 'tasks'>,
   colleague: Person,
   id: string,
   patch: TaskPatch,
@@ -46,7 +50,12 @@ export function updateAsColleague(
   return services.tasks.update(task.id, patch, colleague.id, rev);
 }
 
-export function finishAsColleague(services: Services, colleague: Person, id: string, ending: Ending): TaskView {
+export function finishAsColleague(
+  services: Pick<Services, 'db' | 'tasks'>,
+  colleague: Person,
+  id: string,
+  ending: Ending,
+): TaskView {
   const { tasks } = services;
   const { status, summary, answer, plainDone, sent } = ending;
   const task = colleagueTask(services, colleague, id);

@@ -18,6 +18,11 @@ import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-a
 import { colleagueCanSeeTask } from './readable-tasks.ts';
 import { isNearbyTurn } from './words-nearby.ts';
 
+export type ColleagueTurnNeeds = Pick<
+  Services,
+  'db' | 'kv' | 'numbers' | 'agents' | 'runs' | 'chats' | 'tasks' | 'people'
+>;
+
 export function colleaguesBehind({ runs }: Pick<Services, 'runs'>, ...runIds: string[]): string[] {
   if (runIds.length === 0) return [];
   return runs.notes(runIds, forColleagues).flatMap(({ data }) => [data.people].flat().map(asText));
@@ -55,14 +60,20 @@ export function threadOfTurn(
 }
 
 /** Nothing for a turn that follows nobody but the owner and the company's agents. */
-export function colleagueView(services: Services, runId: string | undefined): ColleagueView | undefined {
+export function colleagueView(services: ColleagueTurnNeeds, runId: string | undefined): ColleagueView | undefined {
   const people = runId ? colleaguesBehind(services, runId) : [];
   const run = runId && people.length > 0 ? services.runs.get(runId) : undefined;
   return run && new ColleagueView(services, people, run);
 }
 
 /** The `refusedNow` of tools that change agents, take secrets out or let others speak as the owner. */
-export function refusedToColleagues({ services, runId }: { services: Services; runId: string }): string | undefined {
+export function refusedToColleagues({
+  services,
+  runId,
+}: {
+  services: ColleagueTurnNeeds;
+  runId: string;
+}): string | undefined {
   const view = colleagueView(services, runId);
   return view && `${view.why}. This is the owner's alone to order: I tell them so.`;
 }
@@ -70,7 +81,7 @@ export function refusedToColleagues({ services, runId }: { services: Services; r
 /** What all the colleagues behind a turn see. */
 export class ColleagueView {
   constructor(
-    private readonly services: Services,
+    private readonly services: ColleagueTurnNeeds,
     readonly people: readonly string[],
     readonly run: Run,
   ) {}
@@ -161,12 +172,12 @@ export class ColleagueView {
   }
 }
 
-export function namesOfColleagues(services: Services, people: readonly string[]): string {
+export function namesOfColleagues(services: Pick<Services, 'people'>, people: readonly string[]): string {
   return [...new Set(people.map((id) => nameOfColleague(services, id)))].join(' and ');
 }
 
 /** For what is allowed to them for good. Nothing where that is allowed to nobody else. */
-export function crowdNames(services: Services, people: readonly string[]): string | undefined {
+export function crowdNames(services: Pick<Services, 'people'>, people: readonly string[]): string | undefined {
   if (!people.some((id) => isMailbox(id) || id === scriptId)) return undefined;
   const nameOf = (id: string) => {
     if (isMailbox(id)) return 'whoever writes to this mailbox';
@@ -175,7 +186,7 @@ export function crowdNames(services: Services, people: readonly string[]): strin
   return [...new Set(people.map(nameOf))].join(' and ');
 }
 
-function nameOfColleague({ people }: Services, id: string): string {
+function nameOfColleague({ people }: Pick<Services, 'people'>, id: string): string {
   if (isMailbox(id)) return 'the sender of a mail';
   if (id === scriptId) return 'a script';
   return isExternalId(id) ? externalLabel(id) : (people.nameOf(id) ?? 'a former colleague');

@@ -2,7 +2,11 @@ import type { Agent } from '../../common/records/agent.ts';
 import type { Services } from '../services.ts';
 
 /** Why a new or changed agent cannot be placed as it is. Only the devices that are new to it are looked at. */
-export function commOnlyRefusal({ pcs }: Services, before: Agent | undefined, after: Agent): string | undefined {
+export function commOnlyRefusal(
+  { pcs }: Pick<Services, 'pcs'>,
+  before: Agent | undefined,
+  after: Agent,
+): string | undefined {
   const here = pcs.self()?.id;
   if (!here) return undefined;
 

@@ -11,7 +11,11 @@ const memberChangeVerbs = new Map([
   ['member_removed', 'Removed'],
 ]);
 
-export function messageForColleague(services: Services, personId: string, line: Message): Message {
+export function messageForColleague(
+  services: Pick<Services, 'settings' | 'agents' | 'people'>,
+  personId: string,
+  line: Message,
+): Message {
   const { secrets: _, behind: __, readThere: ___, pc: ____, call, ...rest } = line.meta;
   const meta = { ...rest, ...(call && { call: callForColleague(call) }) };
   const view = (id: string) => idForColleague(personId, id);
@@ -39,7 +43,11 @@ function callForColleague(call: LineCall & Partial<CallRecord>): LineCall {
 }
 
 /** The stored text is written for the owner, whom it calls "You". */
-function memberChangeText(services: Services, personId: string, { type, details }: StatusLine): string | undefined {
+function memberChangeText(
+  services: Pick<Services, 'settings' | 'agents' | 'people'>,
+  personId: string,
+  { type, details }: StatusLine,
+): string | undefined {
   const verb = memberChangeVerbs.get(type);
   const memberId = details?.memberId;
   if (!verb || typeof memberId !== 'string') return undefined;

@@ -6,7 +6,10 @@ import { othersIn } from '../turns/input/speakers.ts';
 import { type ColleagueView, colleaguesBehind } from './colleague-turn.ts';
 
 /** Tells by its marks whether all for whom the turn is may hear of a note. */
-export function noteHearer(services: Services, view: ColleagueView): (marks: readonly string[]) => boolean {
+export function noteHearer(
+  services: Pick<Services, 'db' | 'runs' | 'chats'>,
+  view: ColleagueView,
+): (marks: readonly string[]) => boolean {
   // A search asks about thousands of notes, from a few chats.
   const known = new Map<string, boolean>();
   const isOpen = (mark: string) => {
@@ -17,7 +20,7 @@ export function noteHearer(services: Services, view: ColleagueView): (marks: rea
   return (marks) => openMarks(marks).every(isOpen);
 }
 
-function opens(services: Services, view: ColleagueView, mark: string): boolean {
+function opens(services: Pick<Services, 'db' | 'runs' | 'chats'>, view: ColleagueView, mark: string): boolean {
   const { kind, id, people } = readMark(mark);
   const are = (known: readonly string[]) => view.standing.every((reader) => known.includes(reader));
   if (kind === 'for') return are(people);
@@ -35,18 +38,18 @@ function opens(services: Services, view: ColleagueView, mark: string): boolean {
  * Whether the owner has to say who may hear of the note: nobody knows who wrote it, an older version let colleagues' turns
  * read it, or something of theirs came into one that they had shared.
  */
-export function waitsForOwner(services: Services, marks: readonly string[]): boolean {
+export function waitsForOwner(services: Pick<Services, 'db' | 'runs' | 'chats'>, marks: readonly string[]): boolean {
   const isAdded = isAddedTo(marks);
   return openMarks(marks).some((mark) => asksOwner(services, mark) || (isAdded && isOwnersAffair(services, mark)));
 }
 
 /** A mark that the owner's answer takes away. */
-export function asksOwner(services: Services, mark: string): boolean {
+export function asksOwner(services: Pick<Services, 'db' | 'runs' | 'chats'>, mark: string): boolean {
   const old = oldOrigin(services, mark);
   return mark === handMark || (old !== undefined && old.people.length === 0 && isOwnersAlone(services, old.chatId));
 }
 
-function isOwnersAffair(services: Services, mark: string): boolean {
+function isOwnersAffair(services: Pick<Services, 'db' | 'chats'>, mark: string): boolean {
   const line = services.chats.message(readMark(mark).id);
   return mark === ownersMark || (line !== undefined && isOwnersAlone(services, line.conversationId));
 }
@@ -64,7 +67,7 @@ export function withoutNewerLines({ chats }: Pick<Services, 'chats'>, marks: str
 }
 
 /** Of a mark that an older version's source stands for. */
-function oldOrigin(services: Services, mark: string): { chatId?: string; people: string[] } | undefined {
+function oldOrigin(services: Pick<Services, 'runs'>, mark: string): { chatId?: string; people: string[] } | undefined {
   const { kind, id } = readMark(mark);
   if (kind === 'chat') return { chatId: id, people: [] };
   if (kind === 'run') return { chatId: services.runs.get(id)?.conversationId, people: colleaguesBehind(services, id) };
@@ -72,6 +75,6 @@ function oldOrigin(services: Services, mark: string): { chatId?: string; people:
 }
 
 /** What was said nowhere was found out for the owner. */
-function isOwnersAlone(services: Services, chatId: string | undefined): boolean {
+function isOwnersAlone(services: Pick<Services, 'db' | 'chats'>, chatId: string | undefined): boolean {
   return chatId === undefined || othersIn(services, chatId).length === 0;
 }

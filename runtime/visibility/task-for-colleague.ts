@@ -10,9 +10,11 @@ import { colleagueChatAccess } from './chat-access.ts';
 import { idForColleague } from './ids-for-colleague.ts';
 import { colleagueCanSeeTask } from './readable-tasks.ts';
 
+type Needs = Pick<Services, 'db' | 'settings' | 'agents' | 'chats' | 'tasks' | 'people'>;
+
 /** A task, or its view with the steps, in a colleague's naming and without the titles of chats closed to them. */
 export function taskForColleague<Shown extends Task & Partial<TaskView>>(
-  services: Services,
+  services: Needs,
   personId: string,
   task: Shown,
 ): Shown {
@@ -59,11 +61,11 @@ function sinceGivenTo(personId: string, changes: TaskLedger['changes']): TaskLed
   return changes?.slice(changes.findLastIndex(({ after }) => after.assigneeId === personId) + 1);
 }
 
-function originFor(services: Services, personId: string, origin: Origin): Origin {
+function originFor(services: Pick<Services, 'db'>, personId: string, origin: Origin): Origin {
   const chatId = originChatId(origin);
   return chatId && !colleagueChatAccess(services.db, personId, chatId) ? chatOrigin(chatId) : origin;
 }
 
-function titleFor(services: Services, personId: string, chatId: string | undefined): string {
+function titleFor(services: Needs, personId: string, chatId: string | undefined): string {
   return chatId && colleagueChatAccess(services.db, personId, chatId) ? chatTitleOf(services, chatId, personId) : '';
 }

@@ -18,7 +18,11 @@ export function isNearbyTurn(run: Run | undefined): boolean {
 }
 
 /** A line that was said to the agent nearby, or that it wrote in answer. */
-export function isNearbyLine(services: Services, agentId: string, line: Message): boolean {
+export function isNearbyLine(
+  services: Pick<Services, 'runs' | 'chats' | 'accounts' | 'catalog'>,
+  agentId: string,
+  line: Message,
+): boolean {
   if (line.authorId === agentId) return line.runId !== undefined && isNearbyTurn(services.runs.get(line.runId));
   const { pin } = messageModelHint(services, line, agentId) ?? {};
   return pin !== undefined && staysNearbyOn(services, pin);

@@ -2,7 +2,30 @@ import type { Services } from '../services.ts';
 import { endCommands } from './end-commands.ts';
 import { endBegunWork } from './end-stopped-work.ts';
 
-type Ending = (services: Services, why: string) => unknown;
+type Needs = Pick<
+  Services,
+  | 'clock'
+  | 'log'
+  | 'paths'
+  | 'db'
+  | 'kv'
+  | 'pcs'
+  | 'security'
+  | 'supervisor'
+  | 'agents'
+  | 'wakes'
+  | 'runs'
+  | 'chats'
+  | 'tasks'
+  | 'ownership'
+  | 'engines'
+  | 'turns'
+  | 'workStop'
+  | 'computer'
+  | 'calls'
+>;
+
+type Ending = (services: Needs, why: string) => unknown;
 
 /** It hears of the Stop by `work.state` or by the signal of `untilStop`, or only ever begins. */
 const endsItself: Ending = () => {};

@@ -3,7 +3,13 @@ import { otVariables } from '../ot/variables.ts';
 import type { Services } from '../services.ts';
 
 /** Ends the programs that agents left running, whoever of them started any: their turns have ended before. */
-export async function endCommands({ engines, supervisor, turns, log, paths }: Services): Promise<void> {
+export async function endCommands({
+  engines,
+  supervisor,
+  turns,
+  log,
+  paths,
+}: Pick<Services, 'log' | 'paths' | 'supervisor' | 'engines' | 'turns'>): Promise<void> {
   const ended = (ending: () => unknown) =>
     guardedAsync(log, 'agent work stop: background commands not ended', async () => ending());
   const marks = [`${otVariables.data}=${paths.data}\0`, `${otVariables.agent}=`] as const;

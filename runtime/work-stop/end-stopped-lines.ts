@@ -8,6 +8,23 @@ import { passOver } from '../sync/moves/take-up-reading.ts';
 import { noteStopped } from '../turns/end/seen-to.ts';
 import { endBegunWork } from './end-stopped-work.ts';
 
+export type EndStoppedLinesNeeds = Pick<
+  Services,
+  | 'clock'
+  | 'log'
+  | 'db'
+  | 'kv'
+  | 'pcs'
+  | 'security'
+  | 'agents'
+  | 'wakes'
+  | 'runs'
+  | 'chats'
+  | 'tasks'
+  | 'ownership'
+  | 'turns'
+>;
+
 /** Whether a turn was given one of these lines to read. */
 export function hasTakenUp({ db }: Pick<Services, 'db'>, runId: string, lines: readonly string[]): boolean {
   const sql = `SELECT 1 FROM context_items WHERE run_id = :runId
@@ -19,7 +36,12 @@ export function hasTakenUp({ db }: Pick<Services, 'db'>, runId: string, lines: r
  * The person stopped, on another PC and perhaps long ago, what the agent was at about these lines. What was written to it
  * since goes on. The turns that had taken them up have ended before.
  */
-export function endStoppedLines(services: Services, agentId: string, chatId: string, lines: readonly string[]): void {
+export function endStoppedLines(
+  services: EndStoppedLinesNeeds,
+  agentId: string,
+  chatId: string,
+  lines: readonly string[],
+): void {
   const { db, chats } = services;
   db.tx(() => {
     endBegunWork(services, { agentId, chatId, isMeant: ({ id }) => hasTakenUp(services, id, lines) });
@@ -37,7 +59,7 @@ export function endStoppedLines(services: Services, agentId: string, chatId: str
   });
 }
 
-function isFor(services: Services, agentId: string, line: Message): boolean {
+function isFor(services: Pick<Services, 'log' | 'kv' | 'chats'>, agentId: string, line: Message): boolean {
   const { conversationId, authorKind, seq } = line;
   const isMeant = authorKind === 'human' && isMeantFor(agentId, services.chats.members(conversationId), line);
   return isMeant || addressedSeqs(services, agentId, conversationId).has(seq);

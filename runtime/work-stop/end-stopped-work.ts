@@ -8,6 +8,7 @@ import { unreadLines } from '../sync/moves/take-up-reading.ts';
 import type { Wake } from '../tasks/wakes/wake.ts';
 import { isPersonWaiting } from '../turns/answer/answer-rule.ts';
 import { idsOf, subjectOf } from '../turns/dispatch/claim-work.ts';
+import type { MarkReadNeeds } from '../turns/end/mark-read.ts';
 import { markLinesRead } from '../turns/end/mark-read.ts';
 import { noteStopped } from '../turns/end/seen-to.ts';
 import { hasUnread } from '../turns/input/chat-delta.ts';
@@ -19,11 +20,13 @@ import { stoppedText } from '../turns/run/turn.ts';
 import { wasBegun } from '../turns/ways-back.ts';
 import { colleaguesBehind, isForSame } from '../visibility/colleague-turn.ts';
 
+export type EndStoppedWorkNeeds = MarkReadNeeds & Pick<Services, 'security' | 'agents' | 'ownership' | 'turns'>;
+
 /**
  * The app may end between a stop and the end of the turns that it had told of it. These end at the next start as they would
  * have then, or their work would go on. The parts of a split are left to their split.
  */
-export function endStoppedRuns(services: Services, stoppedRunIds: readonly string[]): void {
+export function endStoppedRuns(services: EndStoppedWorkNeeds, stoppedRunIds: readonly string[]): void {
   const { runs, wakes, db } = services;
   const stopped = stoppedRunIds.flatMap((id) => runs.get(id) ?? []).filter(({ splitId }) => !splitId);
   db.tx(() => {
@@ -58,7 +61,7 @@ interface Piece {
  * Ends what agents had begun and would take up again by themselves, in any of the `waysBack`. No turn shows of it, and so none
  * would be stopped. Without a scope, all of it. Says whether there was any but beside the turns that run, which are stopped too.
  */
-export function endBegunWork(services: Services, scope: Scope = {}): boolean {
+export function endBegunWork(services: EndStoppedWorkNeeds, scope: Scope = {}): boolean {
   const { run, chatId, agentId = run?.agentId, isMeant } = scope;
   const { db, agents, wakes, turns } = services;
   const isThere = (wake: Wake) =>
@@ -88,7 +91,11 @@ export function endBegunWork(services: Services, scope: Scope = {}): boolean {
 }
 
 /** A yes would bring the work back. What a turn had left with the person when it came to its end stays there. */
-function takeBackQuestions(services: Services, agentIds: readonly string[], { run, chatId, isMeant }: Scope): void {
+function takeBackQuestions(
+  services: Pick<Services, 'security' | 'runs'>,
+  agentIds: readonly string[],
+  { run, chatId, isMeant }: Scope,
+): void {
   services.security.takeBack(({ agentId, chatId: askedIn, taskId, step }) => {
     if (!agentIds.includes(agentId) || (chatId && askedIn !== chatId)) return false;
     const { runId = '' } = step ?? {};
@@ -108,16 +115,23 @@ function isAlike(one: Subject, other: Subject): boolean {
   return one.conversationId === other.conversationId && one.taskId === other.taskId;
 }
 
-function isAbout(services: Services, run: Subject & Pick<Run, 'id'>, wake: Wake): boolean {
+function isAbout(
+  services: Pick<Services, 'db' | 'agents' | 'runs' | 'chats' | 'tasks'>,
+  run: Subject & Pick<Run, 'id'>,
+  wake: Wake,
+): boolean {
   return isAlike(run, wake) && isOfTurn(services, run.id, wake);
 }
 
-function brokenRun(services: Services, wake: Wake): Run | undefined {
+function brokenRun(
+  services: Pick<Services, 'db' | 'agents' | 'runs' | 'chats' | 'tasks'>,
+  wake: Wake,
+): Run | undefined {
   const last = services.runs.listTopLevel(wake.agentId, runsLookedAt).find((run) => isAbout(services, run, wake));
   return last?.deviceId || last?.status === 'done' ? undefined : last;
 }
 
-function endPiece(services: Services, { wakes: woke, broken, isAtWork }: Piece): void {
+function endPiece(services: EndStoppedWorkNeeds, { wakes: woke, broken, isAtWork }: Piece): void {
   const { wakes } = services;
   const [first] = woke;
   if (!first) return;
@@ -132,7 +146,7 @@ function endPiece(services: Services, { wakes: woke, broken, isAtWork }: Piece):
 
 type Stopped = Subject & Pick<Run, 'agentId' | 'startedAt'> & { id?: string };
 
-function endBroken(services: Services, woke: readonly Wake[], broken: Stopped): void {
+function endBroken(services: EndStoppedWorkNeeds, woke: readonly Wake[], broken: Stopped): void {
   const { runs, chats } = services;
   const { id: brokenId, conversationId } = broken;
   // So the agent hears of the stop in its next turn.
@@ -143,12 +157,12 @@ function endBroken(services: Services, woke: readonly Wake[], broken: Stopped): 
     if (state === 'failed' && !body && runId === brokenId) chats.removeMessage(id, systemId);
 }
 
-function endWakes(services: Services, agentId: string, woke: readonly Wake[]): void {
+function endWakes(services: Pick<Services, 'clock' | 'kv' | 'wakes'>, agentId: string, woke: readonly Wake[]): void {
   services.wakes.done(idsOf(woke));
   endOrders(services, agentId, woke);
 }
 
-function end(services: Services, run: Stopped, woke: readonly Wake[]): void {
+function end(services: EndStoppedWorkNeeds, run: Stopped, woke: readonly Wake[]): void {
   const { chats, ownership } = services;
   const { id: runId, agentId, conversationId, taskId, startedAt = 0 } = run;
   if (conversationId && chats.isMember(conversationId, agentId)) {

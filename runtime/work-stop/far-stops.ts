@@ -6,8 +6,11 @@ import type { Services } from '../services.ts';
 import { otherHomes } from '../sync/moves/home-pcs.ts';
 import { unreadLines } from '../sync/moves/take-up-reading.ts';
 import { linesForOthers } from '../turns/input/whose-lines.ts';
+import type { EndStoppedLinesNeeds } from './end-stopped-lines.ts';
 import { endStoppedLines } from './end-stopped-lines.ts';
 import { tellAgain } from './tell-again.ts';
+
+export type FarStopsNeeds = EndStoppedLinesNeeds & Pick<Services, 'devices'>;
 
 /** By agent: what the person stopped of its work on another PC that has yet to confirm it. */
 const namespace = 'work.far';
@@ -29,7 +32,10 @@ export interface FarStop {
 }
 
 /** Before that PC is told. Gives what forgets it. */
-export function keepFarStop(services: Services, { agentId, chatId, runId }: FarStop): () => void {
+export function keepFarStop(
+  services: Pick<Services, 'clock' | 'db' | 'kv' | 'chats'>,
+  { agentId, chatId, runId }: FarStop,
+): () => void {
   const { kv, clock } = services;
   const lines = chatId ? unreadLines(services, agentId, chatId) : undefined;
   return keep({ kv, clock }, { agentId, chatId, runId, lines });
@@ -43,16 +49,22 @@ function keep({ kv, clock }: Pick<Services, 'kv' | 'clock'>, stop: FarStop): () 
 }
 
 /** The PC can be reached again, and has all that was written here. */
-export async function tellFarStops(services: Services, pcId: string): Promise<void> {
+export async function tellFarStops(
+  services: Pick<Services, 'log' | 'db' | 'kv' | 'pcs' | 'devices'>,
+  pcId: string,
+): Promise<void> {
   if (!(await tellEach(services, pcId))) tellFarStopsAgain(services, pcId);
 }
 
 /** The PC did not confirm one. */
-export function tellFarStopsAgain(services: Services, pcId: string): void {
+export function tellFarStopsAgain(
+  services: Pick<Services, 'log' | 'db' | 'kv' | 'pcs' | 'devices'>,
+  pcId: string,
+): void {
   void tellAgain(services, pcId, () => tellEach(services, pcId));
 }
 
-async function tellEach(services: Services, pcId: string): Promise<boolean> {
+async function tellEach(services: Pick<Services, 'log' | 'kv' | 'pcs' | 'devices'>, pcId: string): Promise<boolean> {
   const { kv, pcs, devices, log } = services;
   let areTold = true;
   const isOld = !knows(pcs.store.get(pcId), 'lateStops');
@@ -76,7 +88,7 @@ async function tellEach(services: Services, pcId: string): Promise<boolean> {
 /**
  * The person stops a turn here, and may close this PC before it has ended: whoever takes the agent over then has to know.
  */
-export function tellHomes(services: Services, runId: string): void {
+export function tellHomes(services: FarStopsNeeds, runId: string): void {
   const { runs, wakes, chats } = services;
   const { agentId, conversationId: chatId, splitId } = runs.get(runId) ?? {};
   if (!agentId || !chatId || splitId) return;
@@ -90,7 +102,7 @@ export function tellHomes(services: Services, runId: string): void {
 
 /** `kept`: what tells it to a PC that is away, unless it has heard by then. */
 function tellOtherHomes(
-  services: Services,
+  services: Pick<Services, 'log' | 'pcs' | 'agents' | 'devices'>,
   stop: FarStop & { again?: true },
   kept: (pcId: string) => () => void = () => () => {},
 ): void {
@@ -107,14 +119,14 @@ function tellOtherHomes(
 }
 
 /** Another PC has stopped its own agent. */
-export function noteStopThere({ kv, clock }: Services, stop: FarStop, from: string): void {
+export function noteStopThere({ kv, clock }: Pick<Services, 'clock' | 'kv'>, stop: FarStop, from: string): void {
   for (const { key, value, updatedAt } of kv.list<FarStop>(namespace))
     if (value?.from && clock.now() - updatedAt > tookOverMs) kv.delete(namespace, key);
   kv.set(namespace, `${stop.agentId}/${newId('stop', clock.now())}`, { ...stop, from }, clock.now());
 }
 
 /** The agent goes on here, and its PC may never have heard of the stop. Before any turn of it. */
-export function takeUpFarStops(services: Services, agentId: string): void {
+export function takeUpFarStops(services: FarStopsNeeds, agentId: string): void {
   const { kv, log, devices, clock } = services;
   for (const { key, value: stop, updatedAt } of kv.list<FarStop>(namespace, `${agentId}/`)) {
     const { chatId, lines = [], from, to } = stop ?? {};
@@ -127,7 +139,11 @@ export function takeUpFarStops(services: Services, agentId: string): void {
 }
 
 /** The person has asked the agent to go on with it. */
-export function takeBackStops(services: Services, agentId: string, chatId: string): void {
+export function takeBackStops(
+  services: Pick<Services, 'log' | 'kv' | 'pcs' | 'agents' | 'devices'>,
+  agentId: string,
+  chatId: string,
+): void {
   forgetFarStops(services, agentId, chatId);
   tellOtherHomes(services, { agentId, chatId, again: true });
 }

@@ -19,7 +19,7 @@ interface Switch {
 /** Tells the person's other PCs of Stop and Resume. One that was away hears of it as it returns, and so does this one. */
 export class OwnPcs {
   constructor(
-    private readonly services: Services,
+    private readonly services: Pick<Services, 'clock' | 'log' | 'db' | 'kv' | 'bus' | 'pcs' | 'sync' | 'devices'>,
     private readonly here: Switch,
   ) {}
 

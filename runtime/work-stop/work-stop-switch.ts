@@ -7,9 +7,27 @@ import type { Services } from '../services.ts';
 import { isMembersPc } from '../sync/members/companys-part.ts';
 import { type AgentWork, agentWork } from './agent-work.ts';
 import { endCommands } from './end-commands.ts';
+import type { EndStoppedWorkNeeds } from './end-stopped-work.ts';
 import { endBegunWork } from './end-stopped-work.ts';
 import { OwnPcs } from './own-pcs.ts';
 import type { Press } from './press.ts';
+
+type Needs = EndStoppedWorkNeeds &
+  Pick<
+    Services,
+    | 'paths'
+    | 'identity'
+    | 'bus'
+    | 'numbers'
+    | 'sync'
+    | 'supervisor'
+    | 'engines'
+    | 'devices'
+    | 'dispatcher'
+    | 'workStop'
+    | 'computer'
+    | 'calls'
+  >;
 
 /** Why a step is refused meanwhile. */
 export const workStopped = 'All agent work was stopped by the person.';
@@ -50,7 +68,7 @@ export class WorkStopSwitch {
   #untilStop = new AbortController();
   readonly #pcs: OwnPcs;
 
-  constructor(private readonly services: Services) {
+  constructor(private readonly services: Needs) {
     this.#at = services.clock.now();
     this.#pcs = new OwnPcs(services, {
       last: () => this.#lastPress(),

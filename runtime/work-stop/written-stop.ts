@@ -1,5 +1,5 @@
 import { guarded } from '../../machine/log/log.ts';
-import type { Services } from '../services.ts';
+import type { FarStopsNeeds } from './far-stops.ts';
 import { tellHomes } from './far-stops.ts';
 
 declare const isWritten: unique symbol;
@@ -15,7 +15,7 @@ export interface WrittenStop {
 
 /** Writes it into the run itself, all at once with what else ends by it. A full disk must not keep that running. */
 export function writeStop(
-  services: Services,
+  services: FarStopsNeeds,
   runId: string,
   why: string,
   endOthers: () => unknown = () => {},

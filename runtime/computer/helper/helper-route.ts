@@ -47,13 +47,13 @@ export class HelperRoute implements HelperClient {
   }
 
   #helper(secure: boolean): HelperClient {
-    if (secure) return (this.#secure ??= this.#create(true));
-    return (this.#trusted ??= this.#create(false));
+    const { helper } = this.options;
+    if (secure) return (this.#secure ??= helper ?? this.#create(true));
+    return (this.#trusted ??= helper ?? this.#create(false));
   }
 
   #create(secure: boolean): HelperClient {
-    const { services, helper, spawn, platform = process.platform } = this.options;
-    if (helper) return helper;
+    const { services, spawn, platform = process.platform } = this.options;
     const { supervisor, log, paths, outside } = services;
     return new HelperProcess({
       supervisor,

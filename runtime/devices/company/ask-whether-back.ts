@@ -22,7 +22,11 @@ const newIdMs = 3 * secondMs;
  * person may have said there that they still have this one. It tells them by which word it was removed, for they may not have
  * heard of it, and says and answers nothing else.
  */
-export async function askWhetherBack(services: Services, island: CompanyIsland, signal: AbortSignal): Promise<void> {
+export async function askWhetherBack(
+  services: Pick<Services, 'clock' | 'log' | 'host' | 'identity' | 'kv' | 'pcs' | 'workStop'>,
+  island: CompanyIsland,
+  signal: AbortSignal,
+): Promise<void> {
   const { workStop, pcs, log } = services;
   for (let attempt = 1; workStop.isClosed; attempt++) {
     await sleep(backoffDelay(attempt, backoffTable.removed), undefined, { ref: false, signal }).catch(() => {});
@@ -43,19 +47,19 @@ export async function askWhetherBack(services: Services, island: CompanyIsland, 
 }
 
 /** All that works for the company begins with the runtime. */
-async function restartToGoOn({ host, log }: Services): Promise<void> {
+async function restartToGoOn({ host, log }: Pick<Services, 'log' | 'host'>): Promise<void> {
   await guardedAsync(log, 'not restarted', async () => host.restart?.());
 }
 
 /** The person has removed the device here that had removed this PC, which had the last word over it. */
-export function goOnAfterRemoval(services: Services): void {
+export function goOnAfterRemoval(services: Pick<Services, 'log' | 'host' | 'workStop'>): void {
   services.log.info('back in the company: its person has removed whoever had removed this PC');
   services.workStop.forgetRemoval();
   unrefTimers.set(() => void restartToGoOn(services), newIdMs);
 }
 
 async function staysAt(
-  { identity, pcs, clock, log }: Services,
+  { identity, pcs, clock, log }: Pick<Services, 'clock' | 'log' | 'identity' | 'pcs'>,
   island: CompanyIsland,
   device: Device,
   removal: DeviceRemoval,

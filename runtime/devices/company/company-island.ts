@@ -33,6 +33,25 @@ import { certText, type DeviceCert, deviceRowOf, rowText, type SignedDeviceRow, 
 import { SignedRows } from './signed-rows.ts';
 import { forgetEarlierVouchers, restOnNobodyGone } from './vouchers.ts';
 
+type Needs = Pick<
+  Services,
+  | 'clock'
+  | 'log'
+  | 'host'
+  | 'identity'
+  | 'db'
+  | 'kv'
+  | 'bus'
+  | 'settings'
+  | 'numbers'
+  | 'pcs'
+  | 'agents'
+  | 'notifications'
+  | 'devices'
+  | 'workStop'
+  | 'people'
+>;
+
 const maxListed = 256;
 /** As long as a device that was accepted has to fetch its answer and link. */
 const awaitMs = 10 * minuteMs;
@@ -59,7 +78,7 @@ export class CompanyIsland {
   #appliesSoon = false;
 
   constructor(
-    private readonly services: Services,
+    private readonly services: Needs,
     /** Ends a phone or browser. */
     removePhone: (deviceId: string) => Promise<void>,
   ) {

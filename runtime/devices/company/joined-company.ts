@@ -4,7 +4,11 @@ import { isMembersPc } from '../../sync/members/companys-part.ts';
 import { companySetUp } from '../company-set-up.ts';
 
 /** A device that joined a company needs no first run of its own. */
-export function joinedCompany(services: Services, company: string, person = ''): void {
+export function joinedCompany(
+  services: Pick<Services, 'clock' | 'db' | 'kv' | 'settings'>,
+  company: string,
+  person = '',
+): void {
   const { settings, db } = services;
   const { profile } = settings.get();
   // One of the company's own PCs would else name it anew for all, where its person had called theirs something later.

@@ -12,7 +12,10 @@ import { welcomeMember } from '../pairing/welcome-member.ts';
  * Somebody new, whose device is let in here. On a member's PC, also once that member leads, they are in the company's lists
  * alone: its own PCs keep the records of people, and this PC's are the member's.
  */
-export function createNewcomer(services: Services, person: NewPerson): string {
+export function createNewcomer(
+  services: Pick<Services, 'clock' | 'log' | 'db' | 'kv' | 'numbers' | 'agents' | 'wakes' | 'people'>,
+  person: NewPerson,
+): string {
   const { db, clock, log, numbers, people } = services;
   if (isMembersPc(db)) {
     const { name, title, role = 'member' } = person;
@@ -27,7 +30,10 @@ export function createNewcomer(services: Services, person: NewPerson): string {
 }
 
 /** On the company's own PCs: records the person of a device that a member's PC has let in. */
-export function recordNewcomer({ db, numbers, people }: Services, device: DeviceEntry): void {
+export function recordNewcomer(
+  { db, numbers, people }: Pick<Services, 'db' | 'numbers' | 'people'>,
+  device: DeviceEntry,
+): void {
   const [self, user] = [numbers.self()?.device ?? 0, numbers.user(device.user)];
   // What another of these PCs has recorded comes from there.
   const isRecordedElsewhere = device.addedBy !== self && keepsCompany(db, device.addedBy ?? 0);

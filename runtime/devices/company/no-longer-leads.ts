@@ -11,7 +11,7 @@ import { tellWhomTheyLetIn } from './tell-of-new-device.ts';
  * which can't become a member's things: those leave it, and their person joins anew with them.
  */
 export function endOfLeading(
-  services: Services,
+  services: Pick<Services, 'db' | 'kv' | 'numbers' | 'pcs' | 'notifications' | 'accounts' | 'people'>,
   island: Pick<CompanyIsland, 'remove'>,
   { id }: Pick<Person, 'id'>,
 ): (person: Person) => Promise<void> {

@@ -11,6 +11,22 @@ import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import { callingDeviceId } from '../../security/caller.ts';
 import type { Services } from '../../services.ts';
 
+type OpenedWaysNeeds = Pick<
+  Services,
+  | 'clock'
+  | 'db'
+  | 'kv'
+  | 'bus'
+  | 'settings'
+  | 'agents'
+  | 'notifications'
+  | 'chats'
+  | 'tasks'
+  | 'accounts'
+  | 'apps'
+  | 'people'
+>;
+
 const ns = 'opened-ways';
 const maxNamed = 8;
 
@@ -29,7 +45,7 @@ export function noteOpenedWay({ kv, clock }: Needs, id: string, conversationId?:
 }
 
 /** Notes which device adds or changes a way to models or an app, and names all of it once that device is removed. */
-export function followOpenedWays(services: Services): () => void {
+export function followOpenedWays(services: OpenedWaysNeeds): () => void {
   const { bus, accounts, apps } = services;
   const known = new Map<string, string>();
   const isNews = (id: string, target: unknown) => {
@@ -61,7 +77,7 @@ export function followOpenedWays(services: Services): () => void {
   };
 }
 
-function tellOpenedWays(services: Services, device: { id: string; name: string }): void {
+function tellOpenedWays(services: OpenedWaysNeeds, device: { id: string; name: string }): void {
   const { kv, notifications } = services;
   const opened = kv.list<Way>(ns).filter(({ value }) => value?.deviceId === device.id);
   const speakers = opened.flatMap(({ key, value }) => speakerIn(services, key, value?.conversationId) ?? []);
@@ -84,7 +100,11 @@ function tellOpenedWays(services: Services, device: { id: string; name: string }
   });
 }
 
-function speakerIn(services: Services, id: string, conversationId?: string): string | undefined {
+function speakerIn(
+  services: Pick<Services, 'db' | 'settings' | 'agents' | 'chats' | 'tasks' | 'people'>,
+  id: string,
+  conversationId?: string,
+): string | undefined {
   if (!conversationId) return undefined;
   const chat = `in "${chatTitleOf(services, conversationId, humanId)}"`;
   if (isExternalId(id)) return services.chats.isMember(conversationId, id) ? `${externalName(id)} ${chat}` : undefined;
@@ -93,7 +113,7 @@ function speakerIn(services: Services, id: string, conversationId?: string): str
   return speaksAsOwner ? `the Telegram account ${owner?.name ?? externalChatId}, as you, ${chat}` : undefined;
 }
 
-function connectionOf({ accounts, apps }: Services, key: string): string | undefined {
+function connectionOf({ accounts, apps }: Pick<Services, 'accounts' | 'apps'>, key: string): string | undefined {
   const account = accounts.list().find(({ id }) => accountKey(id) === key);
   if (account) {
     const { label, baseUrl = '', email } = account;

@@ -27,6 +27,7 @@ import { DialRetry } from './dial-retry.ts';
 import { LinkSamples } from './link-samples.ts';
 import { mayLink } from './may-link.ts';
 import type { CompanyDoor, MeshHooks } from './mesh-hooks.ts';
+import type { MeshMethodsNeeds } from './mesh-methods.ts';
 import { registerMeshMethods } from './mesh-methods.ts';
 import { callerOutdated, isTooOldFor, pcOutdated } from './outdated.ts';
 import { type PcLink, PcLinks } from './pc-links.ts';
@@ -60,7 +61,7 @@ export class DeviceMesh {
   #closed = false;
 
   constructor(
-    private readonly services: Services,
+    private readonly services: MeshMethodsNeeds & Pick<Services, 'identity' | 'db' | 'bus' | 'workStop'>,
     private readonly identity = services.identity,
   ) {
     this.#links = new PcLinks(services, (link, code, reason) => this.#linkClosed(link, code, reason));

@@ -14,10 +14,15 @@ import { mergedAddresses, readCaps } from './device-info.ts';
 import type { DeviceMesh } from './device-mesh.ts';
 import { ownLoad } from './peer-load.ts';
 
+export type MeshMethodsNeeds = Pick<
+  Services,
+  'clock' | 'log' | 'numbers' | 'pcs' | 'security' | 'notifications' | 'pwa' | 'turns' | 'people'
+>;
+
 type MeshMethod = 'ping' | 'device.caps' | 'device.addresses' | 'device.bye';
 
 /** What any linked PC may ask of this one, an older one too. */
-export function registerMeshMethods(services: Services, mesh: DeviceMesh): void {
+export function registerMeshMethods(services: MeshMethodsNeeds, mesh: DeviceMesh): void {
   const { pcs, numbers, clock, log } = services;
   const methods: Record<MeshMethod, PeerHandler> = {
     ping(_, caller) {

@@ -11,6 +11,24 @@ import { dropUnusedManager } from './drop-unused-manager.ts';
 import { type ReadAnswer, readCompanyAnswer } from './read-company-answer.ts';
 import { takeSecureMode } from './take-secure-mode.ts';
 
+export type CompanyJoiningNeeds = Pick<
+  Services,
+  | 'clock'
+  | 'log'
+  | 'paths'
+  | 'host'
+  | 'db'
+  | 'kv'
+  | 'bus'
+  | 'settings'
+  | 'numbers'
+  | 'pcs'
+  | 'notifications'
+  | 'agentCore'
+  | 'devices'
+  | 'workStop'
+>;
+
 /** A company that has taken this device in, as long as this device has taken nothing of it. */
 export interface JoinOffer {
   company: string;
@@ -33,7 +51,7 @@ export interface Joining {
 }
 
 interface Parts {
-  services: Services;
+  services: CompanyJoiningNeeds;
   island: CompanyIsland;
   joinedCompany(companyName: string, personName?: string): void;
 }

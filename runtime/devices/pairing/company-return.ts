@@ -45,7 +45,27 @@ const ofThePc = [
 export class CompanyReturn {
   #key?: DeviceKey;
 
-  constructor(private readonly parts: { services: Services; island: CompanyIsland }) {}
+  constructor(
+    private readonly parts: {
+      services: Pick<
+        Services,
+        | 'clock'
+        | 'log'
+        | 'paths'
+        | 'host'
+        | 'db'
+        | 'kv'
+        | 'settings'
+        | 'numbers'
+        | 'pcs'
+        | 'notifications'
+        | 'accounts'
+        | 'devices'
+        | 'workStop'
+      >;
+      island: CompanyIsland;
+    },
+  ) {}
 
   /** A new one for each request: whoever accepted an earlier one may have closed that again. */
   async asker(): Promise<Asker> {

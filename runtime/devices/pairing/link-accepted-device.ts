@@ -22,7 +22,10 @@ interface LinkParts {
 
 /** The device is in with all that belongs to it, or not at all. */
 export async function linkAcceptedDevice(
-  services: Services,
+  services: Pick<
+    Services,
+    'clock' | 'db' | 'numbers' | 'pcs' | 'sync' | 'security' | 'notifications' | 'devices' | 'pwa' | 'people'
+  >,
   { island, newcomers, createPerson, companyName }: LinkParts,
   { info, kind, user: chosen, newPerson, replace, by, isShort }: AcceptedRequest,
 ): Promise<CompanyAnswer | BrowserAnswer> {
@@ -69,13 +72,21 @@ export async function linkAcceptedDevice(
 }
 
 /** A device that asks again as the same person was accepted before, and went down before it had the answer. */
-function ownerAsBefore({ numbers }: Services, info: DeviceInfo, person: NewPerson | undefined): number | undefined {
+function ownerAsBefore(
+  { numbers }: Pick<Services, 'numbers'>,
+  info: DeviceInfo,
+  person: NewPerson | undefined,
+): number | undefined {
   const listed = liveDevice(numbers, info.pub);
   const isSame = listed?.ref === info.id && numbers.user(listed.user)?.name === person?.name;
   return isSame ? listed?.user : undefined;
 }
 
-function checkNotTaken({ pcs, numbers }: Services, info: DeviceInfo, user: number | undefined): void {
+function checkNotTaken(
+  { pcs, numbers }: Pick<Services, 'numbers' | 'pcs'>,
+  info: DeviceInfo,
+  user: number | undefined,
+): void {
   const fingerprint = sha256Hex(fromBase64Url(info.pub));
   const sameId = pcs.store.get(info.id);
   if (sameId && sameId.revokedAt === undefined && sameId.fingerprint !== fingerprint) {
@@ -95,7 +106,7 @@ function checkNotTaken({ pcs, numbers }: Services, info: DeviceInfo, user: numbe
 }
 
 function numberOf(
-  { numbers }: Services,
+  { numbers }: Pick<Services, 'numbers'>,
   person: NewPerson | undefined,
   createPerson: (person: NewPerson) => string,
 ): number {
@@ -106,7 +117,7 @@ function numberOf(
 }
 
 function addPc(
-  { pcs, clock, devices: mesh }: Services,
+  { pcs, clock, devices: mesh }: Pick<Services, 'clock' | 'pcs' | 'devices'>,
   { id, name, pub, addresses }: DeviceInfo,
   relation: { user: number; personId?: string; joinedAs?: 'ceo' | 'employee' | 'colleague' },
 ): string {

@@ -18,6 +18,7 @@ import { ceoDevice, mayAddDeviceAt, mayShowRequest, roleWithinRights } from '../
 import { myIdOf } from '../company/nine-digit-code.ts';
 import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
 import type { Post } from './ask-target.ts';
+import type { CompanyJoiningNeeds } from './company-joining.ts';
 import { CompanyJoining } from './company-joining.ts';
 import { CompanyReturn } from './company-return.ts';
 import { findByCode } from './find-by-code.ts';
@@ -32,7 +33,7 @@ import { RequestRelay } from './request-relay.ts';
 const maxNameChars = 80;
 
 interface PairingParts {
-  services: Services;
+  services: CompanyJoiningNeeds & Pick<Services, 'identity' | 'sync' | 'security' | 'accounts' | 'pwa' | 'people'>;
   island: CompanyIsland;
   /** The person lets others find this PC, and its door may open. */
   mayBeFound(): boolean;
@@ -263,7 +264,7 @@ export class PairingService implements PairingEndpoint {
 }
 
 /** It would stand twice on this PC, and what the older one holds alone would reach nobody. */
-function refuseBesideLeft(services: Services, companyKey: string): void {
+function refuseBesideLeft(services: Pick<Services, 'host'>, companyKey: string): void {
   const left = leftCompanyOf(services, companyKey);
   if (!left) return;
   const text = `This PC has ${left.label} already, from before it was removed, and joins it again there with all that it holds. Open it in the menu at your picture, and enter the code in Settings › Devices.`;

@@ -7,7 +7,7 @@ const ns = 'member-welcome';
 
 /** Has the head agent look after somebody new, once. */
 export function welcomeMember(
-  { db, kv, agents, wakes, clock }: Services,
+  { db, kv, agents, wakes, clock }: Pick<Services, 'clock' | 'db' | 'kv' | 'agents' | 'wakes'>,
   { id, name, title }: { id: string; name: string; title: string },
 ): boolean {
   const head = topManager(agents.list());

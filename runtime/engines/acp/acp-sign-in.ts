@@ -38,7 +38,11 @@ const refusals: [AcpProvider, RegExp, string][] = [
 ];
 
 /** Whether the PC's own login opens a session; nothing when that stays unknown. */
-export async function probeAcpSignIn(services: Services, provider: string, stop: AbortSignal) {
+export async function probeAcpSignIn(
+  services: Pick<Services, 'paths' | 'outside' | 'supervisor' | 'accounts'>,
+  provider: string,
+  stop: AbortSignal,
+) {
   const launch = await services.accounts.acpLauncher.resolve({ provider });
   if (!launch) return undefined;
   const signal = AbortSignal.any([stop, AbortSignal.timeout(probeMs)]);

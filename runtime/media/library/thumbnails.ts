@@ -25,7 +25,7 @@ const endings = [
   ['png', 'image/png'],
 ] as const;
 
-export function thumbsFolder({ paths }: Services): string {
+export function thumbsFolder({ paths }: Pick<Services, 'paths'>): string {
   return join(paths.data, 'media-thumbs');
 }
 

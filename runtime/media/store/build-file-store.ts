@@ -1,12 +1,13 @@
 import { scanMemoryBlobs } from '../../memory/memory-blobs.ts';
 import type { Services } from '../../services.ts';
+import type { FetchStoredFileNeeds } from '../../sync/fetch-stored-file.ts';
 import { fetchStoredFile } from '../../sync/fetch-stored-file.ts';
 import { fileGraceMs } from '../clean-up/file-reclaimer.ts';
 import { scanWorkspacePages } from '../clean-up/workspace-pages.ts';
 import { readPdfText } from '../documents/pdf-text.ts';
 import { FileStore } from './file-store.ts';
 
-export function buildFileStore(services: Services): FileStore {
+export function buildFileStore(services: FetchStoredFileNeeds & Pick<Services, 'outside' | 'knowledge'>): FileStore {
   const { db, clock, log, paths, outside } = services;
   return new FileStore({
     folders: paths,

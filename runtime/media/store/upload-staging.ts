@@ -38,7 +38,9 @@ interface Upload extends Pick<UploadChunk, 'uploadId' | 'name' | 'mime' | 'owner
 }
 
 /** Colleagues have a staging of their own, so that their uploads cannot crowd out the owner's. */
-export function buildUploadStagings(services: Services): Record<'own' | 'people', UploadStaging> {
+export function buildUploadStagings(
+  services: Pick<Services, 'clock' | 'log' | 'paths' | 'files'>,
+): Record<'own' | 'people', UploadStaging> {
   const { temp } = services.paths;
   return { own: new UploadStaging(services, temp), people: new UploadStaging(services, join(temp, 'people')) };
 }

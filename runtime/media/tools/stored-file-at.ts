@@ -9,7 +9,7 @@ import { visionFolder } from '../vision/vision-cache.ts';
  * The stored file that a real path leads to: whoever may read the path may not see the file for that. A file's
  * thumbnail and its copy for models are as private as the file.
  */
-export function storedFileAt(services: Services, path: string): string | undefined {
+export function storedFileAt(services: Pick<Services, 'paths' | 'files'>, path: string): string | undefined {
   const isCopy = [thumbsFolder(services), visionFolder(services)].some((folder) => realPathWithin(folder, path));
   const id = isCopy ? basename(path).slice(0, 64).toLowerCase() : blobIdOfPath(services.paths, path);
   return id && services.files.get(id)?.id;

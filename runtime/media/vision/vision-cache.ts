@@ -58,7 +58,7 @@ async function pruneVisionCache(services: Services): Promise<void> {
   await removeStale(folder, { before: services.clock.now() - maxPartAgeMs, concerns: isPartFile });
 }
 
-export function visionFolder({ paths }: Services): string {
+export function visionFolder({ paths }: Pick<Services, 'paths'>): string {
   return join(paths.temp, scratchNames.pictures);
 }
 

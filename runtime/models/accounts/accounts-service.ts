@@ -32,6 +32,25 @@ import { signInParts } from './sign-ins/sign-in-parts.ts';
 import { SignOuts } from './sign-ins/sign-outs.ts';
 import { type AccountPatch, updateAccount } from './update-account.ts';
 
+type Needs = Pick<
+  Services,
+  | 'clock'
+  | 'log'
+  | 'paths'
+  | 'outside'
+  | 'db'
+  | 'kv'
+  | 'bus'
+  | 'settings'
+  | 'sync'
+  | 'secrets'
+  | 'supervisor'
+  | 'finder'
+  | 'notifications'
+  | 'accounts'
+  | 'engines'
+>;
+
 /** The company's model accounts. Every change is saved here, and so announced once. */
 export class AccountsService {
   readonly store: AccountStore;
@@ -48,7 +67,7 @@ export class AccountsService {
   disposed = false;
 
   constructor(
-    readonly services: Services,
+    readonly services: Needs,
     readonly demo: boolean,
   ) {
     this.store = new AccountStore(services.db, services.log);

@@ -3,14 +3,14 @@ import type { Services } from '../../services.ts';
 import { installPwsh7 } from './installs/install-pwsh7.ts';
 
 /** The scripted engine never calls its address. */
-export async function ensureDemoAccount({ accounts }: Services): Promise<void> {
+export async function ensureDemoAccount({ accounts }: Pick<Services, 'accounts'>): Promise<void> {
   if (!accounts.demo || accounts.list().some(({ provider }) => provider === 'compatible')) return;
   const baseUrl = 'http://127.0.0.1:9/v1';
   await accounts.add({ provider: 'compatible', label: 'Demo engine', baseUrl, demoEngine: true });
 }
 
 /** Starts the checks and the first look at this PC. The start does not wait for either; the promise never fails. */
-export async function startAccounts(services: Services): Promise<void> {
+export async function startAccounts(services: Pick<Services, 'log' | 'accounts'>): Promise<void> {
   const { accounts, log } = services;
   accounts.monitor.start();
   void guardedAsync(log, 'PowerShell 7 not installed', async () => {

@@ -49,7 +49,7 @@ export class DecisionClient implements DecisionBackend {
 
 /** One question to a decision connection, unless it would be paid use that is off. */
 export async function decisionHttpCall(
-  { accounts, settings, clock, outside }: Services,
+  { accounts, settings, clock, outside }: Pick<Services, 'clock' | 'outside' | 'settings' | 'accounts'>,
   { id, label }: Account,
   model: string,
   request: DecisionRequest,

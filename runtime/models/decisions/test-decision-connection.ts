@@ -13,7 +13,10 @@ import { decisionHttpCall } from './decision-client.ts';
 const question: DecisionRequest = { type: 'predicate', purpose: 'other', question: 'Is one plus one two?' };
 
 /** The account test of a decision connection: one yes-or-no question. */
-export async function testDecisionConnection(services: Services, account: Account): Promise<AccountTestResult> {
+export async function testDecisionConnection(
+  services: Pick<Services, 'clock' | 'outside' | 'settings' | 'secrets' | 'accounts'>,
+  account: Account,
+): Promise<AccountTestResult> {
   const { settings, clock } = services;
   const { id, label } = account;
   const failed = (message: string) => ({ ok: false, reason: 'error', message }) as const;

@@ -25,14 +25,19 @@ export interface RunnerOptions {
 }
 
 /** What is billed, in US dollars. */
-export function helperCost({ catalog }: Services, used: HelperUsage): number {
+export function helperCost({ catalog }: Pick<Services, 'catalog'>, used: HelperUsage): number {
   const model = catalog.get(used.route.modelId);
   const prior = model && catalog.priors.priorFor(model.provider, model.model);
   return priceUsage({ ...used, model, prior }).usd ?? 0;
 }
 
 /** Books what one attempt cost, whether it answered or not. */
-export function bookHelperCall(services: Services, { onUsage }: RunnerOptions, purpose: string, used: HelperUsage) {
+export function bookHelperCall(
+  services: Pick<Services, 'log' | 'catalog' | 'spend'>,
+  { onUsage }: RunnerOptions,
+  purpose: string,
+  used: HelperUsage,
+) {
   const { spend, log } = services;
   guarded(log, 'helper call not booked', () => {
     if (onUsage) return onUsage(used);

@@ -32,7 +32,7 @@ interface HelperRun extends Pick<EngineRequest, 'input' | 'signal' | 'session' |
   onEvent?(event: EngineEvent): void;
 }
 
-export function helperFolder({ paths }: Services): string {
+export function helperFolder({ paths }: Pick<Services, 'paths'>): string {
   const folder = join(engineCwdDir(paths), 'helper');
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   return folder;
@@ -40,7 +40,7 @@ export function helperFolder({ paths }: Services): string {
 
 /** One run without tools. Throws where it would be paid use that is off, and is cut where it turns into that. */
 export async function runHelperCall(
-  services: Services,
+  services: Pick<Services, 'clock' | 'paths' | 'settings' | 'accounts' | 'engines'>,
   engineId: EngineId,
   { account, model, effort }: HelperTarget,
   { purpose = 'helper call', system, schema, allowPaid, onEvent, signal, temperature = Number.NaN, ...rest }: HelperRun,

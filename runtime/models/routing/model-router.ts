@@ -17,7 +17,12 @@ export class ModelRouter {
   readonly helperWatch: HelperDefaultWatch;
   readonly late: LateAccounts;
 
-  constructor(private readonly services: Services) {
+  constructor(
+    private readonly services: Pick<
+      Services,
+      'clock' | 'log' | 'kv' | 'settings' | 'agents' | 'accounts' | 'engines' | 'catalog' | 'router'
+    >,
+  ) {
     this.helperWatch = new HelperDefaultWatch(services);
     this.late = new LateAccounts(services.clock);
   }

@@ -5,7 +5,7 @@ import type { Services } from '../../services.ts';
 import { ownAgents } from './own-agents.ts';
 
 /** A person's assistant. The owner, having none, is served by their top manager, that of the private space first. */
-export function assistantOf(services: Services, personId: string): Agent | undefined {
+export function assistantOf(services: Pick<Services, 'agents'>, personId: string): Agent | undefined {
   const agents = ownAgents(services, { untouched: true });
   const assistant = assistantCandidate(agents, personId);
   if (assistant || personId !== humanId) return assistant;

@@ -13,6 +13,6 @@ export function worksForOwnerPersonally(services: Services, personId: string, ag
   return isPrivateSpace(services, agent.spaceId) || (isAssistant(agent) && isTop);
 }
 
-export function isPrivateSpace({ agents }: Services, id: string | undefined): boolean {
+export function isPrivateSpace({ agents }: Pick<Services, 'agents'>, id: string | undefined): boolean {
   return id !== undefined && agents.spaces.get(id)?.kind === 'private';
 }

@@ -17,8 +17,6 @@ export interface DeliveryOptions {
   seenSeq(chatId: string): number;
   /** A block held after the engine has ended wakes the agent; without this it is posted after all. */
   wakeOnHold: boolean;
-  /** A chat that the turn's runner posts into itself. */
-  skip?: string;
   /** Runs of the same work that were cut off: what they posted does not go out again. */
   earlierRunIds?: readonly string[];
 }
@@ -38,8 +36,6 @@ export class ChatBlockDelivery {
   readonly notes: DeliveryNotes;
   /** The chats that a block has reached. */
   readonly posted = new Set<string>();
-  /** The blocks for the `skip` chat. */
-  readonly held: ChatBlock[] = [];
   readonly #startedAt: number;
   readonly #seen = new Set<string>();
   readonly #failed = new Set<string>();
@@ -111,8 +107,7 @@ export class ChatBlockDelivery {
 
   /** Whether any of the blocks is in its chat, or held and brought up again. */
   wentOut(blocks: readonly ChatBlock[]): boolean {
-    const comeLater = [...this.#broughtUp, ...this.held.map(chatBlockKey)];
-    return blocks.some((block) => comeLater.includes(chatBlockKey(block))) || this.lineIdsOf(blocks).length > 0;
+    return blocks.some((block) => this.#broughtUp.has(chatBlockKey(block))) || this.lineIdsOf(blocks).length > 0;
   }
 
   lineIdsOf(blocks: readonly ChatBlock[]): string[] {
@@ -131,7 +126,6 @@ export class ChatBlockDelivery {
       this.#seen.add(key);
       this.#heldIn.delete(key);
       const problem = problemOf(block);
-      if (!problem && block.to.some((to) => to === this.options.skip)) this.held.push(block);
       this.#enqueue(() =>
         problem ? this.notes.problem(problem, mayTell) : this.#post({ block, key, marker, mayTell }),
       );
@@ -152,14 +146,13 @@ export class ChatBlockDelivery {
   }
 
   async #post(taken: Taken): Promise<void> {
-    const { runId, skip } = this.options;
+    const { runId } = this.options;
     if (!(await this.services.turns.goesOnHere(runId))) return;
     const fail = (text: string) => {
       this.#failed.add(taken.key);
       return this.notes.problem(text, taken.mayTell);
     };
     for (const to of taken.block.to) {
-      if (to === skip) continue;
       try {
         const target = chatBlockTarget(this.services, this.options, to);
         if ('refusal' in target) await fail(texts.refusedText(to, target.refusal));

@@ -15,7 +15,11 @@ export function archiveChat(services: Services, chat: Conversation): void {
   services.chats.emitConversation(chat.id);
 }
 
-export function unarchiveChat(services: Services, chat: Conversation, why?: Omit<StatusLine, 'type'>): void {
+export function unarchiveChat(
+  services: Pick<Services, 'clock' | 'chats'>,
+  chat: Conversation,
+  why?: Omit<StatusLine, 'type'>,
+): void {
   if (chat.archivedAt === undefined) return;
   services.chats.conversationStore.update({ ...chat, archivedAt: undefined, updatedAt: services.clock.now() });
   if (why) services.chats.status(chat.id, { type: 'unarchived', ...why });
@@ -23,7 +27,7 @@ export function unarchiveChat(services: Services, chat: Conversation, why?: Omit
 }
 
 /** A line of somebody else that is important, names the person or is for them alone brings an archived main chat back. */
-export function unarchiveForLine(services: Services, line: Message): void {
+export function unarchiveForLine(services: Pick<Services, 'clock' | 'chats'>, line: Message): void {
   const isOthers = isAgentTextLine(line) || (line.kind === 'text' && isOtherHuman(line.authorId));
   if (!isOthers || line.state !== 'final' || line.silent) return;
   const chat = services.chats.get(line.conversationId);

@@ -3,7 +3,11 @@ import type { Services } from '../../services.ts';
 import { knownMemberName } from '../member-names.ts';
 
 /** A chat's title as one viewer sees it; empty when there is none. A task's room goes by the task. */
-export function chatTitleOf(services: Services, chatId: string, viewerId: string): string {
+export function chatTitleOf(
+  services: Pick<Services, 'settings' | 'agents' | 'chats' | 'tasks' | 'people'>,
+  chatId: string,
+  viewerId: string,
+): string {
   const chat = services.chats.get(chatId);
   if (!chat) return '';
   const task = chat.title.trim() || chat.settings.direct ? undefined : services.tasks.repo.get(chatId);

@@ -3,12 +3,12 @@ import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
 import { isActivePerson } from '../people/people-store.ts';
 
-export function requireAgent(services: Services, agentId: string): Agent {
+export function requireAgent(services: Pick<Services, 'agents'>, agentId: string): Agent {
   return services.agents.get(agentId) ?? throwNotFound('Agent', { agentId });
 }
 
 /** Also on a member's PC, which has no records of the people of the company. */
-export function isInCompany({ db, people }: Services, personId: string): boolean {
+export function isInCompany({ db, people }: Pick<Services, 'db' | 'people'>, personId: string): boolean {
   return isActivePerson(db, personId) || people.colleagues().some(({ id }) => id === personId);
 }
 

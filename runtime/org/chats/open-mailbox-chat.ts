@@ -26,7 +26,10 @@ export function mailboxChatOf(
 }
 
 /** The same, made when it is first needed. */
-export function openMailboxChat(services: Services, { run, crowd }: Pick<ColleagueView, 'run' | 'crowd'>): string {
+export function openMailboxChat(
+  services: Pick<Services, 'db' | 'chats' | 'apps'>,
+  { run, crowd }: Pick<ColleagueView, 'run' | 'crowd'>,
+): string {
   const found = mailboxChatOf(services, run.agentId, crowd);
   if (found) {
     services.chats.unarchive(found.id);
@@ -51,7 +54,7 @@ export function placeForOwner(services: Services, view: ColleagueView, chatId: s
     : chatId;
 }
 
-function nameOf({ apps }: Services, mailbox: string): string {
+function nameOf({ apps }: Pick<Services, 'apps'>, mailbox: string): string {
   const connector = apps.connectors().find(({ id }) => appSource(id) === mailbox);
   return connector ? mailboxLabel(connector) : mailbox.slice(appSource('').length);
 }

@@ -20,7 +20,7 @@ export function markAddressed(services: Services, line: Message, agentIds: reado
   });
 }
 
-export function addressedSeqs(services: Services, agentId: string, chatId: string): Set<number> {
+export function addressedSeqs(services: Pick<Services, 'log' | 'kv'>, agentId: string, chatId: string): Set<number> {
   const stored = guarded(services.log, 'addressed marks not read', () =>
     services.kv.get(namespace, `${agentId}\0${chatId}`),
   );

@@ -12,11 +12,7 @@ import { HeldDictation } from './held-dictation.ts';
 import { notifyHumans } from './notify-humans.ts';
 import { isQuietLine } from './quiet/quiet-lines.ts';
 import { unansweredLines } from './redelivery.ts';
-import { LineRouter, type RouterOptions } from './routing/line-router.ts';
-
-interface FlowOptions extends RouterOptions {
-  dictationWaitMs?: number;
-}
+import { LineRouter } from './routing/line-router.ts';
 
 /** What happens after a line is stored: agents are woken, people are told. */
 export class MessageFlow {
@@ -25,13 +21,10 @@ export class MessageFlow {
   readonly #held: HeldDictation;
   readonly #stopRevoking: () => void;
 
-  constructor(
-    private readonly services: Services,
-    options: FlowOptions = {},
-  ) {
-    this.#router = new LineRouter(services, options);
+  constructor(private readonly services: Services) {
+    this.#router = new LineRouter(services);
     this.#limiter = new ImportantLineLimiter(services);
-    this.#held = new HeldDictation(services, (line) => this.deliver(line, true), options.dictationWaitMs);
+    this.#held = new HeldDictation(services, (line) => this.deliver(line, true));
     this.#stopRevoking = revokeOnRemovals(services);
   }
 

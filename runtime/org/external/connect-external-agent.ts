@@ -16,7 +16,10 @@ interface Admission {
 }
 
 /** Lets an outside agent into one chat. Only the token's hash is stored, so this answer is its only copy. */
-export function connectExternalAgent(services: Services, admission: Admission): { memberId: string; token: string } {
+export function connectExternalAgent(
+  services: Pick<Services, 'clock' | 'db' | 'chats'>,
+  admission: Admission,
+): { memberId: string; token: string } {
   const { conversationId, name, trusted, sendOnly } = admission;
   const chat = services.chats.require(conversationId);
   if (chat.settings.system) throw new OstrelError('forbidden', 'External agents cannot join this chat.');

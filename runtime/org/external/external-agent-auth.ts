@@ -12,7 +12,7 @@ export interface ExternalAgentAuth {
   watch(onRemoved: (removed: { conversationId: string; memberId?: string }) => void): () => void;
 }
 
-export function externalAgentAuth(services: Services): ExternalAgentAuth {
+export function externalAgentAuth(services: Pick<Services, 'clock' | 'db' | 'bus' | 'chats'>): ExternalAgentAuth {
   return {
     authenticate(token, loopback, secure) {
       const row = loopback || secure ? findToken(services.db, 'external-agent', token) : undefined;
@@ -36,25 +36,28 @@ export function externalAgentAuth(services: Services): ExternalAgentAuth {
 }
 
 /** Whether the token that a caller connected with would still be accepted. */
-export function externalTokenLive(services: Services, { tokenId, memberId, conversationId }: ExternalScope): boolean {
+export function externalTokenLive(
+  services: Pick<Services, 'db' | 'chats'>,
+  { tokenId, memberId, conversationId }: ExternalScope,
+): boolean {
   const caller = liveCaller(services, tokenById(services.db, 'external-agent', tokenId));
   return caller?.memberId === memberId && caller.conversationId === conversationId;
 }
 
-export function externalTrusted(services: Services, caller: ExternalScope): boolean {
+export function externalTrusted(services: Pick<Services, 'db'>, caller: ExternalScope): boolean {
   return tokenScopeOf(services, caller)?.trusted === true;
 }
 
-export function externalSendOnly(services: Services, caller: ExternalScope): boolean {
+export function externalSendOnly(services: Pick<Services, 'db'>, caller: ExternalScope): boolean {
   return tokenScopeOf(services, caller)?.sendOnly === true;
 }
 
-function tokenScopeOf(services: Services, { tokenId }: ExternalScope): JsonObject | undefined {
+function tokenScopeOf(services: Pick<Services, 'db'>, { tokenId }: ExternalScope): JsonObject | undefined {
   return jsonObject<JsonObject>(tokenById(services.db, 'external-agent', tokenId)?.scope);
 }
 
 /** A member that was removed and added again does not bring its old token back to life. */
-function liveCaller(services: Services, row: TokenRow | undefined): ExternalScope | undefined {
+function liveCaller(services: Pick<Services, 'chats'>, row: TokenRow | undefined): ExternalScope | undefined {
   const conversationId = jsonObject<JsonObject>(row?.scope)?.conversationId;
   if (!row?.device_id || row.revoked_at !== null || typeof conversationId !== 'string') return undefined;
   const member = services.chats.members(conversationId).find(({ memberId }) => memberId === row.device_id);

@@ -14,7 +14,11 @@ export function externalMentions(line: Message, members: readonly Member[]): str
   return outsiders.map(({ id }) => id).filter((id) => named.includes(id));
 }
 
-export function announceExternalMentions(services: Services, line: Message, memberIds: readonly string[]): void {
+export function announceExternalMentions(
+  services: Pick<Services, 'bus'>,
+  line: Message,
+  memberIds: readonly string[],
+): void {
   const { conversationId, id: messageId, seq } = line;
   for (const memberId of memberIds) services.bus.emit('external.mention', { conversationId, memberId, messageId, seq });
 }

@@ -7,7 +7,7 @@ import { cameFromElsewhere } from '../../sync/arrived.ts';
 
 /** Revokes the tokens of a chat's outside agents (all of them, or the named ones) and gives their number. */
 export function revokeExternalTokens(
-  services: Services,
+  services: Pick<Services, 'clock' | 'db' | 'bus'>,
   which: { conversationId: string; memberIds?: string[] },
 ): number {
   const { conversationId, memberIds } = which;
@@ -19,7 +19,7 @@ export function revokeExternalTokens(
 }
 
 /** The person may delete a chat, or take an outside agent out of it, on another PC than the one that holds its token. */
-export function revokeOnRemovals(services: Services): () => void {
+export function revokeOnRemovals(services: Pick<Services, 'clock' | 'log' | 'db' | 'bus'>): () => void {
   const revoke = (conversationId: string, memberIds?: string[]) =>
     guarded(
       services.log,

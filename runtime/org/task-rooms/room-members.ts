@@ -8,20 +8,25 @@ import { isForCompany } from '../../sync/members/to-company.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
 import { isHumanMemberId, isLiveAgentId } from '../member-ids.ts';
 
-export function taskPeople(services: Services, task: Task): string[] {
+export type RoomMembersNeeds = Pick<
+  Services,
+  'clock' | 'kv' | 'numbers' | 'agents' | 'chats' | 'tasks' | 'devices' | 'people'
+>;
+
+export function taskPeople(services: Pick<Services, 'db'>, task: Task): string[] {
   const owner = task.assigneeKind === 'human' ? assigneeOf(task) : undefined;
   return [owner, task.createdBy, task.assignedBy].flatMap((id) => (id && isHumanMemberId(services, id) ? id : []));
 }
 
 /** The owner first. Archived, it still belongs there: what is written to it waits until it is restored, or another has the task. */
-export function taskAgents(services: Services, task: Task): string[] {
+export function taskAgents(services: Pick<Services, 'agents'>, task: Task): string[] {
   const owner = agentOwnerOf(task) ?? '';
   const others = [task.assignedBy, task.createdBy].filter((id) => isLiveAgentId(services, id));
   return services.agents.get(owner) ? [owner, ...others] : others;
 }
 
 /** The lead first. A person's task in which no agent has a part gets their assistant. */
-export function taskRoomAgents(services: Services, task: Task, caller: string): string[] {
+export function taskRoomAgents(services: RoomMembersNeeds, task: Task, caller: string): string[] {
   const agents = taskAgents(services, task);
   // The company does not know the agents that a member has of their own.
   const isAlone =
@@ -33,7 +38,7 @@ export function taskRoomAgents(services: Services, task: Task, caller: string): 
 }
 
 export function syncTaskRoomMembers(
-  services: Services,
+  services: Pick<Services, 'kv' | 'chats'>,
   roomId: string,
   memberIds: readonly string[],
   lead: string | undefined,

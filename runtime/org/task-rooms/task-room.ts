@@ -8,10 +8,13 @@ import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
+import type { RoomMembersNeeds } from './room-members.ts';
 import { syncTaskRoomMembers, taskAgents, taskPeople, taskRoomAgents } from './room-members.ts';
 
+export type TaskRoomNeeds = RoomMembersNeeds & Pick<Services, 'db'>;
+
 /** The room of a task, made or brought up to date. A colleague or agent who asks joins it; the owner reads it anyway. */
-export function ensureTaskRoom(services: Services, taskId: string, actor = systemId): Conversation {
+export function ensureTaskRoom(services: TaskRoomNeeds, taskId: string, actor = systemId): Conversation {
   const task = requireTask(services, taskId);
   if (isPersonId(actor) && !colleagueCanSeeTask(services.db, actor, task)) throwNotFound('Task', { taskId });
   const root = task.parentId ? requireTask(services, task.parentId) : task;
@@ -46,7 +49,7 @@ export function taskRoomIdFor(services: Services, task: Task, caller = systemId)
 }
 
 /** The chats in which work on a task shows: its room, and where it was asked for. */
-export function chatsOfTask({ tasks }: Services, taskId: string): string[] {
+export function chatsOfTask({ tasks }: Pick<Services, 'tasks'>, taskId: string): string[] {
   const task = tasks.repo.get(taskId);
   return [task?.parentId ?? taskId, originChatId(task?.origin) ?? []].flat();
 }
@@ -55,10 +58,10 @@ export function isTaskId({ tasks }: Services, id: string): boolean {
   return tasks.repo.get(id) !== undefined;
 }
 
-export function taskSpaceOf({ chats }: Services, task: Task): string | undefined {
+export function taskSpaceOf({ chats }: Pick<Services, 'chats'>, task: Task): string | undefined {
   return task.spaceId ?? (task.conversationId ? chats.get(task.conversationId)?.spaceId : undefined);
 }
 
-function requireTask({ tasks }: Services, taskId: string): Task {
+function requireTask({ tasks }: Pick<Services, 'tasks'>, taskId: string): Task {
   return tasks.repo.get(taskId) ?? throwNotFound(`Task ${taskId}`, { taskId });
 }

@@ -6,7 +6,10 @@ import type { Services } from '../../services.ts';
 
 let current: { author: ChangeAuthor; patch: JsonObject } | undefined;
 
-export function changeAuthor({ settings, agents }: Services, scope: CallerScope): ChangeAuthor {
+export function changeAuthor(
+  { settings, agents }: Pick<Services, 'settings' | 'agents'>,
+  scope: CallerScope,
+): ChangeAuthor {
   const owner = settings.get().profile.name.trim() || 'The owner';
   if (scope.kind === 'device') return { kind: 'phone', id: scope.deviceId, name: `${owner}'s phone` };
   if (scope.kind === 'person') return { kind: 'colleague', id: scope.personId, name: 'A colleague' };

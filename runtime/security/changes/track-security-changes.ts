@@ -28,7 +28,12 @@ const trackedKeys = [
 ] as const;
 
 /** Logs every change of a security setting with its author, also those made while the runtime did not run. */
-export function trackSecurityChanges({ settings, kv, bus, clock }: Services): () => void {
+export function trackSecurityChanges({
+  settings,
+  kv,
+  bus,
+  clock,
+}: Pick<Services, 'clock' | 'kv' | 'bus' | 'settings'>): () => void {
   const compare = (current: Settings, authorOf: (section: string, key: string) => ChangeAuthor) => {
     const last = kv.get<JsonObject>('security', 'last') ?? {};
     const values = trackedValues(current);

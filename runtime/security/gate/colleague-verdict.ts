@@ -8,13 +8,14 @@ import { allowedFor } from '../requests/allowed-for-colleagues.ts';
 import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
 import { colleagueSecurity, mayAllowForGood, ownersOnly, placesFor } from './colleague-rights.ts';
 import type { GateRequest, StepOfRun } from './gate-request.ts';
+import type { HiddenFilesNeeds } from './hidden-files.ts';
 import { whyHidden } from './hidden-files.ts';
 
 const noPlaces = { open: { read: [], write: [] } };
 
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
-  services: Services,
+  services: HiddenFilesNeeds & Pick<Services, 'clock'>,
   view: ColleagueView,
   places: GatePlaces,
   step: StepOfRun & Pick<GateRequest, 'file' | 'opens' | 'replyTo'>,

@@ -11,7 +11,10 @@ export function pcName({ pcs }: Pick<Services, 'pcs'>): string {
   return attempt(() => pcs.self()?.name) || 'this PC';
 }
 
-export function agentName({ agents }: Services, agent: Pick<GateRequest, 'agentId' | 'agentName'>): string {
+export function agentName(
+  { agents }: Pick<Services, 'agents'>,
+  agent: Pick<GateRequest, 'agentId' | 'agentName'>,
+): string {
   return firstChars(agents.get(agent.agentId)?.name || agent.agentName || agent.agentId, maxAgentName);
 }
 

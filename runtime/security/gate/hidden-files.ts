@@ -5,12 +5,15 @@ import { isNotePath } from '../../memory/folder/memory-paths.ts';
 import type { Services } from '../../services.ts';
 import { scratchNames } from '../../storage/scratch-names.ts';
 import { seesNote } from '../../visibility/colleague-memory.ts';
+import type { ColleagueTurnNeeds } from '../../visibility/colleague-turn.ts';
 import { type ColleagueView, colleaguesBehind, colleagueView, isForSame } from '../../visibility/colleague-turn.ts';
 import { realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { StepOfRun } from './gate-request.ts';
 
+export type HiddenFilesNeeds = ColleagueTurnNeeds & Pick<Services, 'paths' | 'files' | 'knowledge'>;
+
 /** Why such a turn may not touch this path. */
-export function whyHidden(services: Services, { path, capability, runId }: StepOfRun): string | undefined {
+export function whyHidden(services: HiddenFilesNeeds, { path, capability, runId }: StepOfRun): string | undefined {
   const view = path ? colleagueView(services, runId) : undefined;
   if (!path || !view) return undefined;
   const { data, workspace, temp } = services.paths;
@@ -33,7 +36,7 @@ export function whyHidden(services: Services, { path, capability, runId }: StepO
  * In the scratch folder the app keeps copies of the pictures that agents look at, and what long commands answered: all of
  * it belongs to other turns, but what this crowd's own commands said.
  */
-function isOthersScratch(services: Services, { people }: ColleagueView, route: string[]): boolean {
+function isOthersScratch(services: Pick<Services, 'runs'>, { people }: ColleagueView, route: string[]): boolean {
   const [folder = '', runId = ''] = route.map((name) => name.toLowerCase());
   const { commands, pictures, recording } = scratchNames;
   if (folder !== commands) return ['', pictures].includes(folder) || folder.startsWith(recording);
@@ -41,7 +44,11 @@ function isOthersScratch(services: Services, { people }: ColleagueView, route: s
 }
 
 /** Whether the path leads to a file of a line that they read. */
-export function seesStoredFile(services: Services, view: ColleagueView, path: string): boolean {
+export function seesStoredFile(
+  services: Pick<Services, 'paths' | 'files'>,
+  view: ColleagueView,
+  path: string,
+): boolean {
   const fileId = storedFileAt(services, resolveRealPath(path, services.paths.workspace));
   return fileId !== undefined && view.seesFile(fileId);
 }

@@ -23,7 +23,11 @@ const mailAddress = /[^\s<>()"',;:]+@[^\s<>()"',;:?!]+/g;
  * A new file that the question named, whole or from the workspace on; `path` is where it would really lie. Who agrees to a
  * name has not read that something stands there, which would be lost.
  */
-export function isFileNamed(services: Services, runId: string | undefined, path: string): boolean {
+export function isFileNamed(
+  services: Pick<Services, 'paths' | 'db' | 'runs' | 'chats'>,
+  runId: string | undefined,
+  path: string,
+): boolean {
   if (existsSync(path)) return false;
   const question = agreedQuestion(services, runId);
   const workspace = resolveRealPath(services.paths.workspace);
@@ -32,14 +36,22 @@ export function isFileNamed(services: Services, runId: string | undefined, path:
 }
 
 /** All of the address, but for its scheme and a slash at its end. */
-export function isAddressNamed(services: Services, runId: string | undefined, address: string): boolean {
+export function isAddressNamed(
+  services: Pick<Services, 'db' | 'runs' | 'chats'>,
+  runId: string | undefined,
+  address: string,
+): boolean {
   const question = agreedQuestion(services, runId);
   const bare = address.replace(/\/$/, '');
   return [bare, `${bare}/`].some((one) => holds(question, one));
 }
 
 /** The question named whom the reply reaches, and nobody else, and quoted every word that the agent wrote. */
-export function isReplyNamed(services: Services, runId: string | undefined, reply: NamedFacts['reply']): boolean {
+export function isReplyNamed(
+  services: Pick<Services, 'db' | 'runs' | 'chats'>,
+  runId: string | undefined,
+  reply: NamedFacts['reply'],
+): boolean {
   if (!reply) return false;
   const question = agreedQuestion(services, runId);
   const addressesIn = (text: string) => Array.from(text.matchAll(mailAddress), ([one]) => one.replace(/\.$/, ''));
@@ -49,7 +61,7 @@ export function isReplyNamed(services: Services, runId: string | undefined, repl
 }
 
 /** What the owner has read and said yes to, for this turn; empty when their newest words there are anything else. */
-function agreedQuestion(services: Services, runId = ''): string {
+function agreedQuestion(services: Pick<Services, 'db' | 'runs' | 'chats'>, runId = ''): string {
   const chatId = services.runs.get(runId)?.conversationId;
   if (!chatId || mailboxesOfChat(services, chatId).length === 0) return '';
   const lines = services.chats.messages(chatId, { limit: linesLookedAt }).filter(({ kind }) => kind !== 'status');

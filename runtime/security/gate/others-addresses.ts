@@ -9,6 +9,7 @@ import type { Shows, ToolCategory } from '../../tools/tool-definition.ts';
 import { refTarget } from '../../turns/ledger/context-item.ts';
 import type { Entry, EntryCall } from '../../turns/ledger/read-entry.ts';
 import { isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
+import type { ColleagueTurnNeeds } from '../../visibility/colleague-turn.ts';
 import { type ColleagueView, colleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import type { StepOfRun } from './gate-request.ts';
 import { seesStoredFile } from './hidden-files.ts';
@@ -30,7 +31,10 @@ const maxLearned = 300;
 const quiet: readonly ToolCategory[] = ['think', 'write_local', 'delete', 'agents', 'communicate', 'publish'];
 
 /** What is to be said of the address that the step opens; nothing where it may be opened without a question. */
-export function openedAddress(services: Services, { address, runId }: StepOfRun): OpenedAddress | undefined {
+export function openedAddress(
+  services: ColleagueTurnNeeds & Pick<Services, 'paths' | 'files' | 'ledger' | 'tools'>,
+  { address, runId }: StepOfRun,
+): OpenedAddress | undefined {
   const view = address ? colleagueView(services, runId) : undefined;
   if (!address || !view?.standing.some(isOutsider) || isAddressNamed(services, runId, address)) return undefined;
   const { entries, tells, last } = readInside(services, view);
@@ -41,7 +45,10 @@ export function openedAddress(services: Services, { address, runId }: StepOfRun)
 }
 
 /** What the turn has read inside, in a few words for each, and where in its context the last of that stands. */
-export function readInside(services: Services, view: ColleagueView) {
+export function readInside(
+  services: Pick<Services, 'paths' | 'files' | 'runs' | 'chats' | 'ledger' | 'tools'>,
+  view: ColleagueView,
+) {
   const { id: runId, agentId, splitId, taskId } = view.run;
   const thread = threadOfTurn(services, { runId, split: splitId });
   const entries = services.ledger.entries(agentId, thread);
@@ -66,7 +73,11 @@ export function learnedText(who: string, tells: readonly string[]): string | und
   return tells.length > 0 ? `${who} could learn: ${firstChars(tells.join(', '), maxLearned)}.` : undefined;
 }
 
-function readIn(services: Services, view: ColleagueView, entry: Entry): string[] {
+function readIn(
+  services: Pick<Services, 'paths' | 'files' | 'chats' | 'tools'>,
+  view: ColleagueView,
+  entry: Entry,
+): string[] {
   const { call, kind } = entry;
   if (!call) {
     if (kind === 'checkpoint') return ['its own notes'];
@@ -79,7 +90,12 @@ function readIn(services: Services, view: ColleagueView, entry: Entry): string[]
 }
 
 /** Somebody outside named it, and not the agent in what it asked for. */
-function isOutsiders(services: Services, view: ColleagueView, entry: Entry, named: string): boolean {
+function isOutsiders(
+  services: Pick<Services, 'chats' | 'tools'>,
+  view: ColleagueView,
+  entry: Entry,
+  named: string,
+): boolean {
   const { call } = entry;
   if (!call) return (lineOf(services, entry)?.authorKind ?? 'agent') !== 'agent';
   return (
@@ -87,11 +103,11 @@ function isOutsiders(services: Services, view: ColleagueView, entry: Entry, name
   );
 }
 
-function lineOf({ chats }: Services, entry: Entry) {
+function lineOf({ chats }: Pick<Services, 'chats'>, entry: Entry) {
   return chats.message(refTarget(entry, 'msg') ?? '');
 }
 
-function shownBy({ tools }: Services, { people }: ColleagueView, call: EntryCall): Shows {
+function shownBy({ tools }: Pick<Services, 'tools'>, { people }: ColleagueView, call: EntryCall): Shows {
   const tool = tools.get(call.name);
   const shows = tool ? showsOf(tool, call.args, people) : call.shows;
   return shows ?? (tool && quiet.includes(tool.category) ? 'theirs' : 'inside');

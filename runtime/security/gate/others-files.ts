@@ -10,6 +10,7 @@ import type { Services } from '../../services.ts';
 import { worktreesDir } from '../../splits/git/worktrees/worktree-names.ts';
 import { worktreeRecords } from '../../splits/git/worktrees/worktree-record.ts';
 import { asCrowd, isMailbox } from '../../visibility/colleague-ids.ts';
+import type { ColleagueTurnNeeds } from '../../visibility/colleague-turn.ts';
 import { colleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { plainName, realPathReadings, realPathWithin, resolveRealPath } from '../real-path.ts';
 import { seriesOfFile, seriesOfMade } from '../requests/request-place.ts';
@@ -34,7 +35,10 @@ export function foldersOfOthers({ paths }: Pick<Services, 'paths'>): string {
 }
 
 /** Where such a turn puts new files without asking. The person finds them by the names that it bears. */
-export function othersFolder(services: Services, people: readonly string[]): string {
+export function othersFolder(
+  services: Pick<Services, 'clock' | 'paths' | 'kv' | 'apps' | 'people'>,
+  people: readonly string[],
+): string {
   const nameOf = (id: string) => {
     const mailbox = isMailbox(id) && services.apps.connectors().find((one) => appSource(one.id) === id);
     return mailbox ? mailboxLabel(mailbox) : namesOfColleagues(services, [id]);
@@ -45,7 +49,7 @@ export function othersFolder(services: Services, people: readonly string[]): str
 }
 
 /** Whoever is outside chooses their own name, and must not read by it what lies there for another one. */
-function ownName({ kv, clock }: Services, name: string, crowd: string): string {
+function ownName({ kv, clock }: Pick<Services, 'clock' | 'kv'>, name: string, crowd: string): string {
   for (let number = 1; ; number++) {
     const wanted = number === 1 ? name : `${name} ${number}`;
     const key = wanted.toLowerCase();
@@ -55,7 +59,7 @@ function ownName({ kv, clock }: Services, name: string, crowd: string): string {
 
 /** Nothing for what is no file, in the owner's own turn, and for what they may read like any other. `isNoted`: of the turn. */
 export function fileOfOthers(
-  services: Services,
+  services: ColleagueTurnNeeds & Pick<Services, 'clock' | 'paths' | 'files' | 'apps'>,
   { capability, path, elsewhere, runId }: StepOfRun,
   isNoted: (series: string) => boolean,
 ): FileOfOthers | undefined {
@@ -81,7 +85,7 @@ export function fileOfOthers(
 }
 
 /** A part's worktree has other names for the files of the folder into which it is merged. */
-function originalOf(services: Services, real: string): string {
+function originalOf(services: Pick<Services, 'paths' | 'kv'>, real: string): string {
   if (!realPathWithin(resolveRealPath(worktreesDir(services.paths.workspace)), real)) return real;
   for (const { path, split } of worktreeRecords(services)) {
     const worktree = resolveRealPath(path);

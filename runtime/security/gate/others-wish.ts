@@ -15,7 +15,10 @@ const amounts = /\d+(?:[.,]\d+)*/g;
  * Those who may have wanted the step, where the owner only said yes to a question of their turn. It is the owner's own when
  * their words name whom it reaches and how much it costs. A step that comes without its texts may be anybody's.
  */
-export function othersWish(services: Services, step: StepOfRun & Partial<GateRequest>): string[] | undefined {
+export function othersWish(
+  services: Pick<Services, 'db' | 'runs' | 'chats'>,
+  step: StepOfRun & Partial<GateRequest>,
+): string[] | undefined {
   const { runId, capability, mailbox, summary, given } = step;
   const isBinding = binding.includes(capability) && mailbox === undefined;
   const wish = runId && (isBinding || inner.includes(capability)) ? answeredWish(services, runId) : undefined;
@@ -33,7 +36,7 @@ export function othersWish(services: Services, step: StepOfRun & Partial<GateReq
   return isOwn ? undefined : wish.people;
 }
 
-export function othersWishText(services: Services, people: readonly string[]): string {
+export function othersWishText(services: Pick<Services, 'people'>, people: readonly string[]): string {
   const names = namesOfColleagues(services, people) || 'somebody else';
   return `This may be what ${names} wanted: the question in the chat was for them, and the answer to it does not name this.`;
 }

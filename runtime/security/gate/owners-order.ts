@@ -1,5 +1,6 @@
 // What the owner themselves has ordered: what their own words name, nobody else has talked the agent into.
 import { isHumanId } from '../../../common/ids.ts';
+import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
@@ -15,7 +16,9 @@ export function ownersWords({
   conversationId,
   taskId,
   split,
-}: Pick<ToolContext, 'services' | 'conversationId' | 'taskId' | 'split'>): string {
+}: Pick<ToolContext, 'conversationId' | 'taskId' | 'split'> & {
+  services: Pick<Services, 'db' | 'chats' | 'tasks'>;
+}): string {
   const chatId = conversationId ?? split?.parentConversationId;
   const lines = chatId ? services.chats.messages(chatId, { limit: linesLookedAt }) : [];
   const said = lines.flatMap((line) => (isByOwner(services, line) ? line.body : []));

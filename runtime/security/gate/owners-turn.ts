@@ -4,6 +4,7 @@
 // read is open for its own links, and for no text.
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
+import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import { originalOf } from '../../turns/ledger/original.ts';
@@ -18,7 +19,24 @@ export const madeUpText = 'This address stands on no page that was read: what it
 const scriptText = 'A script can set a password there, or open a link that came by mail, without being seen.';
 const mailedText = 'This link came by mail. It may be a key to an account of yours.';
 
-type OfTurn = Pick<ToolContext, 'services' | 'runId' | 'conversationId' | 'taskId' | 'split'> & {
+type OfTurn = Pick<ToolContext, 'runId' | 'conversationId' | 'taskId' | 'split'> & {
+  services: Pick<
+    Services,
+    | 'paths'
+    | 'db'
+    | 'kv'
+    | 'numbers'
+    | 'security'
+    | 'secrets'
+    | 'files'
+    | 'agents'
+    | 'runs'
+    | 'chats'
+    | 'tasks'
+    | 'ledger'
+    | 'tools'
+    | 'people'
+  >;
   agent: Pick<ToolContext['agent'], 'id'>;
 };
 

@@ -14,6 +14,8 @@ import { isObeyedFile } from './obeyed-files.ts';
 import { foldersOfOthers } from './others-files.ts';
 import { noteOwners, othersWords } from './whose-files.ts';
 
+type Needs = Pick<Services, 'clock' | 'paths' | 'kv' | 'runs'>;
+
 /** What a step obeys, though it was written for others than those whom the step is for. */
 export interface UnseenFile {
   path: string;
@@ -28,7 +30,10 @@ export interface UnseenFile {
 export const maxShown = 24_000;
 
 /** The step with the words of others that it would obey, which the question about it shows. */
-export function withUnseenWords<Request extends GateRequest>(services: Services, request: Request): Request {
+export function withUnseenWords<Request extends GateRequest>(
+  services: Pick<Services, 'clock' | 'paths' | 'kv' | 'runs' | 'people'>,
+  request: Request,
+): Request {
   const unseen = unseenBy(services, request);
   if (unseen.length === 0) return request;
   const workspace = resolveRealPath(services.paths.workspace);
@@ -53,19 +58,19 @@ export function withUnseenWords<Request extends GateRequest>(services: Services,
 }
 
 /** Whether the step would by now obey something else than the question showed. */
-export function isRewritten(services: Services, request: GateRequest): boolean {
+export function isRewritten(services: Needs, request: GateRequest): boolean {
   const keysOf = (files: readonly UnseenFile[] = []) =>
     files.map(({ path, content }) => `${path} ${content}`).join('\n');
   return keysOf(request.unseen) !== keysOf(unseenBy(services, request));
 }
 
 /** Once the owner has said yes to the step: what they could read whole is theirs from now on. */
-export function noteRead(services: Services, { unseen = [] }: GateRequest): void {
+export function noteRead(services: Needs, { unseen = [] }: GateRequest): void {
   for (const { path, content, text = '' } of unseen)
     if (text.length <= Math.floor(maxShown / unseen.length)) noteOwners(services, path, content);
 }
 
-function unseenBy(services: Services, { runs = [], follows, runId }: GateRequest): UnseenFile[] {
+function unseenBy(services: Needs, { runs = [], follows, runId }: GateRequest): UnseenFile[] {
   const wordsIn = runs.length > 0 || follows ? othersWords(services) : undefined;
   if (!wordsIn) return [];
   const own = runId ? colleaguesBehind(services, runId) : [];
@@ -78,7 +83,7 @@ function unseenBy(services: Services, { runs = [], follows, runId }: GateRequest
 }
 
 /** `known`: the paths at which others' words were written. */
-function obeyedFiles(services: Services, runs: readonly string[], known: readonly string[]): string[] {
+function obeyedFiles(services: Pick<Services, 'paths'>, runs: readonly string[], known: readonly string[]): string[] {
   const theirs = foldersOfOthers(services);
   const isApart = (script: string, path: string) => realPathWithin(theirs, path) && !realPathWithin(theirs, script);
   const found = runs.flatMap((run) => {

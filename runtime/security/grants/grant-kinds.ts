@@ -37,7 +37,10 @@ interface Kind<Given> {
   /** All that it was given for. It is found by that: for another login, account or person under the same id there is none. */
   of(services: GrantServices, given: Given): unknown[];
   /** Nothing once that is gone. */
-  told(services: Services, given: Given): { title: string; detail: string } | undefined;
+  told(
+    services: Pick<Services, 'secrets' | 'agents' | 'apps' | 'people'>,
+    given: Given,
+  ): { title: string; detail: string } | undefined;
 }
 
 export type GrantServices = Pick<Services, 'kv' | 'clock' | 'people' | 'agents' | 'numbers'>;
@@ -92,7 +95,7 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
 };
 
 /** Nothing once its entry starts something else. */
-function connectorOf({ apps }: Services, { id, key }: Pick<ConnectorPass, 'id' | 'key'>) {
+function connectorOf({ apps }: Pick<Services, 'apps'>, { id, key }: Pick<ConnectorPass, 'id' | 'key'>) {
   return apps.connectors().find((one) => one.id === id && apps.consent.passTo(one, '').key === key);
 }
 
@@ -130,7 +133,7 @@ export function isFromLeading(services: GrantServices, given: Granted[GrantKind]
   return (crowdOf(given)?.people ?? []).some((id, at) => isMember(id) && now[at] !== places[at]);
 }
 
-function askerName(services: Services, crowd: Crowd | undefined): string {
+function askerName(services: Pick<Services, 'agents' | 'apps' | 'people'>, crowd: Crowd | undefined): string {
   if (!crowd) return 'Any agent';
   const nameOf = (id: string) => {
     const mailbox = services.apps.connectors().find((one) => appSource(one.id) === id);

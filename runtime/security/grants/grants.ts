@@ -59,7 +59,9 @@ export function keepGrant<Kind extends GrantKind>(
 }
 
 /** The newest first. */
-export function lastingGrants(services: Services): LastingGrant[] {
+export function lastingGrants(
+  services: Pick<Services, 'clock' | 'kv' | 'numbers' | 'secrets' | 'agents' | 'apps' | 'people'>,
+): LastingGrant[] {
   return keptGrants(services)
     .filter(({ key, value }) => value.until === undefined && isNow(services, value) && isAsGiven(services, key, value))
     .flatMap(({ key, value, updatedAt }) => {
@@ -105,6 +107,9 @@ function keyOf<Kind extends GrantKind>(services: GrantServices, kind: Kind, give
   return JSON.stringify([kind, ...kinds[kind].of(services, given)]);
 }
 
-function told<Kind extends GrantKind>(services: Services, { kind, given }: Kept<Kind>) {
+function told<Kind extends GrantKind>(
+  services: Pick<Services, 'secrets' | 'agents' | 'apps' | 'people'>,
+  { kind, given }: Kept<Kind>,
+) {
   return kinds[kind].told(services, given);
 }

@@ -10,7 +10,9 @@ import { keepGrant } from './grants.ts';
 const beforePerson = / (?=(?:per_|ext:|app:)|(?:owner|script)(?: |$))/;
 
 /** Versions before 0.3.47 kept each kind for itself, by ids that could come to name something else. */
-export function takeOlderGrants(services: Services): void {
+export function takeOlderGrants(
+  services: Pick<Services, 'clock' | 'db' | 'kv' | 'numbers' | 'secrets' | 'agents' | 'people'>,
+): void {
   const { kv, db, secrets } = services;
   const take = <Value>(ns: string, keep: (words: string[], people: string[], value: Value | undefined) => void) => {
     for (const { key, value } of kv.list<Value>(ns)) {

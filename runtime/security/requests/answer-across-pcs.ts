@@ -12,7 +12,7 @@ const maxIdLength = 100;
 
 /** Sends an answer to the person's other PCs, of which one asked. `onGone` runs later when none of them waits for it. */
 export function answerOnOwnPcs(
-  { devices, pcs, log }: Services,
+  { devices, pcs, log }: Pick<Services, 'log' | 'pcs' | 'devices'>,
   id: string,
   answer: RequestChoice,
   onGone: () => void,
@@ -33,7 +33,11 @@ export function answerOnOwnPcs(
 }
 
 /** The peer call "security.answer", on the PC that asked. */
-export function answerFromPeer({ pcs, security }: Services, params: unknown, deviceId: string): Ok {
+export function answerFromPeer(
+  { pcs, security }: Pick<Services, 'pcs' | 'security'>,
+  params: unknown,
+  deviceId: string,
+): Ok {
   if (!pcs.isOwn(deviceId)) {
     throw new OstrelError('forbidden', "Security requests are answered only from the person's own PCs.");
   }

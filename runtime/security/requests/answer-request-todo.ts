@@ -10,7 +10,7 @@ import { answerOption, refuseAnswer } from './answer-request.ts';
 
 /** Answers the security request behind a to-do. The gate closes the to-do. */
 export function answerRequestTodo(
-  services: Services,
+  services: Pick<Services, 'log' | 'host' | 'pcs' | 'security' | 'tasks' | 'devices'>,
   task: Task,
   requestId: string,
   given: RequestChoice | undefined,
@@ -29,7 +29,12 @@ export function answerRequestTodo(
   return services.tasks.get(task.id);
 }
 
-function answerElsewhere(services: Services, task: Task, requestId: string, choice: RequestChoice): void {
+function answerElsewhere(
+  services: Pick<Services, 'log' | 'pcs' | 'tasks' | 'devices'>,
+  task: Task,
+  requestId: string,
+  choice: RequestChoice,
+): void {
   const drop = () => {
     if (!services.tasks.repo.get(task.id)) return;
     services.tasks.finish(

@@ -29,9 +29,27 @@ import { closeRequestTodo } from './request-todo.ts';
 import { noteSiteMet } from './sites-met.ts';
 import { postAllowedLine, postBlockedLine, wakeAsker } from './tell-outcome.ts';
 
+type Needs = Pick<
+  Services,
+  | 'clock'
+  | 'log'
+  | 'db'
+  | 'kv'
+  | 'settings'
+  | 'numbers'
+  | 'pcs'
+  | 'security'
+  | 'agents'
+  | 'wakes'
+  | 'runs'
+  | 'chats'
+  | 'tasks'
+  | 'people'
+>;
+
 /** The person's answer. When the settings cannot be saved, the request goes on waiting. */
 export function answerRequest(
-  services: Services,
+  services: Needs,
   pending: PendingRequests,
   id: string,
   choice: RequestChoice,
@@ -65,20 +83,20 @@ export function answerRequest(
 }
 
 /** Nobody is asked any more what an agent may do for somebody who has left. */
-export function endQuestionsFor(services: Services, pending: PendingRequests, personId: string): void {
+export function endQuestionsFor(services: Needs, pending: PendingRequests, personId: string): void {
   const theirs = pending.list().filter((request) => crowdOf(services, request)?.people.includes(personId));
   endQuestions(services, pending, theirs, `${services.people.nameOf(personId)} has no access any more`);
 }
 
 /** On a member's PC: what an agent of the company wanted to do there, once it works elsewhere. */
-export function endQuestionsOfGone(services: Services, pending: PendingRequests, agentId: string): void {
+export function endQuestionsOfGone(services: Needs, pending: PendingRequests, agentId: string): void {
   if (!services.agents.get(agentId)?.ofCompany || !services.pcs.agentElsewhere(agentId)) return;
   const asked = pending.list().filter((request) => request.agentId === agentId);
   endQuestions(services, pending, asked, 'it no longer works on this PC');
 }
 
 function endQuestions(
-  services: Services,
+  services: Needs,
   pending: PendingRequests,
   requests: readonly SecurityRequest[],
   reason: string,
@@ -90,7 +108,10 @@ function endQuestions(
 }
 
 /** Lets go of the requests that the settings allow now, with one wake for each agent, chat and task. */
-export function releaseOpened(services: Services, pending: PendingRequests): void {
+export function releaseOpened(
+  services: Pick<Services, 'log' | 'db' | 'settings' | 'pcs' | 'security' | 'wakes' | 'runs' | 'tasks'>,
+  pending: PendingRequests,
+): void {
   const { security, db } = services;
   const opened = pending
     .list()
@@ -144,17 +165,25 @@ export function refuseAnswer(): never {
 }
 
 /** Nobody allows what they ordered themselves. */
-export function refuseOwnQuestion(services: Services, request: SecurityRequest | undefined, by?: string): void {
+export function refuseOwnQuestion(
+  services: Pick<Services, 'runs'>,
+  request: SecurityRequest | undefined,
+  by?: string,
+): void {
   if (by && request && crowdOf(services, request)?.people.includes(by)) refuseAnswer();
 }
 
 /** For whom the step's turn works, when that is not the owner. */
-function crowdOf(services: Services, { agentId, step }: SecurityRequest): Crowd | undefined {
+function crowdOf(services: Pick<Services, 'runs'>, { agentId, step }: SecurityRequest): Crowd | undefined {
   const people = asCrowd(colleaguesBehind(services, ...(step?.runId ? [step.runId] : [])));
   return people.length > 0 ? { agentId, people } : undefined;
 }
 
-function openForGood(services: Services, request: SecurityRequest, choice: 'setting' | 'place'): void {
+function openForGood(
+  services: Pick<Services, 'clock' | 'kv' | 'settings' | 'numbers' | 'agents' | 'runs' | 'people'>,
+  request: SecurityRequest,
+  choice: 'setting' | 'place',
+): void {
   const { settings } = services;
   const crowd = crowdOf(services, request);
   const section = crowd ? allowedFor(services, crowd) : securitySettings(settings.get());

@@ -13,11 +13,15 @@ import {
   stoppedText,
   takenText,
 } from '../gate/gate-texts.ts';
+import type { NewRequestNeeds } from './new-request.ts';
 import { type AskedNeed, askedNeeds, newRequest, whereFrom } from './new-request.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';
 import { forgetWakes } from './tell-outcome.ts';
 import type { TurnAnswers } from './turn-answers.ts';
+
+export type AskPersonNeeds = NewRequestNeeds &
+  Pick<Services, 'clock' | 'log' | 'host' | 'settings' | 'pcs' | 'security' | 'sideTabs' | 'wakes' | 'turns'>;
 
 interface Waiting {
   pending: PendingRequests;
@@ -30,7 +34,7 @@ type Answer = Omit<Extract<GateResult, { ok: true }>, 'yes'> | Extract<GateResul
 
 /** Asks once for all that a step needs, unless earlier answers cover it. */
 export async function askPerson(
-  services: Services,
+  services: AskPersonNeeds,
   needs: readonly [GateRequest, ...GateRequest[]],
   { pending, turns, bySecure, waitMs }: Waiting,
 ): Promise<Answer> {
@@ -103,13 +107,21 @@ export async function askPerson(
 }
 
 /** Its agent is not told: the work for which it asked is over. */
-export function takeBackRequest(services: Services, pending: PendingRequests, request: SecurityRequest): void {
+export function takeBackRequest(
+  services: Pick<Services, 'log' | 'tasks'>,
+  pending: PendingRequests,
+  request: SecurityRequest,
+): void {
   pending.settle(request.id, 'waiting');
   closeRequestTodo(services, request, 'decline', 'The turn was stopped');
 }
 
 /** One answer is enough for what was asked twice. */
-function settleCovered(services: Services, pending: PendingRequests, ids: readonly string[]): void {
+function settleCovered(
+  services: Pick<Services, 'log' | 'tasks'>,
+  pending: PendingRequests,
+  ids: readonly string[],
+): void {
   for (const id of ids) {
     const request = pending.settle(id, 'once')?.request;
     if (request) closeRequestTodo(services, request, 'once', 'Allowed with another question');
@@ -121,13 +133,13 @@ function isStoppedByPerson({ signal }: GateRequest): boolean {
   return signal?.reason instanceof OstrelError && signal.reason.details?.stopKind === 'human';
 }
 
-function showWait({ turns }: Services, pending: PendingRequests, runId: string | undefined): void {
+function showWait({ turns }: Pick<Services, 'turns'>, pending: PendingRequests, runId: string | undefined): void {
   if (runId) turns.showWait(runId, pending.heldBy(runId)?.todoId);
 }
 
 /** The request that this step waits on: that of an equal step, or a new one with its to-do. */
 function openRequest(
-  services: Services,
+  services: AskPersonNeeds,
   pending: PendingRequests,
   asked: [AskedNeed, ...AskedNeed[]],
   bySecure: boolean,

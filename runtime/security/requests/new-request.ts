@@ -15,6 +15,7 @@ import { openMailboxChat } from '../../org/chats/open-mailbox-chat.ts';
 import { keptWebsites } from '../../pane/window-websites.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
+import type { ColleagueTurnNeeds } from '../../visibility/colleague-turn.ts';
 import { colleaguesBehind, colleagueView, crowdNames } from '../../visibility/colleague-turn.ts';
 import { isAskedEachTime, mayAllowForGood } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
@@ -26,6 +27,8 @@ import type { JudgedNeed, SecurityRequest } from './pending-requests.ts';
 import { noSeries, requestPlace, type Series, seriesOf } from './request-place.ts';
 import { runPlace } from './run-places.ts';
 import { isSiteMet } from './sites-met.ts';
+
+export type NewRequestNeeds = ColleagueTurnNeeds & Pick<Services, 'paths' | 'outside' | 'apps'>;
 
 /** More than the longest command. */
 const maxText = 48_000;
@@ -45,7 +48,7 @@ interface LateAnswer {
 
 /** Of a step that acts, one answer is for that step alone, whatever else it needs. */
 export function askedNeeds(
-  services: Services,
+  services: NewRequestNeeds,
   needs: readonly GateRequest[],
   isAllowed: (series: string) => boolean,
 ): AskedNeed[] {
@@ -62,7 +65,7 @@ export function askedNeeds(
 }
 
 /** Steps of one series share a question and a late answer, as long as they are for the same people in the same place. */
-function ofErrand(services: Services, one: Omit<AskedNeed, 'late'>): AskedNeed {
+function ofErrand(services: NewRequestNeeds, one: Omit<AskedNeed, 'late'>): AskedNeed {
   const { need, series } = one;
   const { settles, settledBy } = series;
   const from = { ...whereFrom(services, need), for: colleaguesBehind(services, need.runId ?? '') };
@@ -79,14 +82,17 @@ function ofErrand(services: Services, one: Omit<AskedNeed, 'late'>): AskedNeed {
  * Whether one answer may settle more such steps: never what these people are asked about each time, nor those in a program
  * that runs what is entered there.
  */
-function mayFollow(services: Services, { series, about, matter, runId, capability, app = '' }: GateRequest): boolean {
+function mayFollow(
+  services: NewRequestNeeds,
+  { series, about, matter, runId, capability, app = '' }: GateRequest,
+): boolean {
   if (!(matter || (series && !about)) || !runId || startsPrograms(app)) return false;
   const people = colleagueView(services, runId)?.standing;
   return !people || !isAskedEachTime(capability, people);
 }
 
 /** The chat and the task that a step belongs to. */
-export function whereFrom(services: Services, request: GateRequest): Pick<GateRequest, 'chatId' | 'taskId'> {
+export function whereFrom(services: NewRequestNeeds, request: GateRequest): Pick<GateRequest, 'chatId' | 'taskId'> {
   const { agentId, chatId, taskId, runId } = request;
   if (chatId || taskId || !runId) return { chatId, taskId };
   const run = attempt(() => services.runs.get(runId));
@@ -97,7 +103,12 @@ export function whereFrom(services: Services, request: GateRequest): Pick<GateRe
   return { chatId: view?.isMail ? openMailboxChat(services, view) : run.conversationId, taskId: run.taskId };
 }
 
-export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]], bySecure: boolean): SecurityRequest {
+export function newRequest(
+  services: ColleagueTurnNeeds &
+    Pick<Services, 'clock' | 'paths' | 'host' | 'outside' | 'security' | 'sideTabs' | 'apps'>,
+  asked: [AskedNeed, ...AskedNeed[]],
+  bySecure: boolean,
+): SecurityRequest {
   const [{ need, series }] = asked;
   const { agentId, runId, given } = need;
   const view = colleagueView(services, runId);
@@ -138,7 +149,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
 }
 
 /** Whether the person has the site open in this PC's window. */
-function hasOpen({ sideTabs, host }: Services, place: RequestPlace | undefined): boolean {
+function hasOpen({ sideTabs, host }: Pick<Services, 'host' | 'sideTabs'>, place: RequestPlace | undefined): boolean {
   if (place?.kind !== 'site' || !host.sideView) return false;
   return keptWebsites(sideTabs.layout() ?? {}).some(
     ({ url, by }) => !by && normalizeHost(urlHost(url)) === place.value,
@@ -146,7 +157,7 @@ function hasOpen({ sideTabs, host }: Services, place: RequestPlace | undefined):
 }
 
 /** The rhythm of a turn that comes by itself again and again, such as "daily at 08:00". */
-function repeatsBy({ runs, db }: Services, runId = ''): string | undefined {
+function repeatsBy({ runs, db }: Pick<Services, 'db' | 'runs'>, runId = ''): string | undefined {
   const scheduleId = originScheduleId(attempt(() => runs.get(runId))?.origin);
   const spec = scheduleId && new ScheduleStore(db).get(scheduleId)?.spec;
   return spec && !isOnceSpec(spec) ? describeSchedule(spec) : undefined;

@@ -32,7 +32,10 @@ const maxSentence = 2000;
 const clientIdPrefix = 'apr:';
 
 /** Gives the to-do's id. Without a to-do the request still waits in Settings › Security. */
-export function makeRequestTodo(services: Services, request: SecurityRequest): string | undefined {
+export function makeRequestTodo(
+  services: Pick<Services, 'log' | 'pcs' | 'tasks'>,
+  request: SecurityRequest,
+): string | undefined {
   const { id, capability, text, chatId, taskId } = request;
   const question = requestQuestion(request);
   const isUnsaid = capability === 'commands' && requestStep(request) === request.summary;
@@ -59,7 +62,7 @@ export function makeRequestTodo(services: Services, request: SecurityRequest): s
 }
 
 /** The agent has come here with its question: the step would run on this PC now, and the person has to read that. */
-export function renewRequestTodo(services: Services, request: SecurityRequest): void {
+export function renewRequestTodo(services: Pick<Services, 'log' | 'pcs' | 'tasks'>, request: SecurityRequest): void {
   const { tasks, log } = services;
   const { todoId = '' } = request;
   const renew = () => {
@@ -69,7 +72,7 @@ export function renewRequestTodo(services: Services, request: SecurityRequest): 
 }
 
 export function closeRequestTodo(
-  { tasks, log }: Services,
+  { tasks, log }: Pick<Services, 'log' | 'tasks'>,
   { todoId }: SecurityRequest,
   choice: RequestChoice,
   summary: string,
@@ -82,7 +85,7 @@ export function closeRequestTodo(
 }
 
 /** The to-do was deleted or ended without an answer, so the person no longer sees the request among their tasks. */
-export function lostItsTodo({ tasks }: Services, { todoId }: SecurityRequest): boolean {
+export function lostItsTodo({ tasks }: Pick<Services, 'tasks'>, { todoId }: SecurityRequest): boolean {
   if (!todoId) return false;
   const todo = tasks.repo.get(todoId);
   return !todo || isClosedStatus(todo.status);
@@ -95,7 +98,7 @@ export function requestOfTodo(db: Database, taskId: string): string | undefined 
 }
 
 /** For agents and scripts: whoever could reword or end this to-do could get anything allowed. */
-export function checkNoRequestTodo(services: Services, taskId: string): void {
+export function checkNoRequestTodo(services: Pick<Services, 'db' | 'settings'>, taskId: string): void {
   if (requestOfTodo(services.db, taskId) === undefined) return;
   throw new OstrelError('forbidden', securityTodoRefusal(personName(services)));
 }
@@ -107,7 +110,7 @@ export function choiceOfAnswer(answer: unknown, declined: boolean): RequestChoic
   return requestChoices.find((option) => option === word);
 }
 
-function notesOf(services: Services, request: SecurityRequest): string {
+function notesOf(services: Pick<Services, 'pcs'>, request: SecurityRequest): string {
   return [...requestReach(request).map(plainSentence), whyAsked(pcName(services), request)].join(' ');
 }
 

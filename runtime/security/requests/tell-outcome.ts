@@ -13,7 +13,7 @@ const maxSummary = 200;
 
 /** The person sees in the chat that a step did not run, whatever the agent goes on to say. */
 export function postBlockedLine(
-  services: Services,
+  services: Pick<Services, 'log' | 'security' | 'agents' | 'chats'>,
   step: Pick<GateRequest, 'agentId' | 'agentName' | 'summary' | 'chatId'>,
   reason: string,
 ): void {
@@ -26,7 +26,11 @@ export function postBlockedLine(
 }
 
 /** So that the chat tells what became of a step that waited. */
-export function postAllowedLine(services: Services, request: SecurityRequest, choice: RequestChoice): void {
+export function postAllowedLine(
+  services: Pick<Services, 'log' | 'agents' | 'chats'>,
+  request: SecurityRequest,
+  choice: RequestChoice,
+): void {
   const { agentId, chatId } = request;
   if (!chatId) return;
   const often =
@@ -44,7 +48,7 @@ export function postAllowedLine(services: Services, request: SecurityRequest, ch
 
 /** For a request on which no step waits any more. */
 export function wakeAsker(
-  services: Services,
+  services: Pick<Services, 'log' | 'wakes' | 'runs'>,
   request: SecurityRequest,
   note: string,
   after: 'answer' | 'settings',
@@ -69,7 +73,7 @@ export function wakeAsker(
 
 /** The step runs now, in a turn that another answer woke: a turn of its own would find nothing left to do. */
 export function forgetWakes(
-  { wakes }: Services,
+  { wakes }: Pick<Services, 'wakes'>,
   steps: readonly Pick<GateRequest, 'agentId' | 'chatId' | 'fingerprint'>[],
 ): void {
   for (const step of steps) wakes.cancelKey(step.agentId, wakeKey(step));

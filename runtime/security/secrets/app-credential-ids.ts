@@ -4,7 +4,11 @@ import type { Services } from '../../services.ts';
 import { audioPortSecretId } from './secret-refusal.ts';
 
 /** The secrets that the app itself works with: those of model accounts, bridges, calendars, app sign-ins and feedback. */
-export function appCredentialIds({ secrets, kv, settings }: Services): Set<string> {
+export function appCredentialIds({
+  secrets,
+  kv,
+  settings,
+}: Pick<Services, 'kv' | 'settings' | 'secrets'>): Set<string> {
   const ids = [
     teamKeyId,
     serviceAccountId,

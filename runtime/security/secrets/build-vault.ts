@@ -12,7 +12,10 @@ import { isStaleCipher } from './vault/load-secrets.ts';
 
 /** The vault enters the container only when it knows every value: nothing built after it can send one unmasked. */
 export async function buildVault(
-  services: Services,
+  services: Pick<
+    Services,
+    'clock' | 'log' | 'paths' | 'host' | 'db' | 'kv' | 'settings' | 'numbers' | 'security' | 'agents' | 'people'
+  >,
   { launchToken, personToken }: { launchToken: AppToken; personToken?: AppToken },
 ): Promise<SecretVault> {
   const { db, kv, host, clock, log, paths } = services;

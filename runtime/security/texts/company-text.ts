@@ -13,6 +13,11 @@ import type { Services } from '../../services.ts';
 import { freeRejectedPath } from '../../storage/text-files/rejected-file.ts';
 import { type FileText, fillName, readSecurityFile, textOf, writeSecurityFile } from './text-files.ts';
 
+export type CompanyTextNeeds = Pick<
+  Services,
+  'clock' | 'log' | 'paths' | 'db' | 'kv' | 'bus' | 'rootWatcher' | 'settings' | 'security' | 'texts'
+>;
+
 const ns = 'security.topics';
 const byFileEdit: ChangeAuthor = { kind: 'other', name: unknownAuthors.textFile };
 
@@ -22,7 +27,7 @@ export class CompanyText {
   readonly #file: string;
 
   constructor(
-    private readonly services: Services,
+    private readonly services: CompanyTextNeeds,
     private readonly name: SecurityTextName,
   ) {
     this.path = securityTextPath(name.mode, name.topic);
@@ -105,7 +110,11 @@ export class CompanyText {
 }
 
 /** The text that applies while the company has none of its own, with "{{name}}" still in it. */
-function standardSecurityText({ settings, texts }: Services, mode: SecurityMode, topic: SecurityTopic): string {
+function standardSecurityText(
+  { settings, texts }: Pick<Services, 'settings' | 'texts'>,
+  mode: SecurityMode,
+  topic: SecurityTopic,
+): string {
   const forTeam = teamVariantTopics.includes(topic) && settings.get().security?.pcUse === 'team';
   const read = (variant?: 'team') => texts.standard(securityTextPath(mode, topic, variant))?.text.trim() ?? '';
   return (forTeam && read('team')) || read();

@@ -13,10 +13,10 @@ import {
 } from '../../../common/security/security-topics.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import type { Services } from '../../services.ts';
 import { agentFolderPath, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { appendSecurityChanges } from '../changes/security-changes.ts';
+import type { CompanyTextNeeds } from './company-text.ts';
 import { CompanyText } from './company-text.ts';
 import {
   checkPlainText,
@@ -32,7 +32,7 @@ import { writeAudited } from './write-audited.ts';
 export class SecurityTexts {
   readonly #unwatch: (() => void) | undefined;
 
-  constructor(private readonly services: Services) {
+  constructor(private readonly services: CompanyTextNeeds) {
     this.reconcile();
     this.#unwatch = guarded(services.log, 'security folder not watched', () =>
       services.rootWatcher.register(dataEntries.security, () => this.reconcile()),

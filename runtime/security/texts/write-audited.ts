@@ -7,7 +7,7 @@ import type { FileText } from './text-files.ts';
 
 /** The log entry, the accepted text and the file change together or not at all. */
 export function writeAudited(
-  { db, kv, log }: Services,
+  { db, kv, log }: Pick<Services, 'log' | 'db' | 'kv'>,
   company: CompanyText,
   change: SecurityChange,
   { before, after }: { before: FileText; after: FileText },

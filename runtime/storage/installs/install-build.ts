@@ -10,7 +10,11 @@ import { type InstalledBy, type InstallRecord, recordInstall, removeInstall } fr
 const releaseFiles = ['latest.yml', 'latest-linux.yml'];
 
 /** Hands an installer to the desktop app, which ends the runtime and runs it. */
-export async function installBuild(services: Services, installer: string, by?: InstalledBy): Promise<InstallRecord> {
+export async function installBuild(
+  services: Pick<Services, 'clock' | 'host' | 'kv'>,
+  installer: string,
+  by?: InstalledBy,
+): Promise<InstallRecord> {
   const { host } = services;
   if (!host.install) {
     const message = 'This Tamsel runs without its app window, so it cannot install a build on this PC.';

@@ -22,12 +22,12 @@ export interface InstallRecord {
 export const systemNamespace = 'system';
 const key = 'install';
 
-export function readInstall({ kv }: Services): InstallRecord | undefined {
+export function readInstall({ kv }: Pick<Services, 'kv'>): InstallRecord | undefined {
   return kv.get<InstallRecord | null>(systemNamespace, key) ?? undefined;
 }
 
 export function recordInstall(
-  services: Services,
+  services: Pick<Services, 'clock' | 'host' | 'kv'>,
   install: Pick<InstallRecord, 'to' | 'installer' | 'by'>,
 ): InstallRecord {
   const { version, pid } = services.host.app;
@@ -37,10 +37,10 @@ export function recordInstall(
 }
 
 /** The updater is about to restart the app on that version. */
-export function recordRestartInstall(services: Services, to: string): void {
+export function recordRestartInstall(services: Pick<Services, 'clock' | 'host' | 'kv'>, to: string): void {
   recordInstall(services, { to });
 }
 
-export function removeInstall({ kv }: Services): void {
+export function removeInstall({ kv }: Pick<Services, 'kv'>): void {
   kv.delete(systemNamespace, key);
 }

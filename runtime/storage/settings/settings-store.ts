@@ -3,6 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Settings, SettingsPatch } from '../../../common/settings/settings.ts';
 import type { Clock } from '../../../common/time/clock.ts';
+import { resolveZone } from '../../../common/time/zone.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import { dataEntries } from '../data-entries.ts';
@@ -52,7 +53,7 @@ export class SettingsStore {
   #state: State | undefined;
 
   constructor(private readonly options: SettingsStoreOptions) {
-    const { dataDir, clock, log, watcher, timezone } = options;
+    const { dataDir, clock, log, watcher, timezone = resolveZone() } = options;
     this.#defaults = buildDefaults(timezone);
     if (dataDir === undefined) return;
     this.#file = new SettingsFile({ dataDir, context: this.#defaults.profile, clock, log, writes: watcher });

@@ -21,8 +21,6 @@ interface OpenFileOptions<Value> {
   empty: Value;
   parse(text: string): Parsed<Value>;
   log?: Log;
-  /** Made for one read: its problems are neither logged nor listed. */
-  oneOff?: boolean;
   writes?: OwnWrites;
   /** Keeps the last good value over a restart, for files whose loss would be grave. */
   memory?: ValueMemory;
@@ -75,7 +73,7 @@ export class OpenFile<Value> {
   }
 
   close(): void {
-    if (this.#problem !== undefined && !this.options.oneOff) openFileProblems.set(this.options.file, undefined);
+    if (this.#problem !== undefined) openFileProblems.set(this.options.file, undefined);
     this.#problem = this.#seen = undefined;
   }
 
@@ -113,8 +111,7 @@ export class OpenFile<Value> {
   #setProblem(problem: string | undefined): void {
     if (problem === this.#problem) return;
     this.#problem = problem;
-    const { file, label, log, oneOff } = this.options;
-    if (oneOff) return;
+    const { file, label, log } = this.options;
     if (problem === undefined) log?.info('open file usable again', { file: label });
     else log?.warn('open file not used, its last good state stays', { file: label, problem });
     openFileProblems.set(file, problem === undefined ? undefined : { label, problem, at: systemClock.now() });

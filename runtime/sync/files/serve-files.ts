@@ -8,7 +8,7 @@ import {
 } from './pieces/file-piece-servers.ts';
 
 /** Gives the person's other PCs the bytes of files. */
-export function serveFiles(services: Services): () => void {
+export function serveFiles(services: Pick<Services, 'db' | 'pcs' | 'sync' | 'files' | 'devices'>): () => void {
   services.devices.register('sync.file', async (request, caller) => {
     const piece = await serveFilePiece(services, asObject(request), caller);
     services.sync.links.gavePiece(caller);

@@ -12,7 +12,13 @@ const lookMs = 50;
  * On a member's PC: a chat or task that the company has yet to take up, or one that it has just made and that is still on its
  * way here. Gives the company's PC through which it goes once that has it; nothing for any other record.
  */
-export async function onceTaken(services: Services, id: string): Promise<string | undefined> {
+export async function onceTaken(
+  services: Pick<
+    Services,
+    'clock' | 'kv' | 'numbers' | 'pcs' | 'sync' | 'agents' | 'chats' | 'tasks' | 'devices' | 'people'
+  >,
+  id: string,
+): Promise<string | undefined> {
   const { chats, devices, pcs, sync, tasks } = services;
   const isHere = tasks.repo.get(id) !== undefined || chats.get(id) !== undefined;
   if (isHere && !isForCompany(services, new CompanyRecords(services), id)) return undefined;

@@ -6,7 +6,11 @@ import type { Seat } from './seat.ts';
 const namespace = 'sync.homes';
 
 /** An agent's home project and browser go to each PC on which it is at home from now on. */
-export async function bringAgentHome(services: Services, seats: [Seat, Seat], peer: SyncPeer): Promise<void> {
+export async function bringAgentHome(
+  services: Pick<Services, 'clock' | 'db' | 'kv' | 'pcs' | 'sync' | 'agents'>,
+  seats: [Seat, Seat],
+  peer: SyncPeer,
+): Promise<void> {
   for (const { id } of services.agents.list()) {
     const isAtHome = isSharedAmongOwn(services, { k: 'browser', id }, seats, peer);
     await bringOnce(services, peer, `home/${id}`, isAtHome, () => [
@@ -18,7 +22,10 @@ export async function bringAgentHome(services: Services, seats: [Seat, Seat], pe
 }
 
 /** What an agent did for the member goes along to their PC. */
-export async function bringRecord(services: Services, peer: SyncPeer): Promise<void> {
+export async function bringRecord(
+  services: Pick<Services, 'clock' | 'db' | 'kv' | 'sync' | 'agents'>,
+  peer: SyncPeer,
+): Promise<void> {
   for (const { id, deviceId } of services.agents.list())
     await bringOnce(services, peer, `record/${id}`, deviceId === peer.id, () =>
       keysUnder(services, 'record', `${id}/`),
@@ -28,7 +35,7 @@ export async function bringRecord(services: Services, peer: SyncPeer): Promise<v
 type Key = { k: string; id: string };
 
 async function bringOnce(
-  { kv, clock, sync }: Services,
+  { kv, clock, sync }: Pick<Services, 'clock' | 'kv' | 'sync'>,
   { id: deviceId, device }: SyncPeer,
   what: string,
   belongs: boolean,
@@ -45,7 +52,7 @@ async function bringOnce(
   if (await sync.links.send(deviceId, keys())) kv.set(namespace, mark, true, clock.now());
 }
 
-function keysUnder({ db }: Services, kind: string, prefix: string): Key[] {
+function keysUnder({ db }: Pick<Services, 'db'>, kind: string, prefix: string): Key[] {
   const sql = `SELECT kind AS k, key AS id FROM sync_units
     WHERE kind = :kind AND key >= :prefix AND key < :prefix || x'ff' AND gone = 0`;
   return db.all(sql, { kind, prefix });

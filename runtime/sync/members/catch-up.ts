@@ -33,7 +33,10 @@ export class CatchUp {
   #timer: unknown;
 
   constructor(
-    private readonly services: Services,
+    private readonly services: Pick<
+      Services,
+      'clock' | 'log' | 'db' | 'kv' | 'bus' | 'numbers' | 'pcs' | 'sync' | 'agents' | 'chats' | 'people'
+    >,
     private readonly gates: CompanyGates,
     private readonly timers: Timers = unrefTimers,
   ) {

@@ -6,6 +6,11 @@ import { originOf } from './company-chats.ts';
 import { CompanyRecords } from './company-records.ts';
 import { isForCompany } from './to-company.ts';
 
+export type ChatSidesNeeds = Pick<
+  Services,
+  'clock' | 'kv' | 'numbers' | 'agents' | 'chats' | 'tasks' | 'devices' | 'people'
+>;
+
 /** For a chat that begins now. The company knows nobody who works for the member alone. */
 export function refuseMixedCompanies(
   services: Pick<Services, 'kv' | 'agents' | 'people'>,
@@ -21,14 +26,14 @@ export function refuseMixedCompanies(
 }
 
 /** For one that goes on. */
-export function refuseFromOtherSide(services: Services, chatId: string, agentId: string): void {
+export function refuseFromOtherSide(services: ChatSidesNeeds, chatId: string, agentId: string): void {
   if (!isFromOtherSide(services, chatId, agentId)) return;
   if (!originOf(services, 'agents', agentId)) throw ownAgentError(services, agentId, 'Start a new chat with it.');
   const text = `What was said in your own chat stays on this PC. Start a new chat with ${services.agents.require(agentId).name}.`;
   throw new OstrelError('forbidden', text, { details: { agentId } });
 }
 
-export function isFromOtherSide(services: Services, chatId: string, agentId: string): boolean {
+export function isFromOtherSide(services: ChatSidesNeeds, chatId: string, agentId: string): boolean {
   const company = new CompanyRecords(services);
   const isCompanys = (id: string) => company.has({ k: 'agents', id });
   const everybody = services.chats.conversationStore.members(chatId, true).map(({ memberId }) => memberId);
@@ -38,7 +43,7 @@ export function isFromOtherSide(services: Services, chatId: string, agentId: str
 }
 
 /** What is said about a to-do is said in the room of its quest. */
-export function refuseQuestOfOtherSide(services: Services, taskId: string, questId: string): void {
+export function refuseQuestOfOtherSide(services: ChatSidesNeeds, taskId: string, questId: string): void {
   const [isCompanys, isQuestCompanys] = [taskId, questId].map((id) =>
     isForCompany(services, new CompanyRecords(services), id),
   );
@@ -55,7 +60,7 @@ function ownAgentError({ agents }: Pick<Services, 'agents'>, agentId: string, wa
 }
 
 /** A secret stays in the member's own vault: the agents of the company would read the line without it. */
-export function refuseSecretToCompany(services: Services, chatId: string): void {
+export function refuseSecretToCompany(services: ChatSidesNeeds, chatId: string): void {
   if (!isForCompany(services, new CompanyRecords(services), chatId)) return;
   const text =
     'Your secrets stay on this PC, so nobody in this chat would get this one. Remove it to send your message.';

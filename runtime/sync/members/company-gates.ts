@@ -19,6 +19,36 @@ import { isMember, toMember } from './to-members.ts';
 import { noteToldLine } from './told-lines.ts';
 import { UntakenChats } from './untaken-chats.ts';
 
+type Needs = Pick<
+  Services,
+  | 'clock'
+  | 'log'
+  | 'paths'
+  | 'db'
+  | 'kv'
+  | 'bus'
+  | 'settings'
+  | 'numbers'
+  | 'pcs'
+  | 'sync'
+  | 'files'
+  | 'agents'
+  | 'wakes'
+  | 'notifications'
+  | 'chats'
+  | 'delivery'
+  | 'tasks'
+  | 'scheduler'
+  | 'agentCore'
+  | 'accounts'
+  | 'devices'
+  | 'turns'
+  | 'workStop'
+  | 'calendar'
+  | 'people'
+  | 'calls'
+>;
+
 /** Which device gets a record, and what is taken from it. */
 export class CompanyGates implements SyncGates {
   readonly given: GivenRecords;
@@ -28,7 +58,7 @@ export class CompanyGates implements SyncGates {
   #readAt = -1;
   #inStep?: { from: SyncPeer; seats: [Seat, Seat] | undefined };
 
-  constructor(private readonly services: Services) {
+  constructor(private readonly services: Needs) {
     this.given = new GivenRecords(services);
     this.company = new CompanyRecords(services);
     this.#untaken = new UntakenChats(services, this.company);

@@ -16,7 +16,7 @@ export interface NotesRequest {
  * chat.
  */
 export function companyNotes(
-  services: Services,
+  services: Pick<Services, 'kv' | 'secrets' | 'devices'>,
   { conversationId, text, onlyOver }: NotesRequest,
 ): Promise<ChatNotes> | undefined {
   const companyPc = companyPcOf(services, conversationId);
@@ -26,7 +26,11 @@ export function companyNotes(
 }
 
 /** A value of this PC's vault stays here, unless the notes had it before: masked there, it would be lost to all others. */
-async function saveThere(services: Services, companyPc: string, request: NotesRequest & { text: string }) {
+async function saveThere(
+  services: Pick<Services, 'secrets' | 'devices'>,
+  companyPc: string,
+  request: NotesRequest & { text: string },
+) {
   const { conversationId, text } = request;
   const redact = (given: string) => services.secrets.redact(given);
   const send = (sent: string) =>
@@ -37,6 +41,6 @@ async function saveThere(services: Services, companyPc: string, request: NotesRe
   return send(maskAllBut(known, 'text' in back ? back.text : text, redact));
 }
 
-function notesThere(services: Services, companyPc: string, request: NotesRequest): Promise<ChatNotes> {
+function notesThere(services: Pick<Services, 'devices'>, companyPc: string, request: NotesRequest): Promise<ChatNotes> {
   return services.devices.call(companyPc, 'notes.get', request) as Promise<ChatNotes>;
 }

@@ -11,6 +11,8 @@ import { CompanyRecords } from './company-records.ts';
 import { keepsCompany } from './seat.ts';
 import { isWithCompany } from './to-company.ts';
 
+type Needs = Pick<Services, 'clock' | 'kv' | 'numbers' | 'chats' | 'tasks' | 'devices' | 'workStop' | 'people'>;
+
 const kinds = ['conversations', 'tasks', 'agents'];
 const left = 'This PC was removed from the company.';
 
@@ -21,7 +23,7 @@ export function isMembersPc(db: Database): boolean {
 }
 
 /** On a member's PC: whether the id is that of a chat, line, task, agent or person of the company. */
-export function isOfCompany(services: Services, id: string): boolean {
+export function isOfCompany(services: Needs, id: string): boolean {
   const { chats, numbers, people } = services;
   const company = new CompanyRecords(services);
   if (kinds.some((k) => company.has({ k, id }))) return true;
@@ -31,13 +33,18 @@ export function isOfCompany(services: Services, id: string): boolean {
 }
 
 /** Whether nobody would get what is written there: this PC was removed from the company. On a member's, the rest goes on. */
-export function isClosedHere(services: Services, id: string): boolean {
+export function isClosedHere(services: Needs, id: string): boolean {
   const { workStop } = services;
   return workStop.isClosed || (workStop.isRemoved && isOfCompany(services, id));
 }
 
 /** For a member's PC that was removed: the company's agents go on there, and its accounts are no longer used here. */
-export function leaveCompanysPart(services: Services): void {
+export function leaveCompanysPart(
+  services: Pick<
+    Services,
+    'log' | 'paths' | 'host' | 'outside' | 'kv' | 'pcs' | 'sync' | 'agents' | 'accounts' | 'turns'
+  >,
+): void {
   const { kv, agents, pcs, log, turns } = services;
   for (const { key, value } of kv.list<string>('sync.origin', 'agents/')) {
     const id = key.slice('agents/'.length);

@@ -5,7 +5,9 @@ import type { Services } from '../../services.ts';
 import { emitArrived } from '../arrived.ts';
 
 /** On a member's PC: the people of the company and their PCs, as the page and the agents there know them. */
-export function noteEmployerFacts(services: Services): void {
+export function noteEmployerFacts(
+  services: Pick<Services, 'clock' | 'db' | 'kv' | 'bus' | 'numbers' | 'pcs' | 'people'>,
+): void {
   const { numbers, kv, clock, pcs } = services;
   if (pcs.ofCompany().length === 0) return;
   const own = numbers.self()?.user;
@@ -34,7 +36,7 @@ export function noteEmployerFacts(services: Services): void {
   services.db.afterCommit(() => tellOfColleagues(services, before));
 }
 
-function tellOfColleagues(services: Services, before: Person[]): void {
+function tellOfColleagues(services: Pick<Services, 'bus' | 'people'>, before: Person[]): void {
   const known = new Map(before.map((person) => [person.id, JSON.stringify(person)]));
   for (const person of services.people.colleagues()) {
     if (known.get(person.id) !== JSON.stringify(person)) emitArrived(services, 'person.upserted', person);

@@ -5,6 +5,7 @@ import { taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
+import type { AnnounceRecordNeeds } from '../kinds/tables/announce-record.ts';
 import { announceRecord } from '../kinds/tables/announce-record.ts';
 import { requireChat } from '../kinds/tables/require-chat.ts';
 import { others } from '../parts/part-times.ts';
@@ -22,7 +23,7 @@ import { isForCompany, isTaskWithCompany } from './to-company.ts';
 
 /** On a member's PC: a record of the company. What it leaves out, such as a chat's pin, is this PC's own and stays. */
 export function fromCompany(
-  services: Services,
+  services: AnnounceRecordNeeds & Pick<Services, 'agentCore'>,
   company: CompanyRecords,
   unit: SyncUnitWire,
   from: SyncPeer,
@@ -59,13 +60,17 @@ export function fromCompany(
 }
 
 /** A private chat whose name a task of the company bore would be the room of that task, and a later one of this PC too. */
-function isNameOfOwn({ chats, numbers }: Services, company: CompanyRecords, id: string): boolean {
+function isNameOfOwn(
+  { chats, numbers }: Pick<Services, 'numbers' | 'chats'>,
+  company: CompanyRecords,
+  id: string,
+): boolean {
   if (chats.get(id)) return !company.has({ k: 'conversations', id }) && !company.has({ k: 'tasks', id });
   const stamp = parseStamp(id);
   return stamp !== undefined && stamp.device === numbers.self()?.device && stamp.counter > numbers.counter();
 }
 
-function isAgentHere({ pcs }: Services, company: CompanyRecords, id: string): boolean {
+function isAgentHere({ pcs }: Pick<Services, 'pcs'>, company: CompanyRecords, id: string): boolean {
   return company.has({ k: 'agents', id }) && !pcs.agentElsewhere(id);
 }
 
@@ -74,7 +79,7 @@ function isAgentHere({ pcs }: Services, company: CompanyRecords, id: string): bo
  * private chat by naming it, and gives no work to an agent of the member's own.
  */
 function isOfCompany(
-  services: Services,
+  services: Pick<Services, 'db' | 'numbers' | 'agents' | 'chats' | 'tasks' | 'people'>,
   company: CompanyRecords,
   { k, id, s }: SyncUnitWire,
   here: JsonObject | undefined,
@@ -102,7 +107,7 @@ function isOfCompany(
  * that end first, and takes the task away once more.
  */
 function handsEndFirst(
-  { sync: { records } }: Services,
+  { sync: { records } }: Pick<Services, 'sync'>,
   company: CompanyRecords,
   unit: SyncUnitWire,
   here: JsonObject | undefined,
@@ -122,7 +127,7 @@ function handsEndFirst(
  * Of the member's own tasks it is one.
  */
 function dropOwnVersion(
-  { sync: { records } }: Services,
+  { sync: { records } }: Pick<Services, 'sync'>,
   company: CompanyRecords,
   { k, id }: SyncUnitWire,
   here: JsonObject | undefined,

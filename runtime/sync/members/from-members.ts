@@ -14,13 +14,17 @@ import type { SyncPeer } from '../sync-peer.ts';
 
 import { withRoomOfCompany } from './company-room.ts';
 import type { GivenRecords } from './given-records.ts';
+import type { PilesNeeds } from './piles.ts';
 import { type BroughtRecord, ComesAgain, comesInNow, isUnwanted, waits } from './piles.ts';
 import { FileUnproven, filesOfResult, takeOnceProven } from './proven-files.ts';
 import { stampAnew } from './stamp-anew.ts';
+import type { TakeChangeNeeds } from './take-change.ts';
 import { awaitHolder, changeTask, unlessRefused } from './take-change.ts';
 import { takenChat } from './taken-chats.ts';
 import { takenLine } from './taken-lines.ts';
 import { changedLater, insistOnRest, takenTask } from './taken-tasks.ts';
+
+type Needs = TakeChangeNeeds & Pick<Services, 'log' | 'sync'>;
 
 interface Offer {
   unit: SyncUnitWire & { s: JsonObject };
@@ -33,7 +37,8 @@ interface Offer {
  * no stamp of their devices gets in, so none can be made up.
  */
 export function fromMember(
-  services: Services,
+  services: PilesNeeds &
+    Pick<Services, 'paths' | 'settings' | 'files' | 'wakes' | 'notifications' | 'devices' | 'people' | 'calls'>,
   given: GivenRecords,
   wire: SyncUnitWire,
   from: SyncPeer,
@@ -79,7 +84,28 @@ export function fromMember(
 }
 
 /** All that a member's PC brings as records. Whatever joins here has its bound in `bring-limit.ts`. */
-const takers: Record<BroughtRecord, (services: Services, offer: Offer) => JsonObject | undefined> = {
+const takers: Record<
+  BroughtRecord,
+  (
+    services: Pick<
+      Services,
+      | 'clock'
+      | 'db'
+      | 'kv'
+      | 'numbers'
+      | 'pcs'
+      | 'sync'
+      | 'files'
+      | 'agents'
+      | 'chats'
+      | 'tasks'
+      | 'devices'
+      | 'people'
+      | 'calls'
+    >,
+    offer: Offer,
+  ) => JsonObject | undefined
+> = {
   messages: (services, { unit: { id, s }, from, colleague }) =>
     takenLine(services, id, s, { personId: colleague.id, deviceId: from.id }),
   conversations: (services, { unit, from, colleague }) =>
@@ -96,13 +122,17 @@ function isTaken(kind: string): kind is BroughtRecord {
  * Ids can be guessed. Who named a record of others that this PC lacks yet would be in it once it comes, and who opened the
  * room of a task could read that task.
  */
-function isNewOfTheirs({ numbers, sync }: Services, { id }: SyncUnitWire, from: SyncPeer): boolean {
+function isNewOfTheirs(
+  { numbers, sync }: Pick<Services, 'numbers' | 'sync'>,
+  { id }: SyncUnitWire,
+  from: SyncPeer,
+): boolean {
   const maker = numbers.device(parseStamp(id)?.device ?? 0);
   const { units } = sync.records;
   return maker?.user === from.user && !units.get('conversations', id) && !units.get('tasks', id);
 }
 
-function asOwnVersion(services: Services, { unit, colleague }: Offer, state: JsonObject): Admitted | undefined {
+function asOwnVersion(services: Needs, { unit, colleague }: Offer, state: JsonObject): Admitted | undefined {
   const { records } = services.sync;
   const { k } = unit;
   const id = asText(state.id) || unit.id;
@@ -115,14 +145,14 @@ function asOwnVersion(services: Services, { unit, colleague }: Offer, state: Jso
   return { wire, personId: colleague.id, follow };
 }
 
-function nameChat(services: Services, lineId: string): void {
+function nameChat(services: Pick<Services, 'kv' | 'chats'>, lineId: string): void {
   const { chats } = services;
   const line = chats.message(lineId);
   if (line && titleFromFirstLine(services, line)) chats.emitConversation(line.conversationId);
 }
 
 /** A later change of theirs is made here as a step of theirs. Whatever came of it goes back to them. */
-function takeChange(services: Services, given: GivenRecords, { unit, from, colleague }: Offer): void {
+function takeChange(services: Needs, given: GivenRecords, { unit, from, colleague }: Offer): void {
   const { db, sync } = services;
   const had = given.get(from, unit);
   const known = sync.records.units.get(unit.k, unit.id);
@@ -147,13 +177,13 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, colle
 }
 
 /** Their PC may tell what is so already, again and again. */
-function isOther({ db }: Services, id: string, state: JsonObject): boolean {
+function isOther({ db }: Pick<Services, 'db'>, id: string, state: JsonObject): boolean {
   const here = db.get('SELECT * FROM tasks WHERE id = ?', [id]) ?? {};
   return Object.entries(state).some(([column, value]) => (here[column] ?? null) !== (value ?? null));
 }
 
 /** What follows from it is for that person too. */
-function stepFor({ log }: Services, colleague: Person, step: () => void): void {
+function stepFor({ log }: Pick<Services, 'log'>, colleague: Person, step: () => void): void {
   inTurnFor(() => [colleague.id], step).catch((error) =>
     log.info("a member's change was refused", { personId: colleague.id, error: String(error) }),
   );

@@ -6,7 +6,11 @@ import type { CompanyRecords } from './company-records.ts';
  * On a member's PC: what the company took from here has come back under a stamp of its own. Whatever still bears this
  * member's may have been kept from one PC of the company and never have reached the other, so it is offered again.
  */
-export async function handUnconfirmed(services: Services, company: CompanyRecords, to: SyncPeer): Promise<void> {
+export async function handUnconfirmed(
+  services: Pick<Services, 'db' | 'sync'>,
+  company: CompanyRecords,
+  to: SyncPeer,
+): Promise<void> {
   const { db, sync } = services;
   const own = `${sync.records.self()?.user}.*`;
   const keys = db
@@ -22,13 +26,13 @@ export async function handUnconfirmed(services: Services, company: CompanyRecord
 }
 
 /** The company opens the room of a task once something is said there. */
-function unopenedRooms({ db }: Services, company: CompanyRecords): string[] {
+function unopenedRooms({ db }: Pick<Services, 'db'>, company: CompanyRecords): string[] {
   return db
     .all<{ id: string }>('SELECT id FROM tasks JOIN conversations USING (id)')
     .flatMap(({ id }) => (company.has({ k: 'tasks', id }) && !company.has({ k: 'conversations', id }) ? id : []));
 }
 
-function unconfirmedLines({ db }: Services, chatId: string, own: string): { k: string; id: string }[] {
+function unconfirmedLines({ db }: Pick<Services, 'db'>, chatId: string, own: string): { k: string; id: string }[] {
   return db.all(
     `SELECT 'messages' AS k, m.id FROM messages m JOIN sync_units u ON u.kind = 'messages' AND u.key = m.id
      WHERE m.conversation_id = ? AND u.src GLOB ? ORDER BY m.seq`,

@@ -12,7 +12,24 @@ import { isForCompany } from './to-company.ts';
  * On a member's PC: what the member writes goes to the company with the names alone of their passwords and keys, which nobody can use
  * there. The member is told below the line.
  */
-export function tellOfKeptSecrets(services: Services): () => void {
+export function tellOfKeptSecrets(
+  services: Pick<
+    Services,
+    | 'clock'
+    | 'log'
+    | 'db'
+    | 'kv'
+    | 'bus'
+    | 'numbers'
+    | 'secrets'
+    | 'agents'
+    | 'chats'
+    | 'delivery'
+    | 'tasks'
+    | 'devices'
+    | 'people'
+  >,
+): () => void {
   const { bus, log, secrets } = services;
   const told = new Set<string>();
   const company = new CompanyRecords(services);

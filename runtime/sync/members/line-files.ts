@@ -21,6 +21,8 @@ import { lineHolder, mayBring, type PcAcross } from './line-holder.ts';
 import { type Seat, seatOf } from './seat.ts';
 import { isSaidAmongOwn, isWithCompany } from './to-company.ts';
 
+type Needs = Pick<Services, 'db' | 'numbers' | 'pcs' | 'files' | 'agents' | 'chats' | 'tasks' | 'people'>;
+
 // Between a company's PCs and those of its members go lines, but no records of stored files. Each side asks the other for
 // the files of the lines that both have.
 
@@ -29,7 +31,7 @@ const lookedAt = 200;
 const linesLookedAt = 20;
 
 /** The PCs across that border which may have the file: the company's, or those of the members who sent it. */
-export function pcsAcross(services: Services, id: string): PcAcross[] {
+export function pcsAcross(services: Pick<Services, 'db' | 'pcs' | 'chats' | 'devices'>, id: string): PcAcross[] {
   const { db, pcs, devices } = services;
   const here = seatOfPc(services, pcs.self());
   const across = pcs.linked().flatMap((pc) => {
@@ -44,7 +46,11 @@ export function pcsAcross(services: Services, id: string): PcAcross[] {
 }
 
 /** The same as sources of the file. Unless the person here opens it, it is no longer than the lines say that show it. */
-export function holdersAcross(services: Services, id: string, by?: OpenedBy): Holder[] {
+export function holdersAcross(
+  services: Pick<Services, 'clock' | 'paths' | 'db' | 'pcs' | 'chats' | 'devices'>,
+  id: string,
+  by?: OpenedBy,
+): Holder[] {
   const attached = linesShowing(services.db, id, linesLookedAt).flatMap(
     (line) => services.chats.message(line.id)?.attachments ?? [],
   );
@@ -53,7 +59,11 @@ export function holdersAcross(services: Services, id: string, by?: OpenedBy): Ho
 }
 
 /** Makes the record of a file that came without one, as the line calls it that shows it here. */
-export async function storeUnknown({ db, chats, files, media }: Services, id: string, path: string): Promise<void> {
+export async function storeUnknown(
+  { db, chats, files, media }: Pick<Services, 'db' | 'files' | 'media' | 'chats'>,
+  id: string,
+  path: string,
+): Promise<void> {
   const line = linesShowing(db, id, 1).flatMap((shown) => chats.message(shown.id) ?? [])[0];
   const { name = 'file', mime } = line?.attachments.find(({ fileId }) => fileId === id) ?? {};
   const file = await files.putPath(path, mime, name);
@@ -62,7 +72,27 @@ export async function storeUnknown({ db, chats, files, media }: Services, id: st
 }
 
 /** Gives such files to the other side, and fetches those of new lines before the PC that has them is switched off. */
-export function shareLineFiles(services: Services, gates: CompanyGates, timers: Timers = unrefTimers): () => void {
+export function shareLineFiles(
+  services: Pick<
+    Services,
+    | 'clock'
+    | 'log'
+    | 'paths'
+    | 'db'
+    | 'bus'
+    | 'numbers'
+    | 'pcs'
+    | 'sync'
+    | 'files'
+    | 'agents'
+    | 'chats'
+    | 'tasks'
+    | 'devices'
+    | 'people'
+  >,
+  gates: CompanyGates,
+  timers: Timers = unrefTimers,
+): () => void {
   const { bus, chats, clock, devices, files, log, sync } = services;
   /** Their PC has gone, or has brought enough for today. */
   const held = new Set<string>();
@@ -112,7 +142,7 @@ export function shareLineFiles(services: Services, gates: CompanyGates, timers: 
 }
 
 async function serveLineFile(
-  services: Services,
+  services: Needs,
   gates: CompanyGates,
   request: unknown,
   caller: string,
@@ -134,12 +164,12 @@ async function serveLineFile(
   return piece;
 }
 
-function maySee({ db }: Services, { personId }: Seat, fileId: string): boolean {
+function maySee({ db }: Pick<Services, 'db'>, { personId }: Seat, fileId: string): boolean {
   return personId !== undefined && colleagueMaySeeFile(db, personId, fileId);
 }
 
 /** On a member's PC: whether a line shows it in a chat that the company has too. */
-function isSaidToCompany(services: Services, { company }: CompanyGates, fileId: string): boolean {
+function isSaidToCompany(services: Needs, { company }: CompanyGates, fileId: string): boolean {
   return linesShowing(services.db, fileId, linesLookedAt).some(({ id, conversationId }) => {
     const line = services.chats.message(id);
     const isThere =
@@ -148,7 +178,7 @@ function isSaidToCompany(services: Services, { company }: CompanyGates, fileId: 
   });
 }
 
-function sendersOf({ chats }: Services): (line: { id: string }) => string[] {
+function sendersOf({ chats }: Pick<Services, 'chats'>): (line: { id: string }) => string[] {
   return ({ id }) => {
     const { authorKind, authorId, meta } = chats.message(id) ?? {};
     if (authorKind === 'human') return authorId === humanId || !authorId ? [] : [authorId];
@@ -156,6 +186,6 @@ function sendersOf({ chats }: Services): (line: { id: string }) => string[] {
   };
 }
 
-function seatOfPc({ db }: Services, pc: Device | undefined): Seat | undefined {
+function seatOfPc({ db }: Pick<Services, 'db'>, pc: Device | undefined): Seat | undefined {
   return pc?.n === undefined ? undefined : seatOf(db, pc.n);
 }

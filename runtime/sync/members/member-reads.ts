@@ -7,7 +7,7 @@ import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
 
 /** Whether the page would show the record to that colleague now. */
 export function memberReads(
-  services: Services,
+  services: Pick<Services, 'db' | 'agents' | 'people'>,
   { k, id, s }: Pick<SyncUnitWire, 'k' | 'id'> & Partial<SyncUnitWire>,
   personId: string,
 ): boolean {

@@ -12,7 +12,10 @@ const arrivalMs = 10 * secondMs;
  * On a member's PC: the room of a task of the company, which alone says who is in it. Nothing for any other task, and while
  * the company cannot be asked: it makes the room itself once something is said there.
  */
-export async function openCompanyRoom(services: Services, taskId: string): Promise<string | undefined> {
+export async function openCompanyRoom(
+  services: Pick<Services, 'log' | 'kv' | 'bus' | 'pcs' | 'secrets' | 'chats' | 'tasks' | 'devices'>,
+  taskId: string,
+): Promise<string | undefined> {
   const pcId = originOf(services, 'tasks', taskId);
   const task = services.tasks.repo.get(taskId);
   if (!pcId || !task) return undefined;
@@ -27,7 +30,7 @@ export async function openCompanyRoom(services: Services, taskId: string): Promi
 }
 
 /** It comes with the records. */
-function whenHere({ bus, chats }: Services, chatId: string): Promise<string | undefined> {
+function whenHere({ bus, chats }: Pick<Services, 'bus' | 'chats'>, chatId: string): Promise<string | undefined> {
   if (chats.get(chatId)) return Promise.resolve(chatId);
   return new Promise((resolve) => {
     const end = (id?: string) => {

@@ -3,8 +3,11 @@ import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { Services } from '../../services.ts';
 import { type Brought, makeRoom, mayBring } from '../../visibility/bring-limit.ts';
+import type { CollectNeeds } from '../kinds/tables/collect.ts';
 import { collect } from '../kinds/tables/collect.ts';
 import type { SyncPeer } from '../sync-peer.ts';
+
+export type PilesNeeds = CollectNeeds & Pick<Services, 'sync'>;
 
 /** What a member's PC may bring as records. */
 export type BroughtRecord = Extract<Brought, 'conversations' | 'tasks' | 'messages'>;
@@ -35,7 +38,7 @@ const tagOf = (kind: BroughtRecord, id: string) => `${kind}/${id}`;
 
 /** Whether a new record of that member comes in now. What doesn't waits for the owner's look, and nobody hears of it. */
 export function comesInNow(
-  services: Services,
+  services: PilesNeeds,
   personId: string,
   { kind, unit, from }: Pick<Waiting, 'kind' | 'unit' | 'from'>,
 ): boolean {
@@ -54,7 +57,7 @@ export function comesInNow(
 }
 
 /** Another PC of the owner may have taken it in meanwhile. */
-export function waits({ sync }: Services, personId: string, kind: BroughtRecord, id: string): boolean {
+export function waits({ sync }: Pick<Services, 'sync'>, personId: string, kind: BroughtRecord, id: string): boolean {
   const { piles, records } = sync;
   const pile = piles.get(personId);
   return pile?.epoch === records.epoch && pile.waiting.has(tagOf(kind, id)) && !records.units.get(kind, id);
@@ -65,7 +68,7 @@ export function isUnwanted({ kv }: Pick<Services, 'kv'>, personId: string, kind:
 }
 
 /** For the owner. What another of their PCs has taken in meanwhile waits no longer. */
-export function listPiles(services: Services): Pile[] {
+export function listPiles(services: Pick<Services, 'sync' | 'people'>): Pile[] {
   const { people, sync } = services;
   return [...sync.piles].flatMap(([id, { epoch, waiting }]): Pile[] => {
     const colleague = people.repo.get(id);
@@ -80,7 +83,7 @@ export function listPiles(services: Services): Pile[] {
 }
 
 /** The owner takes a pile in, or has it left where it is for good. */
-export async function settlePile(services: Services, personId: string, take: boolean): Promise<void> {
+export async function settlePile(services: PilesNeeds, personId: string, take: boolean): Promise<void> {
   const { clock, db, kv, sync } = services;
   const pile = sync.piles.get(personId);
   sync.piles.delete(personId);

@@ -2,6 +2,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { ownHomeProvider } from '../../models/accounts/sign-ins/homes/home-places.ts';
+import type { OpenDirectChatNeeds } from '../../org/chats/direct/open-direct-chat.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
 import { originOf } from './company-chats.ts';
@@ -25,7 +26,9 @@ const tagOf = (pcId: string) => `plan-missed:${pcId}`;
  * An agent that works on a member's PC runs there on the company's plans alone. Where there is none, whoever can share one
  * is told, once for each such PC.
  */
-export function tellOfMissedPlans(services: Services): () => void {
+export function tellOfMissedPlans(
+  services: OpenDirectChatNeeds & Pick<Services, 'log' | 'bus' | 'pcs' | 'notifications' | 'accounts'>,
+): () => void {
   const { accounts, bus, chats, kv, clock, log, notifications, agents, pcs } = services;
 
   function look(): void {

@@ -47,7 +47,7 @@ const turns = new Map<string, SerialQueue>();
  * while it is taken without the file, which that PC may have lost, or be too old to show.
  */
 export function takeOnceProven(
-  services: Services,
+  services: Pick<Services, 'clock' | 'log' | 'paths' | 'db' | 'kv' | 'numbers' | 'sync' | 'files' | 'devices'>,
   { fileId }: FileUnproven,
   { wire, from, personId }: { wire: SyncUnitWire; from: SyncPeer; personId: string },
 ): void {
@@ -86,7 +86,12 @@ export function takeOnceProven(
 }
 
 /** Any piece will do that cannot be guessed. */
-async function hasFile(services: Services, pc: PcAcross, id: string, size: number): Promise<boolean> {
+async function hasFile(
+  services: Pick<Services, 'clock' | 'paths' | 'files' | 'devices'>,
+  pc: PcAcross,
+  id: string,
+  size: number,
+): Promise<boolean> {
   const offset = size > mebibyte ? randomInt(size - mebibyte) : 0;
   const ours = await readChunk(await services.files.local(id), offset);
   const theirs = asObject(await lineHolder(services, pc, id).get(offset));
@@ -94,7 +99,12 @@ async function hasFile(services: Services, pc: PcAcross, id: string, size: numbe
 }
 
 /** A long one comes once somebody opens it: until then there is only its record. */
-async function fetchFrom(services: Services, pc: PcAcross, id: string, name: string): Promise<boolean> {
+async function fetchFrom(
+  services: Pick<Services, 'clock' | 'paths' | 'db' | 'files' | 'devices'>,
+  pc: PcAcross,
+  id: string,
+  name: string,
+): Promise<boolean> {
   const { db, clock, files, paths } = services;
   const part = join(paths.blobs, 'tmp', `${id}.part`);
   try {
@@ -111,7 +121,7 @@ async function fetchFrom(services: Services, pc: PcAcross, id: string, name: str
 }
 
 /** Nobody has done a to-do whose file is missing: as it stands here, it is later than what the member's PC says. */
-function standBy(services: Services, { id, at }: SyncUnitWire): void {
+function standBy(services: Pick<Services, 'clock' | 'db' | 'numbers'>, { id, at }: SyncUnitWire): void {
   const times = new PartTimes(services, 'tasks');
   const status = RowParts.of('tasks')?.nameOf('status') ?? 'status';
   times.note(id, { ...times.of(id, at), [status]: at + 1 });

@@ -13,6 +13,8 @@ import { messageForColleague } from '../../visibility/message-for-colleague.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';
 import { RowParts } from '../parts/row-parts.ts';
 
+type Needs = Pick<Services, 'db' | 'settings' | 'agents' | 'chats' | 'tasks' | 'people'>;
+
 export interface Reader {
   /** The id of the member's entry. */
   personId: string;
@@ -22,7 +24,7 @@ export interface Reader {
 
 const statusPart = RowParts.of('tasks')?.nameOf('status') ?? 'status';
 
-type Form = (services: Services, state: JsonObject, reader: Reader) => JsonObject;
+type Form = (services: Needs, state: JsonObject, reader: Reader) => JsonObject;
 
 /**
  * The company's records as a member's device keeps them: in that member's naming, and with what their page shows. Which
@@ -36,7 +38,7 @@ export const formsForMembers: Record<string, Form> = {
   accounts: (_, state) => pick(state, shownToMembers(sharedColumns.accounts)),
 };
 
-function chatForm(services: Services, state: JsonObject, { personId }: Reader): JsonObject {
+function chatForm(services: Pick<Services, 'db'>, state: JsonObject, { personId }: Reader): JsonObject {
   const settings = jsonObject<ChatSettings>(state.settings) ?? {};
   return {
     ...pick(state, shownToMembers(sharedColumns.conversations)),
@@ -51,7 +53,11 @@ export function memberCells({ member_id, kind, role, joined_at, left_at }: JsonO
 }
 
 /** Of an agent that runs on the member's own PC, that PC needs all, its instructions too. */
-function agentForm({ agents }: Services, state: JsonObject, { personId, deviceId }: Reader): JsonObject {
+function agentForm(
+  { agents }: Pick<Services, 'agents'>,
+  state: JsonObject,
+  { personId, deviceId }: Reader,
+): JsonObject {
   const view = (id: unknown) => (typeof id === 'string' ? idForColleague(personId, id) : null);
   return {
     ...(state.device_id === deviceId
@@ -63,7 +69,7 @@ function agentForm({ agents }: Services, state: JsonObject, { personId, deviceId
 }
 
 /** Neither the title that its chat once had, nor what the task itself said before. */
-function taskForm(services: Services, state: JsonObject, { personId }: Reader): JsonObject {
+function taskForm(services: Needs, state: JsonObject, { personId }: Reader): JsonObject {
   const task = taskFromRow(state);
   const shown = taskForColleague(services, personId, task);
   const isFromChat = originChatId(shown.origin) !== undefined;
@@ -80,7 +86,11 @@ function taskForm(services: Services, state: JsonObject, { personId }: Reader): 
   };
 }
 
-function lineForm(services: Services, state: JsonObject, { personId }: Reader): JsonObject {
+function lineForm(
+  services: Pick<Services, 'settings' | 'agents' | 'people'>,
+  state: JsonObject,
+  { personId }: Reader,
+): JsonObject {
   const { authorId, body, mentions, meta } = messageForColleague(services, personId, messageFromRow(state));
   return {
     ...pick(state, shownToMembers(sharedColumns.messages)),

@@ -22,7 +22,10 @@ interface Review {
 }
 
 /** Gives a member's device what became readable to them, and takes back what is so no longer. */
-export async function reviewMember(services: Services, review: Review): Promise<void> {
+export async function reviewMember(
+  services: Pick<Services, 'clock' | 'db' | 'kv' | 'sync' | 'agents' | 'people'>,
+  review: Review,
+): Promise<void> {
   const { db, sync } = services;
   const { peer, personId, reads, isFresh } = review;
   sync.records.settle();
@@ -47,7 +50,12 @@ export async function reviewMember(services: Services, review: Review): Promise<
  * Records that the device lacks though they are readable, or has though they are not. After a restore here, another PC of the
  * company may have brought back an older version than the device was given.
  */
-function changedFor(services: Services, { peer, personId, given }: Review, k: string, chats: { id: string }[]): Key[] {
+function changedFor(
+  services: Pick<Services, 'db' | 'sync' | 'agents' | 'people'>,
+  { peer, personId, given }: Review,
+  k: string,
+  chats: { id: string }[],
+): Key[] {
   const { units } = services.sync.records;
   const readable = new Set(k === 'conversations' ? chats.map(({ id }) => id) : readableIds(services, k, personId));
   const had = given.list(peer, k);
@@ -65,7 +73,11 @@ function changedFor(services: Services, { peer, personId, given }: Review, k: st
   });
 }
 
-function readableIds({ db, agents, people }: Services, kind: string, personId: string): string[] {
+function readableIds(
+  { db, agents, people }: Pick<Services, 'db' | 'agents' | 'people'>,
+  kind: string,
+  personId: string,
+): string[] {
   if (kind === 'agents') {
     const reader = people.repo.get(personId);
     return reader
@@ -80,7 +92,12 @@ function readableIds({ db, agents, people }: Services, kind: string, personId: s
 }
 
 /** In the order of the chat, so that they are numbered alike there. */
-async function sendLines({ db, sync }: Services, peer: SyncPeer, chatId: string, personId: string): Promise<boolean> {
+async function sendLines(
+  { db, sync }: Pick<Services, 'db' | 'sync'>,
+  peer: SyncPeer,
+  chatId: string,
+  personId: string,
+): Promise<boolean> {
   for (let seq = 0; ; ) {
     const lines = db.all<{ id: string; seq: number }>(
       `SELECT m.id, m.seq FROM people p, conversations c JOIN messages m ON m.conversation_id = c.id

@@ -11,13 +11,17 @@ import { idApart } from './taken-lines.ts';
  * Between PCs of the company: what one of them has settled for good stands, however late the other's version is. It then
  * goes out anew from here.
  */
-export function settledUnit(services: Services, unit: SyncUnitWire, from: SyncPeer): SyncUnitWire {
+export function settledUnit(
+  services: Pick<Services, 'db' | 'sync' | 'people'>,
+  unit: SyncUnitWire,
+  from: SyncPeer,
+): SyncUnitWire {
   if (unit.k === 'people') return stillRemoved(services, withLatestRole(services, unit));
   return unit.k === 'messages' ? withBothLines(services, unit, from) : unit;
 }
 
 /** Whoever changes a person on a PC that has not heard of their new role gives them no former one back. */
-function withLatestRole(services: Services, unit: SyncUnitWire): SyncUnitWire {
+function withLatestRole(services: Pick<Services, 'db' | 'sync'>, unit: SyncUnitWire): SyncUnitWire {
   const scopes = services.db.get('SELECT scopes FROM people WHERE id = ?', [unit.id])?.scopes;
   if (!unit.s || !isLaterRole(scopes, unit.s.scopes)) return unit;
   stampAnew(services, unit, unit.at);
@@ -32,7 +36,7 @@ function isLaterRole(here: unknown, there: unknown): boolean {
 }
 
 /** Who was removed comes back only where somebody has let them in since. */
-function stillRemoved(services: Services, unit: SyncUnitWire): SyncUnitWire {
+function stillRemoved(services: Pick<Services, 'db' | 'sync' | 'people'>, unit: SyncUnitWire): SyncUnitWire {
   const person = services.people.repo.get(unit.id);
   if (!unit.s || person?.status !== 'revoked' || unit.s.status === 'revoked') return unit;
   if (person.revokedAt !== undefined && (asNumber(unit.s.joined_at) ?? 0) > person.revokedAt) return unit;
@@ -44,7 +48,7 @@ function stillRemoved(services: Services, unit: SyncUnitWire): SyncUnitWire {
  * A member can give their line the id of somebody else's, on a PC that lacks that one. Both stay: that of the later author
  * goes on under an id that every PC makes alike.
  */
-function withBothLines(services: Services, unit: SyncUnitWire, from: SyncPeer): SyncUnitWire {
+function withBothLines(services: Pick<Services, 'db' | 'sync'>, unit: SyncUnitWire, from: SyncPeer): SyncUnitWire {
   const kind = services.sync.records.kind('messages');
   if (!unit.s || !kind || kind.isOutside || !kind.has(unit.id)) return unit;
   const here = kind.read(unit.id);
@@ -58,7 +62,12 @@ function withBothLines(services: Services, unit: SyncUnitWire, from: SyncPeer): 
 }
 
 /** The line goes on under that id. */
-export function moveApart({ db, sync }: Services, line: JsonObject, id: string, arrival: Arrival): void {
+export function moveApart(
+  { db, sync }: Pick<Services, 'db' | 'sync'>,
+  line: JsonObject,
+  id: string,
+  arrival: Arrival,
+): void {
   const kind = sync.records.kind('messages');
   if (!kind || kind.isOutside || kind.has(id)) return;
   kind.write(id, { ...line, id }, arrival, false);

@@ -16,11 +16,34 @@ import { filesOfResult } from './proven-files.ts';
 import { keepsCompany } from './seat.ts';
 import { readPatch } from './taken-tasks.ts';
 
+export type TakeChangeNeeds = Pick<
+  Services,
+  | 'clock'
+  | 'db'
+  | 'kv'
+  | 'bus'
+  | 'settings'
+  | 'numbers'
+  | 'agents'
+  | 'wakes'
+  | 'notifications'
+  | 'chats'
+  | 'tasks'
+  | 'devices'
+  | 'people'
+>;
+
 /**
  * What the member changed on their PC is done here as they would do it on the page, and refused where the page would
  * refuse it. `given` is the status that their device last got: another one is their doing.
  */
-export function changeTask(services: Services, id: string, state: JsonObject, colleague: Person, given: unknown): void {
+export function changeTask(
+  services: TakeChangeNeeds,
+  id: string,
+  state: JsonObject,
+  colleague: Person,
+  given: unknown,
+): void {
   const task = services.tasks.require(id);
   const changed = Object.entries(changeable).filter(
     ([column, field]) => state[column] !== undefined && (state[column] ?? undefined) !== task[field],
@@ -35,20 +58,25 @@ export function changeTask(services: Services, id: string, state: JsonObject, co
  * They have ended a task that they never had, as far as this PC knows. Another PC of the company may have given it to them, and
  * has yet to tell.
  */
-export function awaitHolder(services: Services, id: string, { status }: JsonObject, colleague: Person): void {
+export function awaitHolder(
+  services: Pick<Services, 'db' | 'numbers' | 'sync' | 'tasks'>,
+  id: string,
+  { status }: JsonObject,
+  colleague: Person,
+): void {
   const task = services.tasks.require(id);
   if (!isClosedStatus(status as TaskStatus) || isClosedStatus(task.status)) return;
   if (task.assigneeId === colleague.id || hadIt(task, colleague.id) || hasHeardAll(services)) return;
   throw new NotHereYet('who has had it is not known here yet', 'tasks', id);
 }
 
-function hasHeardAll({ db, numbers, sync }: Services): boolean {
+function hasHeardAll({ db, numbers, sync }: Pick<Services, 'db' | 'numbers' | 'sync'>): boolean {
   return numbers
     .devices()
     .every(({ n, ref }) => n === numbers.self()?.device || !keepsCompany(db, n) || sync.links.hasHeard(ref));
 }
 
-function moveTask(services: Services, task: Task, state: JsonObject, colleague: Person, given: unknown): void {
+function moveTask(services: TakeChangeNeeds, task: Task, state: JsonObject, colleague: Person, given: unknown): void {
   const { id, status: now, widget, assigneeId } = task;
   const { status } = state;
   if (status === undefined || status === now || status === (given ?? now)) return;
@@ -81,7 +109,11 @@ function hadIt({ ledger: { had = [], changes = [] } }: Task, personId: string): 
 }
 
 /** A mini-app's answer takes the files along that were handed back to it, which happened on the member's PC. */
-function handBackFiles(services: Services, widget: JsonObject | undefined, files: { id: string }[]): void {
+function handBackFiles(
+  services: Pick<Services, 'clock' | 'kv'>,
+  widget: JsonObject | undefined,
+  files: { id: string }[],
+): void {
   const app = appAnchor(widget);
   const ids = files.map(({ id }) => id);
   if (app && ids.length > 0) saveBlockFiles(services, app.messageId, app.index, { ids, bytes: 0 });

@@ -16,7 +16,7 @@ const maxTitle = 120;
  * member's own agents are nobody here, so a private chat of theirs is refused too.
  */
 export function takenChat(
-  services: Services,
+  services: Pick<Services, 'clock' | 'db' | 'agents'>,
   id: string,
   state: JsonObject,
   colleague: Person,

@@ -12,6 +12,7 @@ import {
   type MessageMeta,
   messageFromRow,
 } from '../../../common/records/message.ts';
+import type { TaskRoomNeeds } from '../../org/task-rooms/task-room.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { type ChatAccess, colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
@@ -29,7 +30,12 @@ const maxFileName = 200;
  * A line that a member's PC wrote, as it may stand here: what that member could post or edit on the page. An agent that
  * runs on their PC speaks for them. Nothing for any other line.
  */
-export function takenLine(services: Services, id: string, state: JsonObject, reader: Reader): JsonObject | undefined {
+export function takenLine(
+  services: TaskRoomNeeds & Pick<Services, 'pcs' | 'files' | 'calls'>,
+  id: string,
+  state: JsonObject,
+  reader: Reader,
+): JsonObject | undefined {
   const { chats, db } = services;
   const { personId } = reader;
   const given = messageFromRow({ ...state, id });
@@ -98,13 +104,17 @@ function isLineId(id: string, authorId: string): boolean {
   return isId(first, 'msg') && (id === first || id === idApart(first, authorId));
 }
 
-function runsThere({ agents }: Services, agentId: string, { deviceId }: Reader): boolean {
+function runsThere({ agents }: Pick<Services, 'agents'>, agentId: string, { deviceId }: Reader): boolean {
   const agent = agents.get(agentId);
   return agent?.deviceId === deviceId && agent.archivedAt === undefined;
 }
 
 /** One that nobody has here is their own. */
-function attachedFile({ db, files }: Services, personId: string, given: JsonObject): Attachment | undefined {
+function attachedFile(
+  { db, files }: Pick<Services, 'db' | 'files'>,
+  personId: string,
+  given: JsonObject,
+): Attachment | undefined {
   const fileId = asText(given.fileId);
   const file = files.get(fileId);
   if (file) {
@@ -125,14 +135,18 @@ function attachedFile({ db, files }: Services, personId: string, given: JsonObje
 }
 
 /** A line that another one names, if it stands in the same chat and that member sees it. */
-function visibleLine({ chats }: Services, access: ChatAccess, id: string | undefined): string | undefined {
+function visibleLine(
+  { chats }: Pick<Services, 'chats'>,
+  access: ChatAccess,
+  id: string | undefined,
+): string | undefined {
   const line = id === undefined ? undefined : chats.message(id);
   return line?.conversationId === access.chat.id && readsTime(access, line.createdAt) ? line.id : undefined;
 }
 
 /** The call of this company in which the member said it, on a device of that PC. */
 function callSaidIn(
-  { calls, pcs }: Services,
+  { calls, pcs }: Pick<Services, 'pcs' | 'calls'>,
   { conversationId, meta }: Message,
   { deviceId }: Reader,
 ): MessageMeta['call'] {

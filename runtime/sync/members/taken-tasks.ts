@@ -18,11 +18,17 @@ import { originOf } from './company-chats.ts';
 import { pick } from './record-for-member.ts';
 import { stampAnew } from './stamp-anew.ts';
 
+type Needs = Pick<Services, 'clock' | 'db' | 'numbers' | 'sync'>;
+
 /**
  * On a member's PC: whether what is done with that task goes to the company with it. It does if the member holds the task. The
  * company keeps its changes, so here only one can be undone that it has not heard of yet.
  */
-export function holdsChange({ tasks, clock }: Services, method: string, { id, patch, changeId }: JsonObject): boolean {
+export function holdsChange(
+  { tasks, clock }: Pick<Services, 'clock' | 'tasks'>,
+  method: string,
+  { id, patch, changeId }: JsonObject,
+): boolean {
   const task = tasks.repo.get(asText(id));
   const fields = [...Object.values<string>({ ...changeable, ...columnsThat('tasks', { own: true }) }), 'status'];
   if (!isPersons(task)) return false;
@@ -32,7 +38,7 @@ export function holdsChange({ tasks, clock }: Services, method: string, { id, pa
 }
 
 /** On a member's PC: whether what is done with the task is done at the company too, and told from there. */
-export function isToldByCompany(services: Services, taskId: string): boolean {
+export function isToldByCompany(services: Pick<Services, 'kv' | 'tasks'>, taskId: string): boolean {
   return originOf(services, 'tasks', taskId) !== undefined && isPersons(services.tasks.repo.get(taskId));
 }
 
@@ -60,7 +66,7 @@ export function timesOfChangeable({ times, status }: JsonObject, here: JsonObjec
  * which doesn't say.
  */
 export function changedLater(
-  services: Services,
+  services: Needs,
   { id, s }: Pick<SyncUnitWire, 'id'> & { s: JsonObject },
 ): { state: JsonObject; times: Times } | undefined {
   const theirs = readTimes(s.times);
@@ -77,7 +83,7 @@ export function changedLater(
  * What the company has not done as the member has it stands as it is, and from later on than theirs. Else both PCs would keep
  * their own, and tell each other for ever.
  */
-export function insistOnRest(services: Services, unit: SyncUnitWire, wanted: JsonObject, colleague: Person): void {
+export function insistOnRest(services: Needs, unit: SyncUnitWire, wanted: JsonObject, colleague: Person): void {
   const { k, id, s } = unit;
   const { records } = services.sync;
   const here = services.db.get('SELECT * FROM tasks WHERE id = ?', [id]);
@@ -99,7 +105,7 @@ export function insistOnRest(services: Services, unit: SyncUnitWire, wanted: Jso
 
 /** A task that the member made for themselves in a chat that they read. */
 export function takenTask(
-  services: Services,
+  services: Pick<Services, 'clock' | 'db' | 'tasks'>,
   id: string,
   state: JsonObject,
   colleague: Person,

@@ -16,9 +16,11 @@ import type { CompanyRecords } from './company-records.ts';
 import { heldAgent } from './held-there.ts';
 import { pick } from './record-for-member.ts';
 
+type Needs = Pick<Services, 'db' | 'numbers' | 'agents' | 'chats' | 'tasks' | 'people'>;
+
 /** What a member's PC hands to a PC of the company: what the member said and did in its chats and tasks. */
 export function toCompany(
-  services: Services,
+  services: Needs,
   company: CompanyRecords,
   unit: SyncUnitWire,
   to: SyncPeer,
@@ -32,7 +34,7 @@ export function toCompany(
 }
 
 type Handed = (
-  services: Services,
+  services: Needs,
   company: CompanyRecords,
   unit: SyncUnitWire & { s: JsonObject },
   to: SyncPeer,
@@ -75,14 +77,14 @@ const lineOf: Handed = (services, company, { id, s }, to) => {
 };
 
 /** Or the agent would answer it once more on the company's PC. */
-function newestRead({ db }: Services, chatId: string, agentId: string): string | undefined {
+function newestRead({ db }: Pick<Services, 'db'>, chatId: string, agentId: string): string | undefined {
   const sql = `SELECT m.id FROM members r JOIN messages m USING (conversation_id)
     WHERE r.conversation_id = ? AND r.member_id = ? AND m.seq <= r.read_seq AND m.author_id <> r.member_id
     ORDER BY m.seq DESC LIMIT 1`;
   return db.get<{ id: string }>(sql, [chatId, agentId])?.id;
 }
 
-function speaksHere({ agents }: Services, company: CompanyRecords, authorId: string): boolean {
+function speaksHere({ agents }: Pick<Services, 'agents'>, company: CompanyRecords, authorId: string): boolean {
   if (authorId === humanId) return true;
   const agent = agents.get(authorId);
   return agent?.archivedAt === undefined && !agent?.deviceId && company.has({ k: 'agents', id: authorId });
@@ -127,7 +129,7 @@ const taskOf: Handed = (services, company, unit, to) => {
 
 /** The member's own task, from a chat of the company or with it. */
 export function isTaskWithCompany(
-  services: Services,
+  services: Pick<Services, 'numbers' | 'agents' | 'chats' | 'tasks' | 'people'>,
   company: CompanyRecords,
   { assigneeKind, assigneeId, conversationId, origin, private: isPrivate, createdBy }: Task,
 ): boolean {
@@ -141,7 +143,12 @@ export function isTaskWithCompany(
   );
 }
 
-function isCompanyChat(services: Services, company: CompanyRecords, chatId: string, to: SyncPeer): boolean {
+function isCompanyChat(
+  services: Pick<Services, 'numbers' | 'chats' | 'tasks' | 'people'>,
+  company: CompanyRecords,
+  chatId: string,
+  to: SyncPeer,
+): boolean {
   // The company opens the room of its task once something is said there.
   const origin = ['conversations', 'tasks'].map((k) => ({ k, id: chatId })).find((record) => company.has(record));
   return origin ? company.goesThrough(origin, to) : isWithCompany(services, company, chatId);
@@ -151,7 +158,11 @@ function isCompanyChat(services: Services, company: CompanyRecords, chatId: stri
  * A chat that the member started with people or agents of the company, and in which nobody else ever was. One that began
  * without the company stays the member's own, whoever is in it now.
  */
-export function isWithCompany(services: Services, company: CompanyRecords, chatId: string): boolean {
+export function isWithCompany(
+  services: Pick<Services, 'numbers' | 'chats' | 'tasks' | 'people'>,
+  company: CompanyRecords,
+  chatId: string,
+): boolean {
   if (isCompanyRoom(chatId) || services.tasks.repo.get(chatId)?.private) return false;
   const { conversationStore } = services.chats;
   const { createdAt = 0 } = conversationStore.get(chatId) ?? {};
@@ -166,7 +177,7 @@ export function isWithCompany(services: Services, company: CompanyRecords, chatI
 }
 
 function isOfCompany(
-  { numbers, people }: Services,
+  { numbers, people }: Pick<Services, 'numbers' | 'people'>,
   company: CompanyRecords,
   { memberId, kind, leftAt }: Member,
 ): boolean {
@@ -177,7 +188,11 @@ function isOfCompany(
 }
 
 /** On a member's PC: whether the company has the chat, or gets it. All others are the member's own. */
-export function isForCompany(services: Services, company: CompanyRecords, chatId: string): boolean {
+export function isForCompany(
+  services: Pick<Services, 'numbers' | 'agents' | 'chats' | 'tasks' | 'people'>,
+  company: CompanyRecords,
+  chatId: string,
+): boolean {
   if (['conversations', 'tasks'].some((k) => company.has({ k, id: chatId }))) return true;
   const task = services.tasks.repo.get(chatId);
   return isWithCompany(services, company, chatId) || (task !== undefined && isTaskWithCompany(services, company, task));

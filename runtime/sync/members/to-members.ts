@@ -19,7 +19,10 @@ export interface Member extends Seat {
 
 /** What a device of a member gets of the company's record: what their page shows, or that they may read it no longer. */
 export function toMember(
-  services: Services,
+  services: Pick<
+    Services,
+    'clock' | 'db' | 'kv' | 'settings' | 'pcs' | 'agents' | 'chats' | 'tasks' | 'accounts' | 'people'
+  >,
   given: GivenRecords,
   unit: SyncUnitWire,
   to: SyncPeer,
@@ -56,7 +59,12 @@ function takenBack(
 }
 
 /** An agent that goes on on a member's PC takes along what it did for that member, and nothing of what it did for others. */
-function goesAlong({ agents }: Services, { id }: SyncUnitWire, to: SyncPeer, personId: string): boolean {
+function goesAlong(
+  { agents }: Pick<Services, 'agents'>,
+  { id }: SyncUnitWire,
+  to: SyncPeer,
+  personId: string,
+): boolean {
   const [agentId = '', thread = ''] = id.split('/');
   return agents.get(agentId)?.deviceId === to.id && isThreadFor(thread, personId);
 }

@@ -11,7 +11,7 @@ export class UntakenChats {
   readonly #failed = new Set<string>();
 
   constructor(
-    private readonly services: Services,
+    private readonly services: Pick<Services, 'clock' | 'log' | 'db' | 'kv' | 'bus' | 'chats' | 'delivery'>,
     private readonly company: CompanyRecords,
   ) {}
 

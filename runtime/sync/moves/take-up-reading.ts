@@ -4,6 +4,8 @@ import { markReadBut, markUnread, unreadTest } from '../../org/agent-texts/unrea
 import { noticedLine } from '../../org/chats/stores/line-conditions.ts';
 import type { Services } from '../../services.ts';
 
+type Needs = Pick<Services, 'clock' | 'db' | 'kv' | 'chats'>;
+
 type Reader = Pick<Services, 'db' | 'chats' | 'kv'>;
 type Line = Pick<Message, 'id' | 'seq'>;
 
@@ -56,7 +58,7 @@ export function leaveUnread(services: Services, agentId: string, chatId: string,
 }
 
 /** The agent has nothing more to do with these. */
-export function passOver(services: Services, agentId: string, chatId: string, lines: readonly string[]): void {
+export function passOver(services: Needs, agentId: string, chatId: string, lines: readonly string[]): void {
   const { db } = services;
   const given = { chatId, lines: toJson(lines) };
   const lastSql = `SELECT max(seq) AS seq FROM messages
@@ -70,7 +72,7 @@ export function passOver(services: Services, agentId: string, chatId: string, li
 }
 
 /** But for what is unread among the `others`. No line changes its place for that: wakes and running turns know it by that. */
-function readUpTo(services: Services, agentId: string, chatId: string, seq: number, others: readonly Line[]): void {
+function readUpTo(services: Needs, agentId: string, chatId: string, seq: number, others: readonly Line[]): void {
   const lastSql = 'SELECT id, seq FROM messages WHERE conversation_id = ? AND seq <= ? ORDER BY seq DESC LIMIT 1';
   const last = services.db.get<Line>(lastSql, [chatId, seq]);
   const unread = others.filter(unreadTest(services, agentId, chatId));

@@ -34,7 +34,11 @@ export function blockKeyOf(widget: JsonObject | undefined, place: string): strin
  * The to-do made from a block of a line. One that a later block with the same id took over is found by that id, and one
  * that another PC has made, whose client id stays there, by what it asks.
  */
-export function blockTodo(services: Services, messageId: string, index: number): Task | undefined {
+export function blockTodo(
+  services: Pick<Services, 'db' | 'chats'>,
+  messageId: string,
+  index: number,
+): Task | undefined {
   const repo = new TasksRepo(services.db);
   const own = repo.byClientId(blockClientId(messageId, index));
   if (own) return own;

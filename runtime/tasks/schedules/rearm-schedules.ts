@@ -8,7 +8,10 @@ import { ScheduleStore } from './schedule-store.ts';
  * Gives a planned time to exactly the schedules that fire on this PC. What another PC missed is not replayed, but a single
  * time that nobody has carried out is still owed. While an agent moves, they fire on the PC that it leaves.
  */
-export function rearmSchedules(services: Services, ownerId?: string): void {
+export function rearmSchedules(
+  services: Pick<Services, 'clock' | 'db' | 'pcs' | 'sync' | 'scheduler'>,
+  ownerId?: string,
+): void {
   const store = new ScheduleStore(services.db);
   const firesHere = (id: string) => services.sync.moves.firesFrom(id) ?? services.pcs.ownerRunsHere(id);
   const isMisplaced = (schedule: Schedule) =>

@@ -10,7 +10,11 @@ export interface WorkWake extends Pick<WakeRequest, 'reason' | 'note' | 'taskId'
 }
 
 /** The one way to tell somebody about work: a wake reaches a live agent, a notice a person, and nobody else. */
-export function wakeOrNotify(services: Services, memberId: string, item: WorkWake | Notice): void {
+export function wakeOrNotify(
+  services: Pick<Services, 'db' | 'bus' | 'agents' | 'wakes' | 'notifications'>,
+  memberId: string,
+  item: WorkWake | Notice,
+): void {
   if ('reason' in item) {
     const { key = item.taskId && `task:${item.taskId}`, ...wake } = item;
     if (isLiveAgentId(services, memberId)) services.wakes.wake({ ...wake, agentId: memberId, coalesceKey: key });

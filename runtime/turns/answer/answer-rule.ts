@@ -28,7 +28,11 @@ export function awaitingChat(services: Services, turn: Turn): string | undefined
 }
 
 /** Whether a person is out for what the agent does about these wakes. */
-export function isPersonWaiting(services: Services, agentId: string, wakes: readonly Wake[]): boolean {
+export function isPersonWaiting(
+  services: Pick<Services, 'log' | 'kv' | 'chats'>,
+  agentId: string,
+  wakes: readonly Wake[],
+): boolean {
   const isNew = (chatId: string) => {
     const readSeq = readSeqOf(services, agentId, chatId);
     return [...addressedSeqs(services, agentId, chatId)].some((seq) => seq > readSeq);

@@ -91,7 +91,7 @@ export function idsOf(wakes: readonly Wake[]): string[] {
  * done with another's rights. Only letters that came within a minute are one matter: else each mail of a flood would cost
  * a turn.
  */
-export function subjectOf(services: Services, about: Wake | TurnWork): string {
+export function subjectOf(services: Pick<Services, 'db' | 'chats' | 'tasks'>, about: Wake | TurnWork): string {
   const { conversationId, taskId, origin } = about;
   const [wake] = 'wakes' in about ? about.wakes : [about];
   if (wake && isNewMail(wake)) return [wake.coalesceKey, wake.dueAt].join('\n');

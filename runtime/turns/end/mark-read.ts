@@ -5,6 +5,11 @@ import type { Wake } from '../../tasks/wakes/wake.ts';
 import { linesForOthers } from '../input/whose-lines.ts';
 import type { Turn } from '../run/turn.ts';
 
+export type MarkReadNeeds = Pick<
+  Services,
+  'clock' | 'log' | 'db' | 'kv' | 'pcs' | 'wakes' | 'runs' | 'chats' | 'tasks'
+>;
+
 const linesLookedAt = 200;
 
 /**
@@ -51,7 +56,7 @@ function markRead(services: Services, { work, steering }: Turn, chatId: string, 
 
 /** Up to that line, but for what belongs to other turns than that with these wakes. */
 export function markLinesRead(
-  services: Services,
+  services: MarkReadNeeds,
   agentId: string,
   chatId: string,
   wakes: readonly Wake[],
@@ -64,7 +69,7 @@ export function markLinesRead(
   ]);
 }
 
-function linesUpTo(services: Services, agentId: string, chatId: string, seq: number): Message[] {
+function linesUpTo(services: Pick<Services, 'chats'>, agentId: string, chatId: string, seq: number): Message[] {
   const lines = services.chats.messages(chatId, {
     afterSeq: readSeqOf(services, agentId, chatId),
     limit: linesLookedAt,

@@ -49,7 +49,11 @@ export function noteSeenTo(services: Services, turn: Turn, unread: readonly stri
 }
 
 /** A person stopped here what a turn on another PC had begun with these lines. */
-export function noteStopped(services: Services, agentId: string, lines: readonly string[]): void {
+export function noteStopped(
+  services: Pick<Services, 'clock' | 'db' | 'kv'>,
+  agentId: string,
+  lines: readonly string[],
+): void {
   note(services, agentId, lines, {});
 }
 
@@ -59,7 +63,12 @@ interface Reader {
 }
 
 /** A line that a turn here was given to read is known as read everywhere. */
-function note(services: Services, agentId: string, lines: readonly string[], { runId, thread }: Reader): void {
+function note(
+  services: Pick<Services, 'clock' | 'db' | 'kv'>,
+  agentId: string,
+  lines: readonly string[],
+  { runId, thread }: Reader,
+): void {
   const sql = `SELECT value AS id FROM json_each(:lines) JOIN context_items c
       ON c.agent_id = :agentId AND c.conversation_id = coalesce(:thread, c.conversation_id) AND c.ref = 'msg:' || value
     GROUP BY value HAVING NOT max(EXISTS (SELECT 1 FROM runs r WHERE r.id = c.run_id AND r.device_id IS NULL))`;

@@ -18,7 +18,7 @@ const voiceLinesLookedAt = 100;
  * The lines of turns for others that stand behind this one. The owner answers the one they reply to, or the last that they
  * were told. An agent passes on what its own turn answers.
  */
-export function answeredBy(services: Services, line: Message): string[] {
+export function answeredBy(services: Pick<Services, 'db' | 'runs' | 'chats'>, line: Message): string[] {
   if (line.authorKind === 'agent') return line.meta.answers ?? (line.runId ? answeredIn(services, line.runId) : []);
   if (!isOwnersOwn(line)) return [];
   const { chats } = services;
@@ -67,7 +67,10 @@ export function answeredIn({ runs }: Pick<Services, 'runs'>, runId: string): str
 }
 
 /** Whose wish a turn's step may be, besides the owner's, and what the owner themselves has said since they were asked. */
-export function answeredWish(services: Services, runId: string): { people: string[]; ownWords: string } | undefined {
+export function answeredWish(
+  services: Pick<Services, 'db' | 'runs' | 'chats'>,
+  runId: string,
+): { people: string[]; ownWords: string } | undefined {
   const ids = answeredIn(services, runId);
   if (ids.length === 0) return undefined;
   const lines = ids.flatMap((id) => services.chats.message(id) ?? []);
@@ -82,7 +85,7 @@ function lastTold(lines: readonly Message[]): Message | undefined {
   return lines.findLast((line) => isSaid(line) && !isOwnersOwn(line) && !line.meta.passedOn);
 }
 
-function askedBy(services: Services, told: Message | undefined): string[] {
+function askedBy(services: Pick<Services, 'db' | 'runs' | 'chats'>, told: Message | undefined): string[] {
   return told?.authorKind === 'agent' && peopleBehind(services, told).length > 0 ? [told.id] : [];
 }
 
@@ -90,7 +93,7 @@ function askedBy(services: Services, told: Message | undefined): string[] {
  * The lines of turns for others that this one asks again, in a turn of the owner's own: it says much the same, or the owner
  * had only asked back. What the agent asks besides is the owner's matter.
  */
-function askedAgain(services: Services, told: Message): Message[] {
+function askedAgain(services: Pick<Services, 'runs' | 'chats'>, told: Message): Message[] {
   const { authorKind, runId, body } = told;
   if (authorKind !== 'agent' || !runId || !isQuestion(body)) return [];
   return answeredIn(services, runId).flatMap((id) => {
@@ -100,7 +103,7 @@ function askedAgain(services: Services, told: Message): Message[] {
   });
 }
 
-function wasAskedBack({ chats }: Services, { conversationId, seq }: Message, told: Message): boolean {
+function wasAskedBack({ chats }: Pick<Services, 'chats'>, { conversationId, seq }: Message, told: Message): boolean {
   const since = chats.messages(conversationId, { afterSeq: seq, limit: linesLookedAt });
   const owners = since.filter((line) => isBefore(line, told) && isOwnersOwn(line) && isSaid(line));
   return owners.length > 0 && owners.every(({ body }) => /[?？؟]\W*$/.test(body));
@@ -121,13 +124,13 @@ function isSaid({ kind, authorKind }: Message): boolean {
   return kind !== 'status' && authorKind !== 'system';
 }
 
-function peopleBehind(services: Services, line: Message): string[] {
+function peopleBehind(services: Pick<Services, 'db' | 'runs' | 'chats'>, line: Message): string[] {
   const people = speakersOf(services, '', [line]).colleagues.filter(isColleague);
   return people.length > 0 ? people : askedAgain(services, line).flatMap((first) => peopleBehind(services, first));
 }
 
 /** Whether the owner wrote the words, too. An answer to what others had asked holds what they filled in. */
-export function isByOwner(services: Services, line: Message): boolean {
+export function isByOwner(services: Pick<Services, 'db'>, line: Message): boolean {
   const { answer, answersFor } = line.meta;
   return isOwnersOwn(line) && !answer?.byApp && !answer?.byAgent && !answersFor && !wasTold(services, [line]);
 }

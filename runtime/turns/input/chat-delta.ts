@@ -97,7 +97,12 @@ export function attachmentsAfter(services: Services, agentId: string, chatId: st
 }
 
 /** `wake`: what other wakes of the agent are for does not count. */
-export function hasUnread(services: Services, agentId: string, chatId: string, wake?: Wake): boolean {
+export function hasUnread(
+  services: Pick<Services, 'clock' | 'log' | 'db' | 'kv' | 'pcs' | 'wakes' | 'runs' | 'chats' | 'tasks'>,
+  agentId: string,
+  chatId: string,
+  wake?: Wake,
+): boolean {
   const lines = linesAfter(services, agentId, chatId, readSeqOf(services, agentId, chatId))
     .filter((line) => isNewsFor(agentId, line))
     .filter(unreadTest(services, agentId, chatId));
@@ -105,7 +110,7 @@ export function hasUnread(services: Services, agentId: string, chatId: string, w
 }
 
 /** A line that is still being written is left for later: when others follow it, it is posted anew behind them. */
-function linesAfter(services: Services, agentId: string, chatId: string, afterSeq: number): Message[] {
+function linesAfter(services: Pick<Services, 'chats'>, agentId: string, chatId: string, afterSeq: number): Message[] {
   if (!services.chats.isMember(chatId, agentId)) return [];
   const first = services.chats.messages(chatId, { afterSeq, limit: maxLines + 1 });
   const lines = first.length > maxLines ? services.chats.messages(chatId, { limit: maxLines }) : first;

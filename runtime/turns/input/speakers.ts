@@ -27,7 +27,11 @@ export interface Speakers {
   colleagues: string[];
 }
 
-export function speakersOf(services: Services, agentId: string, lines: readonly Message[]): Speakers {
+export function speakersOf(
+  services: Pick<Services, 'db' | 'runs' | 'chats'>,
+  agentId: string,
+  lines: readonly Message[],
+): Speakers {
   const said = lines.filter(({ authorId, kind }) => authorId !== agentId && kind !== 'status');
   // A script's line stands under the person's name.
   const authors = said.map((line) => (line.meta.via === 'script' ? scriptId : (strangerOfLine(line) ?? line.authorId)));
@@ -45,7 +49,7 @@ export function speakersOf(services: Services, agentId: string, lines: readonly 
 }
 
 /** Where mail is spoken of, people go on with what they reply to or say yes to, or with what the agent said last. */
-function mailBehind(services: Services, line: Message): string[] {
+function mailBehind(services: Pick<Services, 'db' | 'runs' | 'chats'>, line: Message): string[] {
   const { conversationId: chatId, seq, runId, replyTo } = line;
   const mailboxes = runId ? [] : mailboxesOfChat(services, chatId);
   if (mailboxes.length === 0) return [];
@@ -68,7 +72,7 @@ export function colleaguesOfTurn(services: Services, work: TurnWork, readingFrom
   return withLeader(services, agent.id, people);
 }
 
-function withLeader(services: Services, agentId: string, people: readonly string[]): string[] {
+function withLeader(services: Pick<Services, 'agents'>, agentId: string, people: readonly string[]): string[] {
   return [...new Set([...people, ...leaderBehind(services, agentId)])].sort();
 }
 
@@ -85,7 +89,7 @@ function whoWoke(services: Services, work: TurnWork, readingFrom?: number): stri
 }
 
 /** Whose matter a wake is: one for others gets a turn of its own. Nobody when it is the owner's. */
-export function peopleOfWake(services: Services, wake: Wake): string[] {
+export function peopleOfWake(services: Pick<Services, 'db' | 'chats' | 'tasks'>, wake: Wake): string[] {
   const { agentId, conversationId: chatId } = wake;
   const readSeq = chatId ? readSeqOf(services, agentId, chatId) : 0;
   const behind = behindWake(services, wake);
@@ -98,13 +102,22 @@ function strangersAlone(words: readonly WokenBy[]): string[] {
 }
 
 /** Whether the turn is for the people of that wake: in one chat, each have turns of their own. */
-export function isOfTurn(services: Services, runId: string, wake: Wake): boolean {
+export function isOfTurn(
+  services: Pick<Services, 'db' | 'agents' | 'runs' | 'chats' | 'tasks'>,
+  runId: string,
+  wake: Wake,
+): boolean {
   const people = withLeader(services, wake.agentId, peopleOfWake(services, wake));
   return wake.conversationId === undefined || isForSame(people, colleaguesBehind(services, runId));
 }
 
 /** What the owner passes on is only what their own words beside it are about. */
-function withoutPassedOn(services: Services, ids: readonly string[], chatId: string | undefined, readSeq: number) {
+function withoutPassedOn(
+  services: Pick<Services, 'chats'>,
+  ids: readonly string[],
+  chatId: string | undefined,
+  readSeq: number,
+) {
   const people = [...new Set(ids)].sort();
   const isAbout = chatId !== undefined && people.some(isPassedOnId) && hasOwnersWords(services, chatId, readSeq);
   return isAbout ? people.filter((id) => !isPassedOnId(id)) : people;
@@ -125,11 +138,11 @@ export function holdsUpOwner(services: Services, { runId, work }: Turn, chatId: 
   return hasOwnersWords(services, chatId, readSeqOf(services, work.agent.id, chatId));
 }
 
-function hasOwnersWords({ chats }: Services, chatId: string, afterSeq: number): boolean {
+function hasOwnersWords({ chats }: Pick<Services, 'chats'>, chatId: string, afterSeq: number): boolean {
   return chats.messages(chatId, { afterSeq }).some((line) => line.kind !== 'status' && isOwnersOwn(line));
 }
 
-export function behindWake(services: Services, wake: Wake, readSeq = 0): string[] {
+export function behindWake(services: Pick<Services, 'db' | 'chats' | 'tasks'>, wake: Wake, readSeq = 0): string[] {
   const { wokenBy, taskId, conversationId, origin } = wake;
   const said = wokenBy.filter(({ id, seq = Infinity }) => isColleague(id) && seq > readSeq).map(({ id }) => id);
   if (origin && mailOriginKey(origin)) said.push(...sendersOf(origin));

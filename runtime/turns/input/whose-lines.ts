@@ -17,7 +17,7 @@ const lateMs = dayMs;
 
 /** Of these lines, what belongs to other turns of the agent than that with these wakes. */
 export function linesForOthers(
-  services: Services,
+  services: Pick<Services, 'clock' | 'log' | 'db' | 'kv' | 'pcs' | 'wakes' | 'runs' | 'chats' | 'tasks'>,
   agentId: string,
   chatId: string,
   own: readonly Wake[],
@@ -45,7 +45,11 @@ export function linesForOthers(
 }
 
 /** Which lines came from another PC before the wake that it sends for them. Nothing where no other PC does. */
-function lateTest(services: Services, agentId: string, chatId: string): ((line: Message) => boolean) | undefined {
+function lateTest(
+  services: Pick<Services, 'clock' | 'log' | 'kv' | 'pcs' | 'chats'>,
+  agentId: string,
+  chatId: string,
+): ((line: Message) => boolean) | undefined {
   const { pcs, chats, clock } = services;
   if (pcs.own().length === 0) return undefined;
   const members = chats.members(chatId);
@@ -59,7 +63,7 @@ function lateTest(services: Services, agentId: string, chatId: string): ((line: 
 }
 
 /** A wake of the owner's on a colleague's task is for the colleague, but a line of the owner's there is their own. */
-function wordsWith(services: Services, wake: Wake): WokenBy[] {
+function wordsWith(services: Pick<Services, 'db' | 'chats' | 'tasks'>, wake: Wake): WokenBy[] {
   const people = behindWake(services, wake);
   const owners = wake.wokenBy.filter(({ id, seq }) => !isColleague(id) && (people.length === 0 || seq !== undefined));
   return [...people.map((id) => ({ id })), ...owners];

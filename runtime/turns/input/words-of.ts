@@ -21,10 +21,12 @@ import {
 import { answeredBy, answeredIn } from './answered-line.ts';
 import { othersIn, speakersOf } from './speakers.ts';
 
+type Needs = Pick<Services, 'log' | 'db' | 'kv' | 'runs' | 'chats'>;
+
 const turnsLookedAt = 50;
 const linesLookedAt = 200;
 
-export function wordsOfLine(services: Services, line: Message): WhoseWords {
+export function wordsOfLine(services: Pick<Services, 'db' | 'runs' | 'chats'>, line: Message): WhoseWords {
   const { colleagues } = speakersOf(services, '', [line]);
   if (colleagues.length > 0) return wordsFor(colleagues, line.seq);
   return ownersAnswers(answeredBy(services, line), line.seq);
@@ -47,7 +49,7 @@ function recordOf(tasks: readonly Task[]) {
 }
 
 /** Of all of them; nobody's when there is none. */
-export function wordsOfLines(services: Services, lines: readonly Message[]): WhoseWords {
+export function wordsOfLines(services: Pick<Services, 'db' | 'runs' | 'chats'>, lines: readonly Message[]): WhoseWords {
   const [first = nobodysWords, ...more] = lines.map((line) => wordsOfLine(services, line));
   return joinedWords(first, ...more);
 }
@@ -56,7 +58,7 @@ export function wordsOfLines(services: Services, lines: readonly Message[]): Who
  * For a chat that an agent is to look into again: of the lines that wait there for it. Where none does, for whom it worked
  * there last, and before its first turn, everybody's.
  */
-export function wordsOfChat(services: Services, agentId: string, chatId: string): WhoseWords {
+export function wordsOfChat(services: Needs, agentId: string, chatId: string): WhoseWords {
   const unread = unreadNews(services, agentId, chatId);
   if (unread.length > 0) return wordsOfMeant(services, agentId, chatId) ?? wordsOfLines(services, unread);
   const turns = services.runs.listTopLevel(agentId, turnsLookedAt);
@@ -65,13 +67,13 @@ export function wordsOfChat(services: Services, agentId: string, chatId: string)
 }
 
 /** Of the lines that wait there and were meant for the agent; nothing when none was. */
-export function wordsOfMeant(services: Services, agentId: string, chatId: string): WhoseWords | undefined {
+export function wordsOfMeant(services: Needs, agentId: string, chatId: string): WhoseWords | undefined {
   const addressed = addressedSeqs(services, agentId, chatId);
   const meant = unreadNews(services, agentId, chatId).filter(({ seq }) => addressed.has(seq));
   return meant.length > 0 ? wordsOfLines(services, meant) : undefined;
 }
 
-function unreadNews(services: Services, agentId: string, chatId: string): Message[] {
+function unreadNews(services: Pick<Services, 'kv' | 'chats'>, agentId: string, chatId: string): Message[] {
   const afterSeq = readSeqOf(services, agentId, chatId);
   const lines = services.chats.messages(chatId, { afterSeq, limit: linesLookedAt });
   return lines.filter((line) => isNewsFor(agentId, line)).filter(unreadTest(services, agentId, chatId));

@@ -18,7 +18,10 @@ const withheldTexts: Record<string, string> = {
   unverified: 'This item came from another PC and is not verified here, so its original is withheld.',
 };
 
-export function originalOf({ files, secrets }: Services, { text, call, outputBlob, reason }: Entry): Original {
+export function originalOf(
+  { files, secrets }: Pick<Services, 'secrets' | 'files'>,
+  { text, call, outputBlob, reason }: Entry,
+): Original {
   if (reason === 'blocked' || reason === 'unverified')
     return { text: '', pruned: false, withheld: withheldTexts[reason] };
   if (!call) return { text: secrets.redact(text), pruned: text === '' };

@@ -16,7 +16,7 @@ export class AttemptBooking {
   readonly #before: Run | undefined;
 
   constructor(
-    private readonly services: Services,
+    private readonly services: Pick<Services, 'log' | 'db' | 'runs' | 'catalog' | 'spend'>,
     private readonly turn: Turn,
   ) {
     this.#before = services.runs.get(turn.runId);

@@ -3,7 +3,7 @@ import type { Attachment } from '../../../../common/records/message.ts';
 import type { HeldRecording } from '../../data/files/held-recording.ts';
 import { Outbox } from '../../data/storage/outbox.ts';
 import type { OutboxDelivery, Outcome } from '../../data/storage/outbox-delivery.ts';
-import type { KeyValueStore } from '../../foundation/storage/idb-kv.ts';
+import { idbKv, type KeyValueStore } from '../../foundation/storage/idb-kv.ts';
 import { isOpenTake } from './take-journal.ts';
 
 interface StoredRecording extends HeldRecording {
@@ -29,7 +29,7 @@ export class RecordingOutbox {
   #holds = 0;
   #send?: { upload: UploadHeld; uploaded(held: Held, file: Attachment): unknown };
 
-  constructor(store?: KeyValueStore | null) {
+  constructor(store: KeyValueStore | null = idbKv) {
     this.#outbox = new Outbox<StoredRecording>(
       { prefix: 'dictation:', key: ({ key }) => key, at: ({ at }) => at, valid: isRecording, large: true },
       store,

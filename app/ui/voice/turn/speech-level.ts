@@ -3,6 +3,8 @@ import { hannWindow, Spectrum } from './spectrum.ts';
 
 export const frameSamples = 512;
 
+/** The least level of a frame that counts as speech. */
+const threshold = 0.018;
 const firstBin = 3;
 const endBin = 128;
 const flattest = 0.45;
@@ -15,11 +17,9 @@ const powers = new Float64Array(endBin);
 export class SpeechLevel {
   #floor = 0.004;
 
-  constructor(private readonly threshold = 0.018) {}
-
   isSpeech(frame: Float32Array): boolean {
     const level = soundLevel(frame);
-    const isSpeech = level > Math.max(this.threshold, 3 * this.#floor) && flatness(frame) < flattest;
+    const isSpeech = level > Math.max(threshold, 3 * this.#floor) && flatness(frame) < flattest;
     if (isSpeech) this.#floor = Math.min(level, this.#floor * 1.005);
     else this.#floor = level < this.#floor ? level : this.#floor + (level - this.#floor) * 0.02;
     return isSpeech;

@@ -11,8 +11,6 @@ const mostWaiting = 30;
 
 interface DetectorOptions {
   models?: TurnModels;
-  /** The least level of a frame that counts as speech. */
-  threshold?: number;
   /** The silence that ends an utterance, where no model tells its end. */
   silenceMs?: number;
   maxMs?: number;
@@ -32,7 +30,7 @@ interface Utterance {
 export class UtteranceDetector {
   readonly #options: DetectorOptions;
   readonly #models: TurnModels;
-  readonly #level: SpeechLevel;
+  readonly #level = new SpeechLevel();
   #frame = new Float32Array(frameSamples);
   #filled = 0;
   #clock = 0;
@@ -48,7 +46,6 @@ export class UtteranceDetector {
   constructor(options: DetectorOptions = {}) {
     this.#options = options;
     this.#models = { ...options.models };
-    this.#level = new SpeechLevel(options.threshold);
   }
 
   get speaking(): boolean {

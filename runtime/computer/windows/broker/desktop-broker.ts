@@ -26,12 +26,12 @@ export class DesktopBroker {
 
   /** It is installed for this Windows user, and nobody else could read its key. */
   reachable(): boolean {
-    return this.#address() !== undefined;
+    return this.#reached() !== undefined;
   }
 
   /** A connection of its own, which lasts until it is released. */
   connect(): HelperChild {
-    const address = this.#address();
+    const address = this.#reached();
     if (!address) throw new Error('The desktop broker is not installed for this user.');
     return connectToBroker(address, {
       log: this.services.log,
@@ -79,8 +79,12 @@ export class DesktopBroker {
     return `The Windows secure desktop (UAC prompts, the locked screen) is out of my reach on this PC: the desktop broker is not set up – ${reasons[state]}. Tamsel does not ask Windows again by itself. When I need it, the person sets it up on this PC in Settings › General (Set up) and confirms the Windows prompt (it names Tamsel); then these same tools reach it.`;
   }
 
-  #address(): BrokerAddress | undefined {
-    if (this.address || this.platform !== 'win32') return this.address;
+  #reached(): BrokerAddress | undefined {
+    return this.address ?? this.#installed();
+  }
+
+  #installed(): BrokerAddress | undefined {
+    if (this.platform !== 'win32') return undefined;
     const folder = this.services.outside.env.ProgramFiles;
     // Only administrators write there, and only this user reads it.
     const key = folder && attempt(() => readFileSync(win32.join(folder, name, 'installation.key')));

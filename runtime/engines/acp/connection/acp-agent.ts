@@ -77,7 +77,10 @@ export class AcpAgent {
     });
   }
 
-  static async start({ supervisor, paths }: Services, options: StartOptions): Promise<AcpAgent> {
+  static async start(
+    { supervisor, paths }: Pick<Services, 'paths' | 'supervisor'>,
+    options: StartOptions,
+  ): Promise<AcpAgent> {
     const { key, launch, env, signal, signInMs } = options;
     signal.throwIfAborted();
     const lease = supervisor.spawn({

@@ -35,7 +35,7 @@ I work with the tools this session offers.
 export class AcpLauncher {
   readonly #helps = new Map<string, Promise<string | undefined>>();
 
-  constructor(private readonly services: Services) {}
+  constructor(private readonly services: Pick<Services, 'paths' | 'outside' | 'supervisor' | 'finder'>) {}
 
   /** Nothing for a provider that is no such agent, or whose program is not installed. */
   async resolve(place: LoginPlace): Promise<AcpLaunch | undefined> {

@@ -10,7 +10,7 @@ import { maskKeys } from '../keys/mask-keys.ts';
 export class CheckReadings {
   readonly #logged = new Map<string, string | undefined>();
 
-  constructor(private readonly services: Services) {}
+  constructor(private readonly services: Pick<Services, 'clock' | 'log' | 'outside' | 'secrets'>) {}
 
   /** Nothing when the record stays: a passing failure in the background leaves the last good state in place. */
   next(account: Account, answer: AccountCheck, background: boolean): Account | undefined {

@@ -7,6 +7,7 @@ import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { AccountCheck } from '../../../engines/contract/engine.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { installProviderCli } from './install-provider-cli.ts';
+import { installLimitMs } from './run-installer.ts';
 
 /** Installs the coding CLI that a plan needs, one run per provider at a time. */
 export class CliInstaller {
@@ -15,7 +16,7 @@ export class CliInstaller {
 
   constructor(
     private readonly accounts: AccountsService,
-    private readonly limitMs?: number,
+    private readonly limitMs = installLimitMs,
   ) {}
 
   /** Installs the CLI unless it is there. Callers during a run share its outcome. */

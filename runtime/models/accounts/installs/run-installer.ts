@@ -11,12 +11,14 @@ import type { InstallCommand } from './install-commands.ts';
 /** The exit code, "stopped" at the time limit, or nothing when the installer could not start. */
 export type InstallerEnd = number | 'stopped' | undefined;
 
+export const installLimitMs = 5 * minuteMs;
+
 /** Every installer is started here. */
 export async function runInstaller(
   accounts: AccountsService,
   install: InstallCommand,
   owner: string,
-  limitMs = 5 * minuteMs,
+  limitMs = installLimitMs,
 ): Promise<InstallerEnd> {
   const { supervisor, outside, paths } = accounts.services;
   if (accounts.disposed) throw new OstrelError('unavailable', 'The app is stopping: no new process.');

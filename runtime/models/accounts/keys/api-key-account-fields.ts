@@ -18,7 +18,10 @@ interface KeyInput {
 type KeyFields = Pick<Account, 'auth' | 'baseUrl' | 'secretId' | 'envVar'>;
 
 /** How a new account reaches its server. A typed key is stored last, when nothing can be refused any more. */
-export async function apiKeyAccountFields(services: Services, input: KeyInput): Promise<KeyFields> {
+export async function apiKeyAccountFields(
+  services: Pick<Services, 'log' | 'outside' | 'secrets'>,
+  input: KeyInput,
+): Promise<KeyFields> {
   const { provider, label, envVar } = input;
   const typed = input.apiKey?.trim();
   const url = input.baseUrl?.trim();
@@ -46,7 +49,7 @@ export function checkedServerUrl(provider: AccountProvider, baseUrl: string | un
   }
 }
 
-function envFields({ outside }: Services, provider: AccountProvider, envVar: string): KeyFields {
+function envFields({ outside }: Pick<Services, 'outside'>, provider: AccountProvider, envVar: string): KeyFields {
   if (providerOfKeyVariable(envVar) !== provider) {
     throwBadRequest('This environment variable holds no key for this provider.');
   }

@@ -12,13 +12,15 @@ import { maskKeys } from '../keys/mask-keys.ts';
 import { type AccountErrorKind, accountErrorKind, type StoppedRun } from './account-error-kind.ts';
 import { reportSignedOut } from './report-signed-out.ts';
 
+type Needs = Pick<Services, 'clock' | 'outside' | 'secrets' | 'notifications' | 'accounts'>;
+
 const limitWaitMs = 15 * minuteMs;
 const failureWaitMs = 5 * minuteMs;
 const shortestWaitMs = minuteMs;
 
 /** Takes the account out of routing for as long as its failure calls for. Gives the kind of the failure. */
 export function markAccountAfterError(
-  services: Services,
+  services: Needs,
   account: Account,
   model: string,
   run: StoppedRun,
@@ -48,7 +50,7 @@ export function releaseAccountHold({ accounts }: Pick<Services, 'accounts'>, acc
   accounts.setHold(account.id);
 }
 
-function holdForPayment(services: Services, { id, label }: Account, said: string): void {
+function holdForPayment(services: Needs, { id, label }: Account, said: string): void {
   const message = maskKeys(services, said) || undefined;
   if (!services.accounts.setHold(id, dropUndefined({ reason: 'billing', since: services.clock.now(), message })))
     return;
@@ -60,7 +62,13 @@ function holdForPayment(services: Services, { id, label }: Account, said: string
 }
 
 /** A limit of one model leaves the account usable for the others. */
-function cool({ accounts, clock }: Services, { id }: Account, model: string, run: StoppedRun, kind: AccountErrorKind) {
+function cool(
+  { accounts, clock }: Pick<Services, 'clock' | 'accounts'>,
+  { id }: Account,
+  model: string,
+  run: StoppedRun,
+  kind: AccountErrorKind,
+) {
   const now = clock.now();
   if (kind === 'limit' && scopedLimitOnly(accounts.get(id)?.limits, now, model)) return;
   const daily = kind === 'limit' ? dailyQuotaLimits(quotaDetails(run.error), model, now) : undefined;

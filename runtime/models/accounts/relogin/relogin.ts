@@ -30,7 +30,12 @@ interface ReloginRecord {
 export class Relogin {
   #stops: (() => void)[] = [];
 
-  constructor(private readonly services: Services) {}
+  constructor(
+    private readonly services: Pick<
+      Services,
+      'clock' | 'log' | 'db' | 'kv' | 'bus' | 'pcs' | 'agents' | 'tasks' | 'accounts'
+    >,
+  ) {}
 
   start(): void {
     const { bus, accounts } = this.services;

@@ -17,7 +17,7 @@ const effortOrder: Effort[] = ['low', 'none', 'medium', 'high', 'xhigh', 'max'];
 
 /** The cheapest chat model of the account. Before the catalog knows the account, the engine is asked. */
 export async function pickTestModel(
-  services: Services,
+  services: Pick<Services, 'settings' | 'catalog'>,
   engine: Engine,
   account: Account,
 ): Promise<TestModel | undefined> {

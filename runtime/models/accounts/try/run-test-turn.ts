@@ -12,6 +12,11 @@ import { timeLimit } from '../../helper-calls/helper-deadline.ts';
 import { runHelperCall } from '../../helper-calls/run-helper-call.ts';
 import type { TestModel } from './pick-test-model.ts';
 
+export type RunTestTurnNeeds = Pick<
+  Services,
+  'clock' | 'log' | 'paths' | 'settings' | 'accounts' | 'engines' | 'catalog' | 'spend'
+>;
+
 export const testTurnLimitMs = minuteMs;
 
 interface TestTurn {
@@ -24,7 +29,7 @@ interface TestTurn {
 
 /** One turn without tools. It never fails, and is refused or cut where it would be paid use that is off. */
 export async function runTestTurn(
-  services: Services,
+  services: RunTestTurnNeeds,
   engine: Engine,
   account: Account,
   { id: modelId, model, effort }: TestModel,

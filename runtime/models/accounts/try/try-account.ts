@@ -19,6 +19,7 @@ import { accountErrorKind } from '../marks/account-error-kind.ts';
 import { markAccountAfterError, releaseAccountHold } from '../marks/mark-account-after-error.ts';
 import { claudeFreePlanText, limitText, speaksOfPlan } from './failure-texts.ts';
 import { pickTestModel } from './pick-test-model.ts';
+import type { RunTestTurnNeeds } from './run-test-turn.ts';
 import { runTestTurn, testTurnLimitMs } from './run-test-turn.ts';
 
 type Failure = Extract<AccountTestResult, { ok: false }>;
@@ -26,7 +27,10 @@ type Failure = Extract<AccountTestResult, { ok: false }>;
 const tryAgain = 'try again in a moment.';
 
 /** Whether an account works, shown by one tiny turn. A failed turn marks the account as any turn would. */
-export async function tryAccount(services: Services, id: string): Promise<AccountTestResult> {
+export async function tryAccount(
+  services: RunTestTurnNeeds & Pick<Services, 'outside' | 'secrets' | 'notifications'>,
+  id: string,
+): Promise<AccountTestResult> {
   const { settings, clock } = services;
   const account = await freshAccount(services, id);
   if (!account) return failed('error', 'This account does not exist.');
@@ -56,7 +60,7 @@ export async function tryAccount(services: Services, id: string): Promise<Accoun
 }
 
 /** Nothing else looks again at a key that was refused, and its provider may take it by now. The check is free. */
-async function freshAccount({ accounts }: Services, id: string): Promise<Account | undefined> {
+async function freshAccount({ accounts }: Pick<Services, 'accounts'>, id: string): Promise<Account | undefined> {
   const account = accounts.get(id);
   return account?.enabled && account.auth !== 'cli' && !accountReady(account) ? accounts.check(id) : account;
 }
@@ -67,7 +71,12 @@ function withoutModel(account: Account, name: string): Failure {
 }
 
 /** Listing the models costs nothing, and shows at least that the key is taken. */
-async function freeCheck(services: Services, engine: Engine, account: Account, name: string): Promise<Failure> {
+async function freeCheck(
+  services: Pick<Services, 'outside' | 'secrets'>,
+  engine: Engine,
+  account: Account,
+  name: string,
+): Promise<Failure> {
   if (account.state === 'needs_login') return signedOut(account);
   const checked = await engine.listModels(account).then(
     ({ length }) => `Checked for free: ${length} models listed.`,
@@ -79,7 +88,12 @@ async function freeCheck(services: Services, engine: Engine, account: Account, n
   );
 }
 
-function judgeFailure(services: Services, account: Account, model: string, result: EngineResult): Failure {
+function judgeFailure(
+  services: Pick<Services, 'clock' | 'outside' | 'settings' | 'secrets' | 'notifications' | 'accounts'>,
+  account: Account,
+  model: string,
+  result: EngineResult,
+): Failure {
   const name = providerName(account.provider);
   const kind = accountErrorKind(result);
   const line = errorLine(services, result.error?.message ?? '');
@@ -100,7 +114,7 @@ function judgeFailure(services: Services, account: Account, model: string, resul
   return failed('limit', limitText(freeAt, now, personZone(services)));
 }
 
-function errorLine(services: Services, message: string): string {
+function errorLine(services: Pick<Services, 'outside' | 'secrets'>, message: string): string {
   return cutText(firstLine(maskKeys(services, message).trim()).trim(), 200);
 }
 

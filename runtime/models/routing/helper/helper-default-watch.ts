@@ -16,7 +16,7 @@ export class HelperDefaultWatch {
   away?: string;
   #lastDefault?: string;
 
-  constructor(private readonly services: Services) {}
+  constructor(private readonly services: Pick<Services, 'clock' | 'log' | 'settings' | 'accounts'>) {}
 
   saw({ modelId, reason }: Route): void {
     const { settings, accounts, clock, log } = this.services;

@@ -21,7 +21,7 @@ import { workCategory } from '../work-category.ts';
 
 /** All that one route is decided on. The steps of the ladder add to its last four fields. */
 export interface Weighing {
-  services: Services;
+  services: Pick<Services, 'settings' | 'agents' | 'router'>;
   request: RouteRequest;
   /** The runtime's own short call, not an agent's turn. */
   isHelper: boolean;
@@ -66,7 +66,7 @@ export interface Choice {
 export type Step = (weighing: Weighing) => Choice | undefined;
 
 export function startWeighing(
-  services: Services,
+  services: Pick<Services, 'clock' | 'kv' | 'settings' | 'agents' | 'engines' | 'catalog' | 'router'>,
   request: RouteRequest,
   accounts: readonly Account[],
   medians: Weighing['medians'],

@@ -9,6 +9,8 @@ import type { RouteRequest } from '../route-request.ts';
 import type { EffectivePolicy, Pin } from './effective-policy.ts';
 import { effectivePolicy, isInBand, settingsModel } from './effective-policy.ts';
 
+type Needs = Pick<Services, 'kv' | 'settings' | 'accounts' | 'catalog'>;
+
 /**
  * A model that a person chose, and that may not be replaced without their yes: one picked for this work by any other, a
  * nearby one that is pinned by any that the words would leave the person's network for.
@@ -43,7 +45,7 @@ export function bondOf({ request, policy, settingsModel, accounts, find }: BondF
 }
 
 /** The agent's own, whatever was picked for a line. */
-export function ownBond(services: Services, agent: Pick<Agent, 'modelPolicy'>): Bond | undefined {
+export function ownBond(services: Needs, agent: Pick<Agent, 'modelPolicy'>): Bond | undefined {
   const { accounts, catalog, kv, settings } = services;
   return bondOf({
     request: {},
@@ -55,12 +57,12 @@ export function ownBond(services: Services, agent: Pick<Agent, 'modelPolicy'>): 
 }
 
 /** What this model is told stays on this PC or in its network. */
-export function staysNearbyOn({ accounts, catalog }: Services, modelId: string): boolean {
+export function staysNearbyOn({ accounts, catalog }: Pick<Services, 'accounts' | 'catalog'>, modelId: string): boolean {
   return isNearbyModel(modelId, catalog.index().findModel(modelId), accounts.list());
 }
 
 /** Whether a picked model keeps words nearby that would go further in the agent's other turns. */
-export function worksApart(services: Services, agent: Pick<Agent, 'modelPolicy'>, picked: string): boolean {
+export function worksApart(services: Needs, agent: Pick<Agent, 'modelPolicy'>, picked: string): boolean {
   const mayGoFurther = () => runnableAccounts(services.accounts.list()).some((account) => !staysNearby(account));
   return staysNearbyOn(services, picked) && !ownBond(services, agent) && mayGoFurther();
 }

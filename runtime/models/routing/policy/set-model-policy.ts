@@ -15,7 +15,11 @@ interface PolicyTarget {
   conversationId?: string;
 }
 
-export function setModelPolicy(services: Services, target: PolicyTarget, value: unknown): void {
+export function setModelPolicy(
+  services: Pick<Services, 'clock' | 'kv' | 'settings' | 'pcs' | 'agents' | 'chats'>,
+  target: PolicyTarget,
+  value: unknown,
+): void {
   const policy = validatePolicy(value);
   if (target.conversationId) setInChat(services, target.conversationId, target.agentId, policy);
   else if (target.agentId) setForAgent(services, target.agentId, policy);
@@ -23,19 +27,27 @@ export function setModelPolicy(services: Services, target: PolicyTarget, value: 
   else setForCompany(services, isPlainObject(value) && value.pin === 'auto' ? { ...policy, pin: 'auto' } : policy);
 }
 
-function setForCompany({ settings, kv, clock }: Services, { pin, costMode, pinBy: _, ...rest }: ModelPolicy): void {
+function setForCompany(
+  { settings, kv, clock }: Pick<Services, 'clock' | 'kv' | 'settings'>,
+  { pin, costMode, pinBy: _, ...rest }: ModelPolicy,
+): void {
   if (pin || costMode) settings.update({ routing: dropUndefined({ work: pin, costMode }) });
   if (Object.keys(rest).length > 0) kv.set(...defaultPolicyPlace, rest, clock.now());
   else kv.delete(...defaultPolicyPlace);
 }
 
-function setForAgent(services: Services, agentId: string, policy: ModelPolicy): void {
+function setForAgent(services: Pick<Services, 'pcs' | 'agents'>, agentId: string, policy: ModelPolicy): void {
   requireAgent(services, agentId);
   refuseOnCompanyAgent(services, agentId);
   services.agents.update(agentId, { modelPolicy: { ...policy } });
 }
 
-function setInChat(services: Services, chatId: string, givenAgentId: string | undefined, policy: ModelPolicy): void {
+function setInChat(
+  services: Pick<Services, 'agents' | 'chats'>,
+  chatId: string,
+  givenAgentId: string | undefined,
+  policy: ModelPolicy,
+): void {
   const { chats } = services;
   const chat = chats.get(chatId);
   if (!chat) throw new OstrelError('not_found', 'This chat does not exist.');
@@ -57,6 +69,6 @@ function setInChat(services: Services, chatId: string, givenAgentId: string | un
   chats.update(chatId, { settings }, humanId);
 }
 
-function requireAgent({ agents }: Services, agentId: string): void {
+function requireAgent({ agents }: Pick<Services, 'agents'>, agentId: string): void {
   if (!agents.get(agentId)) throw new OstrelError('not_found', 'This agent does not exist.');
 }

@@ -171,7 +171,7 @@ export function mayRunFree(account: Account, now: number, { model }: CatalogMode
  * what that agent may work on.
  */
 export function accountAccess(
-  services: Services,
+  services: Pick<Services, 'clock' | 'kv' | 'settings' | 'agents' | 'accounts'>,
   { forWork = false, agentId }: { forWork?: boolean; agentId?: string } = {},
 ): AccountAccess {
   const { routing } = services.settings.get();

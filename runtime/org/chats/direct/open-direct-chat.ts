@@ -5,18 +5,21 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isOtherHuman } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { Services } from '../../../services.ts';
+import type { ChatSidesNeeds } from '../../../sync/members/chat-sides.ts';
 import { isFromOtherSide } from '../../../sync/members/chat-sides.ts';
 import { companyPcOf } from '../../../sync/members/company-chats.ts';
 import { memberDisplayName } from '../../member-names.ts';
 import { isInCompany, requireAgent } from '../member-checks.ts';
 import { directChatOf, twoMemberChats } from '../stores/direct-chat-queries.ts';
 
-export function directChatIdOf(services: Services, a: string, b: string): string | undefined {
+export type OpenDirectChatNeeds = ChatSidesNeeds & Pick<Services, 'db' | 'settings'>;
+
+export function directChatIdOf(services: Pick<Services, 'db'>, a: string, b: string): string | undefined {
   return directChatOf(services.db, a, b)?.id;
 }
 
 /** The id of the one-to-one chat of two members: found (archived or not), converted from an old chat, or new. */
-export function openDirectChat(services: Services, a: string, b: string, { createdBy = a } = {}): string {
+export function openDirectChat(services: OpenDirectChatNeeds, a: string, b: string, { createdBy = a } = {}): string {
   if (a === b) throw new OstrelError('bad_request', 'Choose someone else.');
   const pair = [a, b];
   for (const id of pair) checkDirectMember(services, id);
@@ -38,7 +41,7 @@ export function openDirectChat(services: Services, a: string, b: string, { creat
   });
 }
 
-function checkDirectMember(services: Services, id: string): void {
+function checkDirectMember(services: Pick<Services, 'db' | 'agents' | 'people'>, id: string): void {
   if (id === humanId) return;
   if (!isOtherHuman(id)) requireAgent(services, id);
   else if (!isInCompany(services, id)) {
@@ -46,7 +49,11 @@ function checkDirectMember(services: Services, id: string): void {
   }
 }
 
-function isUnnamed(services: Services, chat: Conversation, pair: string[]): boolean {
+function isUnnamed(
+  services: Pick<Services, 'settings' | 'agents' | 'people'>,
+  chat: Conversation,
+  pair: string[],
+): boolean {
   const names = pair.map((id) => memberDisplayName(services, id));
   return !chat.titleNamed || titleNamesMembers(chat.title, names);
 }

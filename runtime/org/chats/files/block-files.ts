@@ -27,7 +27,12 @@ export function blockFilesOf(services: Services, messageId: string, index: numbe
   return readBlockFiles(services.kv.get(appFilesNamespace, `${messageId}:${index}`));
 }
 
-export function saveBlockFiles(services: Services, messageId: string, index: number, files: BlockFiles): void {
+export function saveBlockFiles(
+  services: Pick<Services, 'clock' | 'kv'>,
+  messageId: string,
+  index: number,
+  files: BlockFiles,
+): void {
   services.kv.set(appFilesNamespace, `${messageId}:${index}`, files, services.clock.now());
 }
 

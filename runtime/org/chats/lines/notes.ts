@@ -7,6 +7,8 @@ import type { Services } from '../../../services.ts';
 import { publishMessage } from './publish-line.ts';
 import { appendLine } from './send-line.ts';
 
+type Needs = Pick<Services, 'clock' | 'log' | 'db' | 'bus' | 'chats' | 'delivery'>;
+
 /** Tells the chat's other agents, who may have read the line already, that it changed. Those at work hear it at once. */
 export function postEditNote(services: Services, line: Message, change: 'edited' | 'deleted', actor: string): void {
   // An agent that has left the chat may have the line before it too.
@@ -24,11 +26,11 @@ export function postEditNote(services: Services, line: Message, change: 'edited'
 }
 
 /** A line of the app's own for who reads the chat here. */
-export function postNote(services: Services, conversationId: string, text: string): void {
+export function postNote(services: Needs, conversationId: string, text: string): void {
   post(services, systemStatusMessage(conversationId, noteOf(text, {}), services.clock.now()));
 }
 
-function post(services: Services, note: Message): void {
+function post(services: Needs, note: Message): void {
   services.db.tx(() => appendLine(services, note));
   publishMessage(services, note, 'message.created');
 }

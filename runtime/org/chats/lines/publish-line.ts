@@ -60,7 +60,12 @@ export function storeLastFiles(services: Services): void {
 }
 
 /** Announces a stored line and its chat after the commit. A failed delivery never fails the post. */
-export function publishMessage(services: Services, line: Message, event: LineEvent, deliver = false): void {
+export function publishMessage(
+  services: Pick<Services, 'clock' | 'log' | 'db' | 'bus' | 'chats' | 'delivery'>,
+  line: Message,
+  event: LineEvent,
+  deliver = false,
+): void {
   const fields = { messageId: line.id };
   services.db.afterCommit(() => {
     services.bus.emit(event, line);

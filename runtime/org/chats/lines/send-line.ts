@@ -52,7 +52,7 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
 }
 
 /** Gives the line its sequence number and stores it. Needs a transaction around it. */
-export function appendLine(services: Services, line: Message): void {
+export function appendLine(services: Pick<Services, 'chats'>, line: Message): void {
   const { conversationStore, messageStore } = services.chats;
   const { conversationId, authorId, authorKind } = line;
   const isPerson = authorKind === 'human' && !isSentAlone(line);

@@ -7,7 +7,7 @@ import { companyPcOf } from '../../../sync/members/company-chats.ts';
 import { settingsToStore } from '../chat-settings.ts';
 
 /** A chat that nobody has named is called as the first line of a person in it. Says whether it is so now. */
-export function titleFromFirstLine(services: Services, line: Message): boolean {
+export function titleFromFirstLine(services: Pick<Services, 'kv' | 'chats'>, line: Message): boolean {
   const { chats } = services;
   const chat = chats.get(line.conversationId);
   if (!chat || chat.titleNamed || isDirectChat(chat) || !isPersonTextLine(line)) return false;

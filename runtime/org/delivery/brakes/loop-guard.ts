@@ -3,11 +3,7 @@ import type { Services } from '../../../services.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
 import { lastingWords } from '../../../visibility/whose-words.ts';
 import { knownMemberName } from '../../member-names.ts';
-import { type BrakeLimits, PingPongBrake } from './ping-pong-brake.ts';
-
-export interface GuardOptions extends Partial<BrakeLimits> {
-  maxExternalPerMinute?: number;
-}
+import { PingPongBrake } from './ping-pong-brake.ts';
 
 const pauseTexts = {
   rate: 'Agent replies paused: message rate limit',
@@ -16,20 +12,10 @@ const pauseTexts = {
 
 /** The two brakes of every chat, and what the chat hears when one of them grips. */
 export class LoopGuard {
-  readonly #agents: PingPongBrake;
-  readonly #contacts: PingPongBrake;
+  readonly #agents = new PingPongBrake({ perMinute: 20, pingPongTurns: 8, discussionTurns: 12 });
+  readonly #contacts = new PingPongBrake({ perMinute: 10, pingPongTurns: 1000, discussionTurns: Infinity });
 
-  constructor(
-    private readonly services: Services,
-    { perMinute = 20, pingPongTurns = 8, discussionTurns = 12, maxExternalPerMinute = 10 }: GuardOptions,
-  ) {
-    this.#agents = new PingPongBrake({ perMinute, pingPongTurns, discussionTurns });
-    this.#contacts = new PingPongBrake({
-      perMinute: maxExternalPerMinute,
-      pingPongTurns: 1000,
-      discussionTurns: Infinity,
-    });
-  }
+  constructor(private readonly services: Services) {}
 
   /** False when the line may wake nobody. */
   agentLine(line: Message, progress: boolean): boolean {

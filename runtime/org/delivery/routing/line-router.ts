@@ -13,14 +13,12 @@ import { belongToTurn, speakersOf } from '../../../turns/input/speakers.ts';
 import { colleaguesBehind, isForSame } from '../../../visibility/colleague-turn.ts';
 import { unreadTest } from '../../agent-texts/unread.ts';
 import { addressedSeqs } from '../addressed-marks.ts';
-import { type GuardOptions, LoopGuard } from '../brakes/loop-guard.ts';
+import { LoopGuard } from '../brakes/loop-guard.ts';
 import { runDidWork } from '../brakes/run-did-work.ts';
 import { isClosingLine } from '../closing-line.ts';
 import { unansweredKey } from '../wake-keys.ts';
 import { placeUnaddressed } from './place-unaddressed.ts';
 import { RoutedLine } from './routed-line.ts';
-
-export type RouterOptions = GuardOptions;
 
 /** What comes in after a PC was away is no exchange any more. */
 const exchangeMs = 10 * minuteMs;
@@ -31,11 +29,8 @@ const linesLookedAt = 200;
 export class LineRouter {
   readonly #guard: LoopGuard;
 
-  constructor(
-    private readonly services: Services,
-    options: RouterOptions,
-  ) {
-    this.#guard = new LoopGuard(services, options);
+  constructor(private readonly services: Services) {
+    this.#guard = new LoopGuard(services);
   }
 
   /** Work happened in the chat. */

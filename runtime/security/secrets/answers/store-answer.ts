@@ -34,7 +34,7 @@ export function answerGroupId(base: string): string {
 
 /** Several values for one site become one group, all others a secret each. */
 export async function storeAnswer(
-  { secrets: vault, log }: Services,
+  { secrets: vault, log }: Pick<Services, 'log' | 'secrets'>,
   { title, why: description, author: agentId }: SecretForm,
   groupId: string,
   given: Entry[],

@@ -13,7 +13,10 @@ interface Capture {
 }
 
 /** Stores what the person gave to a chat through its secure input. A second submit finds the first one's secret. */
-export function captureSecret({ secrets: vault, chats }: Services, capture: Capture): Promise<SecretInfo> {
+export function captureSecret(
+  { secrets: vault, chats }: Pick<Services, 'secrets' | 'chats'>,
+  capture: Capture,
+): Promise<SecretInfo> {
   const { conversationId, clientId, value } = capture;
   const id = `sec_${sha256Hex(clientId).slice(0, 32)}`;
   return vault.captures.run(async () => {

@@ -13,7 +13,12 @@ interface SealedDraft {
 }
 
 /** Hands `save` the masked text. */
-export function sealDraft(services: Services, chatId: string, text: string, save: (text: string) => void) {
+export function sealDraft(
+  services: Pick<Services, 'clock' | 'host' | 'kv' | 'secrets'>,
+  chatId: string,
+  text: string,
+  save: (text: string) => void,
+) {
   const { secrets, host, kv, clock } = services;
   const masked = maskSecretPatterns(secrets.redact(text));
   function savePlain(): void {
@@ -31,7 +36,11 @@ export function sealDraft(services: Services, chatId: string, text: string, save
 }
 
 /** The stored draft as it was typed; masked when the seal cannot be opened. */
-export async function unsealDraft({ host, kv }: Services, chatId: string, stored: string): Promise<string> {
+export async function unsealDraft(
+  { host, kv }: Pick<Services, 'host' | 'kv'>,
+  chatId: string,
+  stored: string,
+): Promise<string> {
   const draft = kv.get<SealedDraft>(namespace, chatId);
   return draft?.masked === stored ? host.decrypt(Buffer.from(draft.sealed, 'base64')).catch(() => stored) : stored;
 }

@@ -9,7 +9,11 @@ import { labelBeforeValue } from './secret-label.ts';
 import { type Candidate, storeFoundSecrets } from './store-found-secrets.ts';
 
 /** Stores the marked piece of a message, else every key in it, and edits the message to show the handles. */
-export function secretsFromMessage(services: Services, messageId: string, marked?: string): Promise<string[]> {
+export function secretsFromMessage(
+  services: Pick<Services, 'secrets' | 'chats'>,
+  messageId: string,
+  marked?: string,
+): Promise<string[]> {
   const { chats, secrets } = services;
   return secrets.captures.run(async () => {
     const message = chats.message(messageId) ?? throwNotFound('Message');

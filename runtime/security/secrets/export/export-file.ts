@@ -8,7 +8,11 @@ import type { Services } from '../../../services.ts';
 import { pathWithin } from '../../real-path.ts';
 
 /** Where an export goes. Never into the data folder, which agents read and backups copy. */
-export function exportTarget({ paths, outside }: Services, file: string | undefined, name: string): string {
+export function exportTarget(
+  { paths, outside }: Pick<Services, 'paths' | 'outside'>,
+  file: string | undefined,
+  name: string,
+): string {
   if (!file || pathWithin(paths.data, file)) return join(outside.home, 'Downloads', name);
   return attempt(() => statSync(file))?.isDirectory() ? join(file, name) : file;
 }

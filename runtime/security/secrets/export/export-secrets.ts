@@ -23,7 +23,10 @@ interface ExportRequest {
 }
 
 /** Writes entries with their values into a new CSV file, which an import reads back. */
-export async function exportSecrets(services: Services, request: ExportRequest): Promise<ExportSummary> {
+export async function exportSecrets(
+  services: Pick<Services, 'clock' | 'log' | 'paths' | 'outside' | 'kv' | 'settings' | 'secrets'>,
+  request: ExportRequest,
+): Promise<ExportSummary> {
   const { secrets, clock } = services;
   const named = request.ids ?? ownedSecretEntries(services, request.route).map(({ id }) => id);
   const rows: ExportRow[] = [];

@@ -11,7 +11,10 @@ interface OwnedEntry {
 }
 
 /** What "all" means to an export or a deletion: not the app's working credentials, nor what the system made. */
-export function ownedSecretEntries(services: Services, route?: string): OwnedEntry[] {
+export function ownedSecretEntries(
+  services: Pick<Services, 'kv' | 'settings' | 'secrets'>,
+  route?: string,
+): OwnedEntry[] {
   const wanted = route?.trim().toLowerCase();
   const secrets = services.secrets.list();
   const used = appCredentialIds(services);

@@ -35,7 +35,10 @@ export function importReviewText(summary: ImportSummary): string {
 }
 
 /** Gives the top manager the sorting of what the person imported. */
-export function addImportReviewTask(services: Services, summary: ImportSummary): ImportSummary {
+export function addImportReviewTask(
+  services: Pick<Services, 'db' | 'agents' | 'wakes' | 'tasks'>,
+  summary: ImportSummary,
+): ImportSummary {
   const count = undescribedCount(summary);
   const manager = ownTopManager(services);
   if (count === 0 || !manager) return summary;

@@ -82,7 +82,10 @@ export const listSecretsTool = defineTool({
 });
 
 /** The secrets of this kind, under their group's id or their own. A card is of use only with its holder and expiry. */
-function membersByEntry({ secrets }: Services, kind: SecretKind | undefined): Map<string, SecretInfo[]> {
+function membersByEntry(
+  { secrets }: Pick<Services, 'secrets'>,
+  kind: SecretKind | undefined,
+): Map<string, SecretInfo[]> {
   const members = new Map<string, SecretInfo[]>();
   for (const secret of secrets.list()) {
     const ofKind = secret.kind === kind || secret.group?.kind === kind;

@@ -67,7 +67,7 @@ export function worktreeRecord({ kv }: Services, splitId: string): WorktreeRecor
   return isRecord(value) ? value : undefined;
 }
 
-export function worktreeRecords({ kv }: Services): WorktreeRecord[] {
+export function worktreeRecords({ kv }: Pick<Services, 'kv'>): WorktreeRecord[] {
   return kv.list(namespace).flatMap(({ value }) => (isRecord(value) ? value : []));
 }
 

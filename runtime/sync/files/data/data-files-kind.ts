@@ -25,6 +25,26 @@ import { isObeyed, isSkillPath, skillTops } from './data-path.ts';
 import { dataTree } from './data-tree.ts';
 import { watchDataFiles } from './watch-data-files.ts';
 
+type Needs = Pick<
+  Services,
+  | 'clock'
+  | 'log'
+  | 'paths'
+  | 'kv'
+  | 'bus'
+  | 'rootWatcher'
+  | 'numbers'
+  | 'pcs'
+  | 'sync'
+  | 'security'
+  | 'securityTexts'
+  | 'knowledge'
+  | 'skills'
+  | 'agentCore'
+  | 'apps'
+  | 'devices'
+>;
+
 const prefix = 'data:';
 const batchMs = secondMs;
 const workspaceNamespace = 'sync.workspace';
@@ -43,7 +63,7 @@ export class DataFilesKind implements OutsideKind {
   readonly #newSkills = new Soon<string>(batchMs, async () => this.#tellOfSkills());
   readonly #telling = new Telling(this, () => this.services.sync.records);
 
-  constructor(private readonly services: Services) {
+  constructor(private readonly services: Needs) {
     this.#asks = new AskToTake(services);
     this.#mirror = new Mirror(dataTree(services), {
       ...mirrorHost(services),

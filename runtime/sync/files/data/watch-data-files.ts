@@ -5,7 +5,10 @@ import type { Services } from '../../../services.ts';
 import { isSharedPath, skillTops } from './data-path.ts';
 
 /** Says which shared files may have changed. */
-export function watchDataFiles(services: Services, changed: (paths: string[]) => void): () => void {
+export function watchDataFiles(
+  services: Pick<Services, 'log' | 'paths' | 'bus' | 'rootWatcher'>,
+  changed: (paths: string[]) => void,
+): () => void {
   const { rootWatcher, bus, paths, log } = services;
   const hear = (path: string) => isSharedPath(path) && changed([path]);
   let skills: FolderWatch | undefined;

@@ -9,7 +9,9 @@ const done = ['bridge', 'homes-follow'] as const;
  * Once in a company's life, every agent becomes at home on all of its person's PCs: older versions noted for each the PCs
  * that there were. Waits until all PCs have told what they know and understand it.
  */
-export function clearStoredHomes(services: Services): () => void {
+export function clearStoredHomes(
+  services: Pick<Services, 'clock' | 'log' | 'kv' | 'bus' | 'pcs' | 'sync' | 'agents'>,
+): () => void {
   const { sync, bus, pcs, log } = services;
   const heard = new Set<string>();
   const clear = () => guarded(log, 'stored homes not looked at', () => clearOnce(services, heard));
@@ -28,7 +30,10 @@ export function clearStoredHomes(services: Services): () => void {
   };
 }
 
-function clearOnce({ kv, pcs, agents, clock, log }: Services, heard: ReadonlySet<string>): void {
+function clearOnce(
+  { kv, pcs, agents, clock, log }: Pick<Services, 'clock' | 'log' | 'kv' | 'pcs' | 'agents'>,
+  heard: ReadonlySet<string>,
+): void {
   if (kv.has(...done)) return;
   const isReady = (pc: Device) => heard.has(pc.id) && pc.caps.version !== undefined && knows(pc, 'homesFollow');
   if (!pcs.own().every(isReady)) return;

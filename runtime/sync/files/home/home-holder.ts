@@ -10,6 +10,11 @@ import { deviceLabel } from '../mirror/mirror-host.ts';
 import { homeProblem } from './home-problem.ts';
 import type { HomeWords } from './home-words.ts';
 
+export type HomeHolderNeeds = Pick<
+  Services,
+  'clock' | 'log' | 'paths' | 'db' | 'kv' | 'numbers' | 'pcs' | 'security' | 'agents' | 'agentCore'
+>;
+
 export interface HomeFolder {
   agentId: string;
   /** As its agent's file has it. */
@@ -39,7 +44,7 @@ const namespace = 'sync.home.folder';
  */
 export class HomeHolder {
   constructor(
-    private readonly services: Services,
+    private readonly services: HomeHolderNeeds,
     private readonly words: HomeWords,
     /** The agent's folder is another one now. `isMoved`: its path is, too. */
     private readonly startOver: (agentId: string, isMoved: boolean) => void,

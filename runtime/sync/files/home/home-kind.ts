@@ -15,6 +15,7 @@ import { takeNewFiles } from '../mirror/new-files.ts';
 import { Soon } from '../mirror/soon.ts';
 import { bringIn } from '../pieces/bring-in.ts';
 import { registerPieceServer } from '../pieces/file-piece-servers.ts';
+import type { HomeHolderNeeds } from './home-holder.ts';
 import { type HomeFolder, HomeHolder } from './home-holder.ts';
 import { parseHomeKey } from './home-key.ts';
 import { partEnding } from './home-path.ts';
@@ -50,7 +51,7 @@ export class HomeProjectsKind implements OutsideKind {
 
   /** `rootOf`: where a home project lies on this PC, if not under its own path. */
   constructor(
-    private readonly services: Services,
+    private readonly services: HomeHolderNeeds & Pick<Services, 'bus' | 'sync' | 'devices'>,
     rootOf = (home: string) => home,
   ) {
     this.#asks = new AskToTake(services);

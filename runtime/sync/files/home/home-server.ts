@@ -9,7 +9,11 @@ import type { HomeHolder } from './home-holder.ts';
 import { homeTree } from './home-tree.ts';
 
 /** Gives the files of a home project to the PCs on which its agent is at home. */
-export function homeServer(services: Services, holder: HomeHolder, now: PieceServer['now']): PieceServer {
+export function homeServer(
+  services: Pick<Services, 'paths' | 'kv' | 'pcs' | 'agents'>,
+  holder: HomeHolder,
+  now: PieceServer['now'],
+): PieceServer {
   return {
     now,
     async piece({ agentId, rel, offset }, caller) {

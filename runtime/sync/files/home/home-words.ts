@@ -11,7 +11,7 @@ export const maxWordChars = 400;
 /** What each PC says of an agent's home project that it doesn't mirror. The agent reads each reason once. */
 export class HomeWords {
   constructor(
-    private readonly services: Services,
+    private readonly services: Pick<Services, 'clock' | 'log' | 'kv' | 'numbers' | 'pcs'>,
     private readonly changed: (key: string) => void,
   ) {}
 

@@ -32,7 +32,7 @@ export class AskToTake {
   readonly #asking = new Set<string>();
   #isStopped = false;
 
-  constructor(private readonly services: Services) {}
+  constructor(private readonly services: Pick<Services, 'clock' | 'log' | 'numbers' | 'security'>) {}
 
   stop(): void {
     this.#isStopped = true;

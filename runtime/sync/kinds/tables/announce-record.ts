@@ -5,11 +5,15 @@ import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
 import { emitArrived } from '../../arrived.ts';
 import type { RecordTable } from '../../shared-tables.ts';
 import type { Arrival } from '../sync-kind.ts';
+import type { CollectNeeds } from './collect.ts';
 import { collect } from './collect.ts';
 import { deliverNewLine } from './deliver-lines.ts';
 import { retireOwnManager } from './retire-first-manager.ts';
 
-type Announce = (services: Services, id: string, arrival?: Arrival, existed?: boolean) => void;
+export type AnnounceRecordNeeds = CollectNeeds &
+  Pick<Services, 'sync' | 'scheduler' | 'accounts' | 'turns' | 'calendar' | 'people'>;
+
+type Announce = (services: AnnounceRecordNeeds, id: string, arrival?: Arrival, existed?: boolean) => void;
 
 /** Once for all of a chat's lines that came together. */
 export const announceChat = collect<string>('synced chats not announced', (services, chatIds) => {
@@ -70,7 +74,7 @@ const announcements: Record<RecordTable, Announce> = {
 
 /** Without an arrival, the record only changed along with the one that came. */
 export function announceRecord(
-  services: Services,
+  services: AnnounceRecordNeeds,
   table: RecordTable,
   id: string,
   { arrival, existed = true }: { arrival?: Arrival; existed?: boolean } = {},

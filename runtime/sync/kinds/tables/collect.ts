@@ -1,12 +1,17 @@
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 
+export type CollectNeeds = Pick<
+  Services,
+  'clock' | 'log' | 'db' | 'kv' | 'bus' | 'numbers' | 'pcs' | 'agents' | 'chats' | 'delivery' | 'tasks'
+>;
+
 /** Gathers what one call from another device brings, and works on all of it once that is stored and told. */
 export function collect<Item>(
   failure: string,
-  work: (services: Services, items: Item[]) => void,
-): (services: Services, item: Item) => void {
-  const waiting = new WeakMap<Services, Item[]>();
+  work: (services: CollectNeeds, items: Item[]) => void,
+): (services: CollectNeeds, item: Item) => void {
+  const waiting = new WeakMap<object, Item[]>();
   return (services, item) => {
     const gathered = waiting.get(services);
     if (gathered) {

@@ -6,6 +6,7 @@ import { unarchiveForLine } from '../../../org/chats/archiving.ts';
 import type { Services } from '../../../services.ts';
 import { companyPcOf } from '../../members/company-chats.ts';
 import type { Arrival } from '../sync-kind.ts';
+import type { CollectNeeds } from './collect.ts';
 import { collect } from './collect.ts';
 
 const answeredWithinMs = 3 * dayMs;
@@ -14,7 +15,7 @@ const answeredWithinMs = 3 * dayMs;
  * The agents of this PC answer what a member wrote on a PC of their own, and on a member's PC what came for them. One that
  * is still being written comes here again when it is finished.
  */
-export function deliverNewLine(services: Services, line: Message, { personId, from, first }: Arrival): void {
+export function deliverNewLine(services: CollectNeeds, line: Message, { personId, from, first }: Arrival): void {
   if (line.state === 'streaming') return;
   if (personId) {
     unarchive(services, line);
@@ -26,7 +27,7 @@ export function deliverNewLine(services: Services, line: Message, { personId, fr
   }
 }
 
-function unarchive(services: Services, line: Message): void {
+function unarchive(services: Pick<Services, 'clock' | 'log' | 'chats'>, line: Message): void {
   guarded(services.log, 'chat not unarchived', () => unarchiveForLine(services, line), { messageId: line.id });
 }
 
@@ -59,7 +60,10 @@ const deliverSoon = collect<{ line: Message; writer: number }>('synced lines not
 });
 
 /** Of an agent of this PC: the company's wakes its own. */
-function awaitsAnswer({ chats, clock, pcs }: Services, { createdAt, conversationId, seq }: Message): boolean {
+function awaitsAnswer(
+  { chats, clock, pcs }: Pick<Services, 'clock' | 'pcs' | 'chats'>,
+  { createdAt, conversationId, seq }: Message,
+): boolean {
   const members = chats.members(conversationId);
   const agentIds = agentIdsOf(members).filter((id) => !pcs.agentElsewhere(id));
   const hasRead = members.some(({ memberId, readSeq }) => agentIds.includes(memberId) && readSeq >= seq);

@@ -11,7 +11,10 @@ import { databaseFile } from '../../../storage/data-paths.ts';
 import { Database } from '../../../storage/database.ts';
 
 /** An account that was removed on another PC takes the login files along that were made for it alone. */
-export async function removeSyncedAccount(services: Services, id: string): Promise<void> {
+export async function removeSyncedAccount(
+  services: Pick<Services, 'log' | 'paths' | 'host' | 'outside' | 'sync' | 'accounts'>,
+  id: string,
+): Promise<void> {
   const remove = async () => {
     const account = services.accounts.get(id);
     if (!account) return;
@@ -24,7 +27,10 @@ export async function removeSyncedAccount(services: Services, id: string): Promi
   await guardedAsync(services.log, 'synced account not removed', remove, { id });
 }
 
-function ownLoginFiles(services: Services, account: Account): string[] {
+function ownLoginFiles(
+  services: Pick<Services, 'paths' | 'host' | 'outside' | 'accounts'>,
+  account: Account,
+): string[] {
   const { accounts, paths, outside } = services;
   const { id, provider, auth, home } = account;
   if (auth !== 'cli' || !home || !/^[\w-]{1,100}$/.test(id) || !/^[\w-]{1,40}$/.test(provider)) return [];
@@ -36,7 +42,7 @@ function ownLoginFiles(services: Services, account: Account): string[] {
 }
 
 /** In doubt it is. */
-function isUsedByOtherCompany({ host }: Services, home: string): boolean {
+function isUsedByOtherCompany({ host }: Pick<Services, 'host'>, home: string): boolean {
   return listCompanies(host.app)
     .filter(({ current }) => !current)
     .some(({ folder }) => attempt(() => homesIn(folder))?.some((other) => samePath(other, home)) ?? true);

@@ -1,15 +1,15 @@
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
-import type { Services } from '../../../services.ts';
 import { isMembersPc } from '../../members/companys-part.ts';
 import type { Arrival } from '../sync-kind.ts';
+import type { CollectNeeds } from './collect.ts';
 import { collect } from './collect.ts';
 
 /**
  * Each new PC hires a Manager. Once it has joined a company whose agents come to it, its own is one too many, unless
  * somebody has written to it. A member keeps theirs: the company's look after nothing that is the member's alone.
  */
-export function retireOwnManager(services: Services, { from, first }: Arrival): void {
+export function retireOwnManager(services: CollectNeeds, { from, first }: Arrival): void {
   const { numbers } = services;
   if (!first || isMembersPc(services.db) || numbers.user(from.user)?.role !== 'ceo') return;
   const [own, theirs] = [numbers.self()?.device ?? 0, from.device].map((n) => numbers.device(n));

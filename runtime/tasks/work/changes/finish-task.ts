@@ -40,7 +40,7 @@ export function finishTask(services: Services, before: Task, input: FinishInput,
   tellFinished(services, finished, by);
 }
 
-export function checkNotPrivate(services: Services, task: Task): void {
+export function checkNotPrivate(services: Pick<Services, 'tasks'>, task: Task): void {
   if (task.private) refusePrivateWork(task);
   const held = openTodosOf(services, task).find((todo) => todo.private);
   if (held) refusePrivateWork(held, `This quest still holds "${held.title}", which is`);

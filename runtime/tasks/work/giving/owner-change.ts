@@ -10,6 +10,7 @@ import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
+import type { TaskRoomNeeds } from '../../../org/task-rooms/task-room.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
@@ -81,7 +82,12 @@ export function tellReturned(services: Services, before: Task, after: Task, end:
 }
 
 /** `by` had it before and has done it, which two PCs may hear at once. Whether more is to do is for its holder to say. */
-export function tellDoneBefore(services: Services, task: Task, by: string, summary = ''): void {
+export function tellDoneBefore(
+  services: TaskRoomNeeds & Pick<Services, 'bus' | 'settings' | 'wakes' | 'notifications'>,
+  task: Task,
+  by: string,
+  summary = '',
+): void {
   const [holder, former] = [assigneeOf(task), memberDisplayName(services, by)];
   const text = presentTexts([handOverEnds.doneBefore.title(brief(task.title, 80), former), summary]).join(' · ');
   services.chats.send({
@@ -99,7 +105,7 @@ export function tellDoneBefore(services: Services, task: Task, by: string, summa
 }
 
 export function notifyOfEnd(
-  services: Services,
+  services: Pick<Services, 'db' | 'bus' | 'agents' | 'wakes' | 'notifications'>,
   personId: string,
   task: Task,
   end: HandOverEnd,

@@ -13,7 +13,7 @@ import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { questClosedPrefix, quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 
-export function openTodosOf({ tasks }: Services, quest: Task): Task[] {
+export function openTodosOf({ tasks }: Pick<Services, 'tasks'>, quest: Task): Task[] {
   return tasks.repo.children(quest.id).filter(({ status }) => !isClosedStatus(status));
 }
 

@@ -8,7 +8,11 @@ import type { Services } from '../../../services.ts';
 import { quotedTitle } from '../texts.ts';
 import { bareSummary, howTaskLeft, lastFinish, type TaskLeft } from './task-left.ts';
 
-export function noLongerMineNote(services: Services, task: Task, { by, how, why, to }: TaskLeft): string {
+export function noLongerMineNote(
+  services: Pick<Services, 'settings' | 'agents' | 'people'>,
+  task: Task,
+  { by, how, why, to }: TaskLeft,
+): string {
   const given = `given to ${to ? memberDisplayName(services, to) : 'the person'}`;
   const what = { given, done: 'finished', dropped: 'dropped', removed: 'removed' }[how];
   return (
@@ -29,7 +33,10 @@ export function alreadyFinishedNote(services: Services, task: Task, agentId: str
 }
 
 /** For an agent whose live turn works on a task that has been taken from it. */
-export function takenTaskNoteFor(services: Services, agentId: string): string | undefined {
+export function takenTaskNoteFor(
+  services: Pick<Services, 'settings' | 'agents' | 'tasks' | 'turns' | 'people'>,
+  agentId: string,
+): string | undefined {
   for (const { agentId: worker, taskId } of attempt(() => services.turns.activity()) ?? []) {
     const task = worker === agentId && taskId ? attempt(() => services.tasks.repo.get(taskId)) : undefined;
     const left = task && howTaskLeft(task, agentId);

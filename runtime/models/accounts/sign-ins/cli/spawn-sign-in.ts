@@ -22,7 +22,7 @@ export interface SignInJob {
 
 /** Starts the CLI on the account's home, hidden or in a terminal window. */
 export function spawnSignIn(
-  services: Services,
+  services: Pick<Services, 'paths' | 'outside' | 'supervisor'>,
   account: Account,
   program: CliExecutable,
   job: SignInJob,
