@@ -32,7 +32,8 @@ export function announceChangedEntries(numbers: Numbers, bus: EventBus): void {
     bus.emit('numbers.changed', { list: 'devices', n: entry.n });
   });
   bus.on('numbers.changed', ({ list, n }) => {
-    const entry = known[list].has(n) ? undefined : read(list).get(n);
-    if (entry) known[list].set(n, entry);
+    if (known[list].has(n)) return;
+    const entry = list === 'users' ? numbers.user(n) : numbers.device(n);
+    if (entry) known[list].set(n, JSON.stringify(entry));
   });
 }

@@ -3,6 +3,7 @@ import type { DeviceEntry, NumbersLists, OwnNumbers, UserEntry } from '../../com
 import { formatStamp, parseStamp } from '../../common/stamps.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Database } from '../storage/database.ts';
+import { ReadOnce } from '../storage/read-once.ts';
 import { giveNumbers } from './give-numbers.ts';
 import { legendOf } from './legend.ts';
 import { ListsMerger, type MergerOptions, type NumberedVersions } from './merge/lists-merger.ts';
@@ -20,11 +21,21 @@ import { copyPeople } from './merge/take-numbers.ts';
 import { announceNumber, registerNumbers } from './registration.ts';
 import { followMovedIds } from './restamp/follow-moved-ids.ts';
 import { claimDevice, isClaimed } from './stores/claimed-devices.ts';
-import { deviceEntries, deviceEntryBy, ownNumbers, writeAddedBy, writeCommOnly } from './stores/device-numbers.ts';
+import {
+  deviceEntries,
+  deviceEntryBy,
+  deviceNumbersByKey,
+  hasOtherDevice,
+  ownNumbers,
+  writeAddedBy,
+  writeCommOnly,
+} from './stores/device-numbers.ts';
 import { counterOf, raiseCounter, takeCounter } from './stores/stamp-counters.ts';
 import { unnumberedUsers } from './stores/user-records.ts';
 import { userNumberOf, userRow } from './stores/user-rows.ts';
 import { userEntries, userEntry } from './user-entries.ts';
+
+const fewReads = 16;
 
 const taken = { message: 'numbers taken' };
 
@@ -44,10 +55,13 @@ export class Numbers {
   versions?: NumberedVersions;
   private readonly db: Database;
   readonly #merger: ListsMerger;
+  /** Who is in is asked for each of all devices, and of whoever had let it in. */
+  readonly #read: ReadOnce;
 
   constructor(private readonly options: NumbersOptions) {
     const { db, bus, log, stampIds } = options;
     this.db = db;
+    this.#read = new ReadOnce(db);
     registerNumbers(db, {
       stampIds,
       announce: (list, n) =>
@@ -59,7 +73,7 @@ export class Numbers {
   }
 
   self(): OwnNumbers | undefined {
-    return ownNumbers(this.db);
+    return this.#read.get('self', () => ownNumbers(this.db));
   }
 
   /** A new stamp made by this device, by default for its own user. */
@@ -87,8 +101,11 @@ export class Numbers {
   }
 
   user(n: number): UserEntry | undefined {
-    const row = userRow(this.db, n);
-    return row && userEntry(this.db, this.options.ownerName, row);
+    const { ownerName } = this.options;
+    return this.#read.get(`user ${n} ${ownerName()}`, () => {
+      const row = userRow(this.db, n);
+      return row && userEntry(this.db, ownerName, row);
+    });
   }
 
   userOf(ref: string): UserEntry | undefined {
@@ -97,19 +114,38 @@ export class Numbers {
   }
 
   devices({ withRemoved = false } = {}): DeviceEntry[] {
-    return deviceEntries(this.db).filter((device) => withRemoved || device.removedAt === undefined);
+    const all = this.#read.get('devices', () => deviceEntries(this.db));
+    return all.filter((device) => withRemoved || device.removedAt === undefined);
+  }
+
+  /** Whether the company has another device than this one. */
+  hasOtherDevice(): boolean {
+    return hasOtherDevice(this.db);
   }
 
   device(n: number): DeviceEntry | undefined {
-    return deviceEntryBy(this.db, 'n', n);
+    return this.#device('n', n);
   }
 
   deviceByKey(publicKey: string): DeviceEntry | undefined {
-    return deviceEntryBy(this.db, 'public_key', publicKey);
+    return this.#device('public_key', publicKey);
   }
 
   deviceByRef(id: string): DeviceEntry | undefined {
-    return deviceEntryBy(this.db, 'id', id);
+    return this.#device('id', id);
+  }
+
+  /** Some steps ask for one, and others for each of all: whoever has asked for a few is answered from a list. */
+  #device(by: 'n' | 'id' | 'public_key', value: number | string): DeviceEntry | undefined {
+    if (this.#read.size < fewReads)
+      return this.#read.get(`device ${by} ${value}`, () => deviceEntryBy(this.db, by, value));
+    const all = this.#read.get(`devices by ${by}`, () => {
+      const devices = this.devices({ withRemoved: true });
+      if (by !== 'public_key') return new Map(devices.map((device) => [by === 'n' ? device.n : device.ref, device]));
+      const numbered = new Map(devices.map((device) => [device.n, device]));
+      return new Map(deviceNumbersByKey(this.db).map(([key, n]) => [key, numbered.get(n)]));
+    });
+    return (all as Map<number | string, DeviceEntry | undefined>).get(value);
   }
 
   /** As linked PCs exchange them. A removed device keeps its number, so it stays in them. */
@@ -183,7 +219,12 @@ export class Numbers {
     if (writeCommOnly(this.db, n, on)) announceNumber(this.db, 'devices', n);
   }
 
-  /** Makes `by` the device that brought these in. */
+  /** Makes `by` the device that brought this one in, of which all hear afterwards. */
+  writeAddedBy(n: number, by: number | undefined): void {
+    writeAddedBy(this.db, n, by);
+  }
+
+  /** The same of several, and tells of it. */
   setAddedBy(devices: readonly number[], by: number | undefined): void {
     const changed = this.db.tx(() => devices.filter((n) => writeAddedBy(this.db, n, by)));
     for (const n of changed) announceNumber(this.db, 'devices', n);

@@ -128,7 +128,7 @@ export const serviceBuilders: ServiceBuilders = {
       log,
       bus,
       paths,
-      ownerName: () => services.settings.get().profile.name,
+      ownerName: () => services.settings.profileName(),
       stampIds: true,
       betweenTurns: (step) => services.dispatcher.betweenTurns(step),
       workerFile: new URL('merge-worker.js', import.meta.url),

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { nextRound } from '../../machine/next-round.ts';
 import { EventBus } from './event-bus.ts';
 
 test('listeners run in order past a failing one, as they stand when their turn comes', () => {
@@ -15,4 +16,23 @@ test('listeners run in order past a failing one, as they stand when their turn c
   bus.emit('notify', { kind: 'info', title: '', body: '', toast: false });
 
   expect(heard).toEqual(['notify failed: oops', 'added', 'any notify']);
+});
+
+test('a look at everything runs once for all that changes meanwhile, and not after its end', async () => {
+  const bus = new EventBus();
+  let looks = 0;
+  const stop = bus.onMany(
+    'numbers.changed',
+    () => looks++,
+    ({ list }) => list === 'devices',
+  );
+  const change = async (list: 'users' | 'devices') => {
+    for (let n = 0; n < 3; n++) bus.emit('numbers.changed', { list, n });
+    await nextRound();
+    return looks;
+  };
+  expect([await change('users'), await change('devices'), await change('devices')]).toEqual([0, 1, 2]);
+  bus.emit('numbers.changed', { list: 'devices', n: 1 });
+  stop();
+  expect(await change('devices')).toBe(2);
 });

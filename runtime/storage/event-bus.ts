@@ -1,4 +1,5 @@
 import type { EventName, RuntimeEvents } from '../../common/events.ts';
+import { nextRound } from '../../machine/next-round.ts';
 
 type AnyListener = (event: EventName, data: unknown) => void;
 
@@ -16,6 +17,29 @@ export class EventBus {
     const listeners = this.#listeners.get(event) ?? new Set();
     this.#listeners.set(event, listeners.add(listener));
     return () => void listeners.delete(listener);
+  }
+
+  /**
+   * For a look at everything, such as all devices: soon, and once for all of these events that come meanwhile. Else a list
+   * that changes as a whole costs its length squared.
+   */
+  onMany<Name extends EventName>(
+    event: Name,
+    look: () => void,
+    isMeant: (data: RuntimeEvents[Name]) => boolean = () => true,
+  ): () => void {
+    let [isDue, isOver] = [false, false];
+    const stop = this.on(event, async (data) => {
+      if (isDue || !isMeant(data)) return;
+      isDue = true;
+      await nextRound();
+      isDue = false;
+      if (!isOver) this.#tell(event, look);
+    });
+    return () => {
+      isOver = true;
+      stop();
+    };
   }
 
   onAny(listener: AnyListener): () => void {

@@ -62,7 +62,7 @@ export class Rings {
       }),
       bus.on('message.updated', follow),
       bus.on('message.removed', ({ id }) => this.#forget(id)),
-      bus.on('device.upserted', () => this.emit()),
+      bus.onMany('device.upserted', () => this.emit()),
       // Who waited for the end of a Stop rings now.
       bus.on('work.state', ({ stopped }) => !stopped && !this.ringing() && ringWaiting(services)),
     ];

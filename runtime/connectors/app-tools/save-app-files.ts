@@ -105,7 +105,7 @@ async function saveAppFile(
   if (secrets.isIn(bytes) || secrets.isIn(Buffer.from(`${name}\n${mime}`))) throw new Error(holdsSecret);
   if (!mayKeep()) throw new Error(policyChanged);
   if (target) {
-    writeNewFile(context.services.paths, target, bytes);
+    writeNewFile(target, bytes);
     return `Saved as ${target} (${mime}, ${bytes.length} bytes).`;
   }
   const { row, chatId } = await storeMediaFile(context, bytes, name, mime);

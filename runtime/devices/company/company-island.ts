@@ -200,6 +200,7 @@ export class CompanyIsland {
 
   /** It came in with the member's word, but it was a CEO who accepted it: that alone makes it none of the member's own. */
   #vouchForAwaited(n: number): void {
+    if (this.#awaited.size === 0) return;
     const { numbers } = this.services;
     const [self, device] = [ceoDevice(numbers, this.selfKey), numbers.device(n)];
     if (self && device?.key && this.isAwaited(device.key)) numbers.setAddedBy([n], self.n);

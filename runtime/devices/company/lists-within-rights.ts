@@ -56,6 +56,16 @@ export function withRemovals(
 
 /** At a time. */
 const maxNewAgents = 200;
+/** At a time, too. Each costs time, and a company of a hundred people has fewer in all. */
+const maxNewDevices = 500;
+
+/** Of a CEO's PC, which a thief may hold. Those that are left out come with its next lists. */
+export function withFewNewDevices(numbers: Numbers, { users, devices }: PeerLists): PeerLists {
+  const known = new Set(numbers.devices({ withRemoved: true }).flatMap(({ ref, key }) => [ref, key]));
+  const isNew = ({ ref = '', key = '' }: PeerDevice) => !known.has(ref) && !known.has(key);
+  const left = new Set(devices.filter(isNew).slice(maxNewDevices));
+  return { users, devices: devices.filter((device) => !left.has(device)) };
+}
 
 /** Of another PC of the same member: whom the company knows already, and agents that are new. */
 export function listsOfOwnPc(numbers: Numbers, { users, devices }: PeerLists): PeerLists {

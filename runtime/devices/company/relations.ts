@@ -31,24 +31,38 @@ export function relationTo(numbers: Lists, device: DeviceEntry): Relation {
   return relationOf(numbers, mine, device.user, device.kind === 'web' ? 'browser' : device.kind);
 }
 
+interface CameIn {
+  key: string;
+  addresses?: unknown;
+}
+
 /** Writes down how devices stand to this one that came in by their public keys. */
 export function settleDeviceRows(
-  { pcs, numbers, log }: Pick<Services, 'pcs' | 'numbers' | 'log'>,
-  entries: readonly { key: string; addresses?: unknown }[],
+  services: Pick<Services, 'pcs' | 'numbers' | 'log'>,
+  entries: readonly CameIn[],
 ): void {
-  const self = numbers.self();
-  if (!self) return;
-  for (const { key, addresses } of entries) {
-    guarded(log, 'a device row from another device was not settled here', () => {
+  for (const id of writeDeviceRows(services, entries)) services.pcs.emit(id);
+}
+
+/** The same untold. Gives the ids of the devices. All is read before anything is written: there may be hundreds. */
+export function writeDeviceRows(
+  { pcs, numbers, log }: Pick<Services, 'pcs' | 'numbers' | 'log'>,
+  entries: readonly CameIn[],
+): string[] {
+  if (!numbers.self()) return [];
+  const notSettled = 'a device row from another device was not settled here';
+  const settled = entries.flatMap(({ key, addresses }) => {
+    const read = () => {
       const entry = numbers.deviceByKey(key);
       const device = entry && pcs.store.get(entry.ref);
-      if (!device || device.self) return;
+      if (!device || device.self) return [];
       const known = device.kind === 'pc' ? peerAddresses([peerAddresses(addresses), device.addresses].flat()) : [];
       const relation = relationTo(numbers, entry);
-      pcs.store.upsert({ ...device, personId: undefined, joinedAs: undefined, ...relation, addresses: known });
-      pcs.emit(device.id);
-    });
-  }
+      return { ...device, personId: undefined, joinedAs: undefined, ...relation, addresses: known };
+    };
+    return guarded(log, notSettled, read) ?? [];
+  });
+  return settled.flatMap((device) => guarded(log, notSettled, () => pcs.store.upsert(device).id) ?? []);
 }
 
 /** The same for all, once somebody's place in the company has changed. */

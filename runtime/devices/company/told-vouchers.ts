@@ -28,7 +28,7 @@ export function toldVoucher(
   return restsOn(numbers, teller, addedBy) || !isIn(numbers, told) ? addedBy : told.n;
 }
 
-/** After lists were exchanged with that PC. `isNew`: the device came with them. */
+/** After lists were exchanged with that PC. `isNew`: the device came with them, and all have yet to hear of it. */
 export function settleToldVouchers(
   numbers: Numbers,
   key: string,
@@ -43,6 +43,8 @@ export function settleToldVouchers(
     if (!isNews && !told.has(device.key)) continue;
     const given = isNews ? device : { user: device.user, addedBy: told.get(device.key) };
     const voucher = toldVoucher(numbers, teller, given, isNews ? undefined : device);
-    if (voucher !== device.addedBy) numbers.setAddedBy([device.n], voucher);
+    if (voucher === device.addedBy) continue;
+    if (isNews) numbers.writeAddedBy(device.n, voucher);
+    else numbers.setAddedBy([device.n], voucher);
   }
 }

@@ -6,6 +6,8 @@ import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts
 
 const publicKeyBytes = 32;
 const maxAddresses = 8;
+/** Of a longer list: to look at an address takes time. */
+const maxRead = 8 * maxAddresses;
 const maxAddressChars = 200;
 const maxCapsDepth = 8;
 const maxCapsChars = 64 * 1024;
@@ -42,7 +44,7 @@ export function isPublicKey(text: unknown): text is string {
 }
 
 export function peerAddresses(value: unknown): string[] {
-  const addresses = Array.isArray(value) ? value.filter(isPeerAddress) : [];
+  const addresses = Array.isArray(value) ? value.slice(0, maxRead).filter(isPeerAddress) : [];
   return [...new Set(addresses)].slice(0, maxAddresses);
 }
 

@@ -1,14 +1,16 @@
 import { once } from 'node:events';
 import { setImmediate } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { mebibyte } from '../../../common/sizes.ts';
+import { nextRound } from '../../../machine/next-round.ts';
+import { addLinkedPc } from '../../calendar/linked-pc.test-support.ts';
 import { CompanyIsland } from '../company/company-island.ts';
 import { linkProtocol } from '../link/handshake.ts';
 import { wirePair } from '../link/link.test-support.ts';
 import { socketWire } from '../link/link-wire.ts';
 import { dialLink } from '../link/open-link.ts';
-import { readDeviceInfo } from './device-info.ts';
+import { peerAddresses, readDeviceInfo } from './device-info.ts';
 import { know, type Pc, pc } from './mesh.test-support.ts';
 import type { MeetingWays } from './mesh-hooks.ts';
 
@@ -48,6 +50,12 @@ test('a PC introduces itself as others read it, however long its name is', async
   const { devices } = (await pc(` ${'a'.repeat(59)} workstation`)).services;
   const { role: _, ...info } = devices.selfInfo();
   expect(readDeviceInfo({ ...info, kind: 'pc' })).toEqual({ ...info, kind: 'pc' });
+});
+
+test('of a long list of addresses, only the first are looked at', () => {
+  const [good, bad] = ['http://127.0.0.1:1', 'none'];
+  expect(peerAddresses([bad, good])).toEqual([good]);
+  expect(peerAddresses([...Array(100_000).fill(bad), good])).toEqual([]);
 });
 
 test('a right that ends while the link is up ends the link at the next call, and the link comes back with it', async () => {
@@ -122,6 +130,21 @@ test('a PC that listens nowhere links again by itself', async () => {
   const isOnline = () => laptop.services.devices.isOnline(homeId);
   await vi.waitFor(() => expect(isOnline()).toBe(false));
   await vi.waitFor(() => expect(isOnline()).toBe(true), { timeout: 5000 });
+});
+
+test('PCs that are due together are dialled each in a round of its own', async () => {
+  const { services } = await pc('Home');
+  const ids = ['dev_a', 'dev_b', 'dev_c'];
+  for (const id of ids) addLinkedPc(services.db, id, { publicKey: id, status: 'offline' });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const id of ids) services.devices.linked(id, 'inviter');
+  const dialled: string[] = [];
+  services.bus.on('device.upserted', ({ id }) => dialled.push(id));
+  vi.advanceTimersByTime(1500);
+  expect(dialled).toEqual([]);
+  await nextRound();
+  expect(new Set(dialled)).toEqual(new Set(ids));
 });
 
 test('a PC that was linked when the runtime ended is offline until it links again', async () => {

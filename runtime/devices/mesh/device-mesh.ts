@@ -6,6 +6,7 @@ import type { AwayReason, Device, DeviceView } from '../../../common/records/dev
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 import { sendBye } from '../../storage/devices/goodbye.ts';
@@ -55,7 +56,8 @@ export class DeviceMesh {
   /** What each PC was when rights were last looked at; "none" where it may have no link. */
   readonly #roles = new Map<string, LinkRole | 'none'>();
   readonly #entitledPcs = new Map<string, { device?: Device; company?: CompanyDoor; writes: number }>();
-  readonly #retry = new DialRetry((deviceId) => void this.#connectQuietly(deviceId));
+  /** Those that came together are due together. */
+  readonly #retry = new DialRetry((deviceId) => void nextRound().then(() => this.#connectQuietly(deviceId)));
   readonly #keepAlive: KeepAlive;
   #toldState = '';
   #closed = false;

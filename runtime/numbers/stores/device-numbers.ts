@@ -21,6 +21,16 @@ export function deviceEntries(db: Database): DeviceEntry[] {
   return db.all('SELECT * FROM devices WHERE n IS NOT NULL ORDER BY n').map((row) => entryFromRow(db, row));
 }
 
+/** By public key, the row that counts last. */
+export function deviceNumbersByKey(db: Database): [string, number][] {
+  const sql = `SELECT public_key AS key, n FROM devices WHERE public_key <> '' ORDER BY revoked_at IS NULL, rowid DESC`;
+  return db.all<{ key: string; n: number }>(sql).map(({ key, n }) => [key, n]);
+}
+
+export function hasOtherDevice(db: Database): boolean {
+  return db.get('SELECT 1 FROM devices WHERE n IS NOT NULL AND self = 0 AND revoked_at IS NULL LIMIT 1') !== undefined;
+}
+
 export function deviceEntryBy(db: Database, column: LookupColumn, value: string | number): DeviceEntry | undefined {
   const row = deviceRowBy(db, column, value);
   return row && row.n !== null ? entryFromRow(db, row) : undefined;

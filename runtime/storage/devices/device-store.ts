@@ -12,6 +12,7 @@ import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { numberDevice } from '../../numbers/number-device.ts';
 import { announceNumber } from '../../numbers/registration.ts';
 import type { Database, SqlParams } from '../database.ts';
+import { ReadOnce } from '../read-once.ts';
 
 const upsertDevice = `
   INSERT INTO devices (id, name, kind, role, fingerprint, public_key, addresses, caps, status, self,
@@ -28,28 +29,39 @@ const otherPcs = `
 
 /** Every device the company knows, this PC among them. A removed device keeps its row, with `revokedAt`. */
 export class DeviceStore {
+  /** All devices are read for each of many questions. */
+  readonly #read: ReadOnce;
+
   constructor(
     private readonly db: Database,
     private readonly clock: Clock = systemClock,
-  ) {}
+  ) {
+    this.#read = new ReadOnce(db);
+  }
 
   get(id: string): Device | undefined {
-    return this.#one('SELECT * FROM devices WHERE id = ?', [id]);
+    return this.#read.get(`id ${id}`, () => this.#one('SELECT * FROM devices WHERE id = ?', [id]));
   }
 
   self(): Device | undefined {
-    return this.#one('SELECT * FROM devices WHERE self = 1');
+    return this.#read.get('self', () => this.#one('SELECT * FROM devices WHERE self = 1'));
   }
 
   byFingerprint(fingerprint: string): Device | undefined {
     return this.#one('SELECT * FROM devices WHERE fingerprint = ? AND revoked_at IS NULL', [fingerprint]);
   }
 
+  /** The ids of its rows: a device that was removed and paired again has two. */
+  withKey(publicKey: string): string[] {
+    if (publicKey === '') return [];
+    return this.db.all<{ id: string }>('SELECT id FROM devices WHERE public_key = ?', [publicKey]).map(({ id }) => id);
+  }
+
   list({ includeRevoked, kinds }: { includeRevoked?: boolean; kinds?: DeviceKind[] } = {}): Device[] {
-    return this.db
-      .all('SELECT * FROM devices WHERE ? OR revoked_at IS NULL ORDER BY self DESC, name', [boolToInt(includeRevoked)])
-      .map(deviceFromRow)
-      .filter((device) => !kinds || kinds.includes(device.kind));
+    const read = () => this.db.all('SELECT * FROM devices ORDER BY self DESC, name').map(deviceFromRow);
+    return this.#read
+      .get('all', read)
+      .filter(({ kind, revokedAt }) => (includeRevoked || revokedAt === undefined) && (!kinds || kinds.includes(kind)));
   }
 
   /** Whether there is another PC in the company. */
@@ -61,7 +73,7 @@ export class DeviceStore {
   hasEmployer(): boolean {
     const sql = `${otherPcs} AND json_valid(allow) AND allow ->> 'joinedAs' = 'employee'
       AND coalesce(allow ->> 'personId', '') = '' LIMIT 1`;
-    return this.db.get(sql) !== undefined;
+    return this.#read.get('has employer', () => this.db.get(sql) !== undefined);
   }
 
   /** The colleague whose device this is. Only the record of a PC says so itself. */

@@ -65,6 +65,11 @@ export class SettingsStore {
     return structuredClone(this.#loaded().settings);
   }
 
+  /** The owner's name is asked for with each of many people. */
+  profileName(): string {
+    return this.#loaded().settings.profile.name;
+  }
+
   /** A refused change, and one that cannot be saved, changes nothing. Any object is checked, whatever its type says. */
   update(patch: SettingsPatch | JsonObject): Settings {
     checkSettingsPatch(patch);

@@ -26,7 +26,7 @@ export function followDevices(services: Needs): () => void {
   };
   const refresh = () => {
     const self = numbers.self();
-    const hasOther = self !== undefined && numbers.devices().some(({ n }) => n !== self.device);
+    const hasOther = self !== undefined && numbers.hasOtherDevice();
     if (!hasOther) detach();
     else if (stops.length === 0) stops = [records.attach(), links.attach()];
     for (const id of [...unlisted]) if (hasOther && records.peer(id)) linkUp(id, true);
@@ -65,8 +65,7 @@ export function followDevices(services: Needs): () => void {
       const device = numbers.device(n);
       if (device?.removedAt === undefined) return;
       records.seen.drop(n);
-      for (const { id, publicKey } of pcs.store.list({ includeRevoked: true }))
-        if (publicKey && publicKey === device.key) went(id);
+      for (const id of pcs.store.withKey(device.key)) went(id);
     }),
     bus.on('device.upserted', ({ id, kind, self, status, away }) => {
       if (self || kind === 'browser') return;

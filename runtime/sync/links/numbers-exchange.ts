@@ -1,16 +1,18 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asObject, asObjects } from '../../../common/json.ts';
-import type { NumbersLists } from '../../../common/records/numbers.ts';
+import type { DeviceEntry, NumbersLists } from '../../../common/records/numbers.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import { ceoDevice } from '../../devices/company/company-rights.ts';
 import {
   enterDevicesLetInAt,
   type ListsWeight,
   listsOfOwnPc,
   weightOfLists,
+  withFewNewDevices,
   withRemovals,
 } from '../../devices/company/lists-within-rights.ts';
-import { settleDeviceRows } from '../../devices/company/relations.ts';
+import { writeDeviceRows } from '../../devices/company/relations.ts';
 import { settleToldVouchers } from '../../devices/company/told-vouchers.ts';
 import { mergedAddresses } from '../../devices/mesh/device-info.ts';
 import type { PeerLists } from '../../numbers/merge/peer-lists.ts';
@@ -19,6 +21,9 @@ import { keepsCompany } from '../members/seat.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { awaitsPlace, mayPlaceThis, type Placement, placeOf, readPlacement } from './placement.ts';
 import { readLists } from './read-lists.ts';
+
+/** Whoever looks at all devices after each of these does so for each slice. */
+const toldAtOnce = 25;
 
 type Needs = Pick<Services, 'db' | 'sync' | 'numbers' | 'pcs' | 'devices' | 'log' | 'clock'>;
 type Ask = (ours: unknown) => Promise<unknown>;
@@ -47,7 +52,7 @@ export class NumbersExchange {
       await this.#join(id, error.placement);
       answer = await this.#exchange(id, ask);
     }
-    this.#haveAgreed(id, answer, known);
+    await this.#haveAgreed(id, answer, known);
   }
 
   async #exchange(id: string, ask: Ask): Promise<unknown> {
@@ -85,7 +90,7 @@ export class NumbersExchange {
     const before = weight === 'merged' ? (await numbers.answer(this.#read(caller, params))).ours : undefined;
     if (before) this.#copyPeople(caller, params);
     if (weight === 'followed') await this.#copy(caller, params);
-    this.#haveAgreed(caller, params, known);
+    await this.#haveAgreed(caller, params, known);
     return this.#shownTo(caller, before ?? numbers.lists());
   }
 
@@ -143,7 +148,8 @@ export class NumbersExchange {
   #read(deviceId: string, lists: unknown): PeerLists {
     const { numbers } = this.services;
     const told = withRemovals(this.services, readLists(lists), this.#isRemoved);
-    return ceoDevice(numbers, this.#keyOf(deviceId)) ? told : listsOfOwnPc(numbers, told);
+    const isCeos = ceoDevice(numbers, this.#keyOf(deviceId)) !== undefined;
+    return isCeos ? withFewNewDevices(numbers, told) : listsOfOwnPc(numbers, told);
   }
 
   readonly #isRemoved = (key: string) => key !== '' && this.services.devices.hooks.company?.isRemoved(key) === true;
@@ -152,9 +158,28 @@ export class NumbersExchange {
     return new Set(this.services.pcs.store.list({ includeRevoked: true }).map(({ id }) => id));
   }
 
+  /** All that the lists change is written before anybody hears of it, and told in slices: they may be long. */
+  async #haveAgreed(id: string, lists: unknown, known: ReadonlySet<string>): Promise<void> {
+    const news = this.services.db.tx(() => this.#settle(id, lists, known));
+    for (let told = 0; told < news.length; told += toldAtOnce) {
+      if (news.length > toldAtOnce) await nextRound();
+      this.#tell(news.slice(told, told + toldAtOnce));
+    }
+  }
+
   /** Devices that came with the lists are linked like those that were paired here. */
-  #haveAgreed(id: string, lists: unknown, known: ReadonlySet<string>): void {
-    const { numbers, pcs, devices: mesh, sync, clock } = this.services;
+  #tell(news: readonly string[]): void {
+    const { pcs, devices: mesh } = this.services;
+    for (const id of news) {
+      const { kind, revokedAt } = pcs.store.get(id) ?? {};
+      if (kind === 'pc' && revokedAt === undefined && !mesh.isOnline(id)) mesh.linked(id, 'inviter');
+      else pcs.emit(id);
+    }
+  }
+
+  /** Gives the devices that came with the lists. */
+  #settle(id: string, lists: unknown, known: ReadonlySet<string>): string[] {
+    const { numbers, devices: mesh, sync, clock } = this.services;
     const key = this.#keyOf(id);
     const told = readLists(lists);
     if (ceoDevice(numbers, key)) settleToldVouchers(numbers, key, told, ({ ref }) => !known.has(ref));
@@ -162,15 +187,17 @@ export class NumbersExchange {
     sync.records.agree({ id });
     const counts = ceoDevice(numbers, key) !== undefined || numbers.deviceByKey(key)?.user === numbers.self()?.user;
     const reached = new Map(asObjects(asObject(lists).devices).map(({ ref, addresses }) => [ref, addresses]));
-    for (const device of numbers.devices({ withRemoved: true })) {
-      const { ref, kind } = device;
-      const addresses = counts ? reached.get(ref) : undefined;
-      if (!known.has(ref)) {
-        settleDeviceRows(this.services, [{ key: device.key, addresses }]);
-        if (kind === 'pc' && device.removedAt === undefined) mesh.linked(ref, 'inviter');
-        else pcs.emit(ref);
-      } else if (kind === 'pc' && !mesh.isOnline(ref)) this.#follow(ref, addresses);
-    }
+    const addressesOf = ({ ref }: DeviceEntry) => (counts ? reached.get(ref) : undefined);
+    const devices = numbers.devices({ withRemoved: true });
+    const news = devices.filter(({ ref }) => !known.has(ref));
+    for (const device of devices)
+      if (known.has(device.ref) && device.kind === 'pc' && !mesh.isOnline(device.ref))
+        this.#follow(device.ref, addressesOf(device));
+    writeDeviceRows(
+      this.services,
+      news.map((device) => ({ key: device.key, addresses: addressesOf(device) })),
+    );
+    return news.map(({ ref }) => ref);
   }
 
   #follow(pcId: string, addresses: unknown): void {

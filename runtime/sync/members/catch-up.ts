@@ -53,8 +53,8 @@ export class CatchUp {
     };
     noteCompany();
     const stops = [
+      bus.onMany('numbers.changed', noteCompany),
       bus.on('numbers.changed', ({ list, n }) => {
-        noteCompany();
         if (list !== 'devices') return;
         if (numbers.device(n)?.removedAt !== undefined) forgetDevice(this.services, n);
         // No agent is at home on a PC while it is for communication only.

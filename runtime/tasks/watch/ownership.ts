@@ -55,9 +55,11 @@ export class Ownership {
       // They may have got work here while the other PC knew nothing of it.
       bus.on('agent.upserted', (agent) => cameFromElsewhere(agent) && this.#passLater()),
       // It may have been the one to find owners, with work before it that has none.
-      bus.on('device.upserted', ({ kind, self, status }) => {
-        if (kind === 'pc' && !self && status !== 'online') this.pass();
-      }),
+      bus.onMany(
+        'device.upserted',
+        () => this.pass(),
+        ({ kind, self, status }) => kind === 'pc' && !self && status !== 'online',
+      ),
     ];
     this.#unsubscribe = () => {
       for (const stop of stops) stop();

@@ -80,7 +80,7 @@ export class HonestPc {
     known.pwa = { pairPhone: (phone: PairedPhone) => this.#pairPhone(phone) };
     known.devices = {
       hooks: {},
-      linked() {},
+      linked: (device: string) => db.isOpen && services.pcs.emit(device),
       followRights() {},
       revoke,
       emit: (device: string) => services.pcs.emit(device),

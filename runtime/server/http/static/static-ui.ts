@@ -1,11 +1,11 @@
-import { createReadStream } from 'node:fs';
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join, posix, relative, resolve, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
+import { createReadStream, readFile } from '../../../../machine/files/open-file.ts';
 import { regularFile } from '../../../../machine/files/regular-file.ts';
 import { safePath } from '../../../../machine/files/safe-path.ts';
 import { turnFile } from '../../../../machine/files/turn-file.ts';

@@ -22,7 +22,7 @@ export function clearStoredHomes(
         clear();
       },
     }),
-    bus.on('device.upserted', clear),
+    bus.onMany('device.upserted', clear),
   ];
   if (pcs.self()) clear();
   return () => {
