@@ -28,7 +28,7 @@ const maxKeyChars = 128;
 const maxRefChars = 64;
 /** In a minute, of each device to another that knows it, and of a whole network's to one that doesn't. */
 const maxOpened = 120;
-/** In a minute, of strangers from one block of addresses to one device, which has to remember each key that it was sent. */
+/** In a minute, of strangers from one block of IPv6 addresses to one device, which has to remember each key that it was sent. */
 const maxRequested = 240;
 /** What may wait for all guests together. */
 const maxUnsent = 256 * 1024 * 1024;
@@ -356,7 +356,8 @@ export class MeetingServer {
   }
 
   #mayRequest({ address }: Guest, to: string): boolean {
-    return this.#requested.allows(`${blockOf(address)} ${to}`);
+    // Who has one IPv6 network often has thousands, while a provider's phones share a block of IPv4.
+    return this.#requested.allows(`${address.includes(':') ? blockOf(address) : networkOf(address)} ${to}`);
   }
 
   #reply(guest: Guest, { ref, c, error }: Fields): void {
