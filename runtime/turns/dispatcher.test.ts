@@ -41,12 +41,11 @@ test('of agents that wake together one starts at a time, first the one that a pe
     services.wakes.wake({ wokenBy: ownersWords, agentId, reason: 'schedule', note: 'Look' });
   say(chat([theo]), 'Hello');
   const startedTogether: string[][] = [];
-  // The others' order hangs on how long each prompt takes.
   for (let known = 0; known < 4; known = attempts.length) {
     await new Promise(setImmediate);
     if (attempts.length > known) startedTogether.push(attempts.slice(known).map(({ agentId }) => agentId));
   }
-  expect([startedTogether[0], startedTogether.toSorted()]).toEqual([[theo], [mara, ben, ida, theo].map((id) => [id])]);
+  expect(startedTogether).toEqual([[theo], [mara], [ben], [ida]]);
 });
 
 test('what nobody heard is journalled as kept, and the agent hears of it once, in its next turn', async () => {

@@ -1,4 +1,5 @@
-import type { Turns } from '../../../machine/in-turns.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
+import { inTurns, type Turns } from '../../../machine/in-turns.ts';
 import type { Prompt } from '../../prompts/sections/prompt.ts';
 import { othersFolder } from '../../security/gate/others-files.ts';
 import type { Services } from '../../services.ts';
@@ -6,6 +7,14 @@ import { keepsForOwner } from '../../visibility/colleague-memory.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { hearersText } from '../answer/words-place.ts';
 import type { Turn } from '../run/turn.ts';
+
+const prompts = new SerialQueue();
+
+/** In short steps. Agents that wake together begin in their order, and none waits behind them for whom a person waits. */
+export function writePrompt(services: Services, turn: Turn, direct: readonly string[]): Promise<Prompt> {
+  const write = () => inTurns(attemptPrompt(services, turn, direct), turn.isAwaited);
+  return turn.isAwaited ? write() : prompts.run(write);
+}
 
 /** The system prompt of an attempt on the turn's route. `direct` names the tools that the model is offered. */
 export function* attemptPrompt(services: Services, turn: Turn, direct: readonly string[]): Turns<Prompt> {

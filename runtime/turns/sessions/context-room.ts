@@ -1,13 +1,12 @@
 import { asNumber, isPlainObject } from '../../../common/json.ts';
 import { contextTokensOf } from '../../../common/records/catalog-model.ts';
-import { inTurns } from '../../../machine/in-turns.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { answerRoom } from '../../models/http/context-size-error.ts';
 import { offerLearnedTools } from '../../tools/offer/learned-tools.ts';
 import { toolOffer } from '../../tools/offer/tool-offer.ts';
 import { ownThread } from '../../visibility/companys-leader.ts';
-import { attemptPrompt } from '../input/attempt-prompt.ts';
+import { writePrompt } from '../input/attempt-prompt.ts';
 import { isLive, isPending, totalCost } from '../ledger/context-item.ts';
 import { fitWindow } from '../ledger/fold/fit-window.ts';
 import type { AttemptContext } from './attempt-context.ts';
@@ -75,7 +74,7 @@ export async function renewOffer(context: AttemptContext): Promise<void> {
   const { agent } = turn.work;
   if (store.thread !== ownThread(services, agent.id) || !offerLearnedTools(services, agent.id)) return;
   context.offer = toolOffer(services, { agent, mode: agent.mode }, engine.caps);
-  context.prompt = await inTurns(attemptPrompt(services, turn, context.offer.names), turn.isAwaited);
+  context.prompt = await writePrompt(services, turn, context.offer.names);
 }
 
 /** Learns the window from an overflow, so that the next attempt folds. Says whether that can help. */

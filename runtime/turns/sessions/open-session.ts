@@ -1,11 +1,10 @@
-import { inTurns } from '../../../machine/in-turns.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineRequest, EngineResult, InputItem } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { toolOffer } from '../../tools/offer/tool-offer.ts';
-import { attemptPrompt } from '../input/attempt-prompt.ts';
+import { writePrompt } from '../input/attempt-prompt.ts';
 import { AttemptRecord } from '../ledger/record/attempt-record.ts';
 import { inputPieces } from '../ledger/record/input-pieces.ts';
 import type { Turn } from '../run/turn.ts';
@@ -53,7 +52,7 @@ export async function openSession(
     record,
     key: { agentId: agent.id, thread: store.thread, engine: engine.id },
     offer,
-    prompt: await inTurns(attemptPrompt(services, turn, offer.names), turn.isAwaited),
+    prompt: await writePrompt(services, turn, offer.names),
     input: input.map((item) => ({ item, pieces: inputPieces(services, item) })),
   };
   // The prompt has taken its time, and the history may take as long.
