@@ -4,6 +4,7 @@ import type { Device } from '../../../common/records/device.ts';
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { knows } from '../known-since.ts';
 import { ceoDevice, isCeo, isGone, isIn, liveDevice, restsOn } from './company-rights.ts';
@@ -17,6 +18,9 @@ type Needs = Pick<
   Services,
   'identity' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'log' | 'notifications' | 'workStop' | 'kv'
 >;
+
+/** A thief may have let in hundreds. */
+const endedAtOnce = 25;
 
 /** Takes devices out of the company, and settles what becomes of those that they had brought in. */
 export class DeviceRemovals {
@@ -53,7 +57,10 @@ export class DeviceRemovals {
     }
     // First: without a voucher, they would lose their links for a moment.
     numbers.setAddedBy(numbersOf(kept), numbers.self()?.device);
-    await Promise.all(devices.map(({ id }) => this.#end(id)));
+    for (let ended = 0; ended < devices.length; ended += endedAtOnce) {
+      if (ended > 0) await nextRound();
+      await Promise.all(devices.slice(ended, ended + endedAtOnce).map(({ id }) => this.#end(id)));
+    }
     restOnNobodyGone(numbers);
   }
 
