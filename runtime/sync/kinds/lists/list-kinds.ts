@@ -1,13 +1,14 @@
 import { asNumber, type JsonObject } from '../../../../common/json.ts';
 import type { NumberedList } from '../../../../common/records/numbers.ts';
 import { entryWithinRights, type ListedEntry } from '../../../devices/company/entries-within-rights.ts';
-import { listedRemoval } from '../../../devices/company/lists-within-rights.ts';
+import { listedRemoval, takesNewDevices } from '../../../devices/company/lists-within-rights.ts';
 import { computerName } from '../../../devices/computer-name.ts';
 import type { Services } from '../../../services.ts';
+import { ComesAgain } from '../../members/piles.ts';
 import { mark } from '../../records/mark-changes.ts';
 import type { Arrival, RecordKind, Written } from '../sync-kind.ts';
 
-type Needs = Pick<Services, 'numbers' | 'pcs' | 'devices' | 'clock' | 'bus' | 'db'>;
+type Needs = Pick<Services, 'kv' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'bus' | 'db'>;
 
 /** No name, id or key is longer. Another PC, also a colleague's, may say anything. */
 const maxChars = 200;
@@ -59,6 +60,8 @@ class ListKind implements RecordKind {
     const { numbers, clock, devices: mesh } = this.services;
     const given = admittedEntry(this.services, { k: this.name, id: key, s: state }, from);
     if (!given) throw new Error('that device has no say in this');
+    const isNew = given.list === 'devices' && !numbers.device(given.entry.n);
+    if (isNew && takesNewDevices(this.services, 1) === 0) throw new ComesAgain('more new devices than come in a day');
     // Whoever heard of a removal before the device itself must not let it in.
     const isGone =
       given.list === 'devices' && !numbers.device(given.entry.n) && mesh.hooks.company?.isRemoved(given.entry.key);
