@@ -4,6 +4,7 @@ import type { Fields, ReadOf, SentOf } from '../fields/fields.ts';
 import { is, readRecord } from '../fields/is.ts';
 import { readParams, rejectOversizedParam } from '../fields/params.ts';
 import { columnsThat } from '../records/shared-columns.ts';
+import type { Task } from '../records/task.ts';
 import { lastInstant } from '../schedules/schedule-spec.ts';
 import { maxSteps } from '../tasks/steps.ts';
 import { taskKinds } from '../tasks/task-state.ts';
@@ -40,6 +41,11 @@ export const taskField = {
 /** What colleagues may change in a task of theirs, and so everybody who has it: column by column, with the field's name. */
 export const changeable = columnsThat('tasks', { member: 'change' });
 export type Changeable = (typeof changeable)[keyof typeof changeable];
+
+type Wording = { [Name in Changeable]: NonNullable<Task[Name]> extends string ? Name : never }[Changeable];
+
+/** Those that hold somebody's words: agents read them masked, and whoever writes them is remembered. */
+export const wordings = Object.keys({ title: 0, notes: 0, doneWhen: 0 } satisfies Record<Wording, 0>) as Wording[];
 
 /** What a new task may be made with. */
 export const newTaskFields = {

@@ -24,9 +24,11 @@ export const providerNames = {
   elevenlabs: 'ElevenLabs',
   fal: 'fal.ai',
   'decision-api': 'Decision API',
-} as const;
+} as const satisfies Record<AccountProvider, string>;
 
-export type AccountProvider = keyof typeof providerNames;
+/** Each has its engine, or is one of those that run no turns. */
+export type AccountProvider =
+  (typeof engineFamilies)[EngineKind][number] | (typeof mediaProviders)[number] | 'decision-api';
 
 export const accountProviders = Object.keys(providerNames) as AccountProvider[];
 
@@ -56,7 +58,7 @@ const engineFamilies = {
   anthropic: ['anthropic'],
   compatible: compatibleProviders,
   acp: acpProviders,
-} as const satisfies Record<string, readonly AccountProvider[]>;
+} as const;
 
 export type EngineKind = keyof typeof engineFamilies;
 

@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
+import { readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
 import { errorText } from '../../common/errors.ts';
-import { canInstallDeb } from './deb/can-install-deb.ts';
 import { debInstaller } from './deb/deb-installer.ts';
 import { checksumOf, type Download } from './feed/download-file.ts';
 import { FeedUpdater, type Installer } from './feed/feed-updater.ts';
@@ -129,4 +130,18 @@ function cacheFolder(platform: NodeJS.Platform, { XDG_CACHE_HOME = '', LOCALAPPD
   if (platform === 'darwin') return join(home, 'Library', 'Caches');
   if (platform === 'win32') return LOCALAPPDATA || join(home, 'AppData', 'Local');
   return isAbsolute(XDG_CACHE_HOME) ? XDG_CACHE_HOME : join(home, '.cache');
+}
+
+const setUserId = 0o4000;
+
+/** Whether the app may ask for the system's password, and runs from the package that it would replace. */
+function canInstallDeb(executable: string): boolean {
+  return (
+    attempt(() => {
+      const { uid, mode } = statSync('/usr/bin/pkexec');
+      const mayRise = /^NoNewPrivs:\s*0$/m.test(readFileSync('/proc/self/status', 'utf8'));
+      const installed = readFileSync('/var/lib/dpkg/info/tamsel.list', 'utf8').split('\n');
+      return uid === 0 && (mode & setUserId) !== 0 && mayRise && installed.includes(executable);
+    }) ?? false
+  );
 }

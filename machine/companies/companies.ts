@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { isCompanyId } from '../../common/company-id.ts';
@@ -9,6 +9,7 @@ import type { Company } from '../../common/records/company.ts';
 import { parseSettingsText } from '../../common/settings/parse-settings-text.ts';
 import { freeName } from '../../common/text/free-name.ts';
 import { isThere } from '../files/is-there.ts';
+import { readFileSync } from '../files/open-file.ts';
 import { samePath } from '../files/path-keys.ts';
 
 export const noCompanyText = 'There is no company with this id on this PC (companies.list).';

@@ -1,7 +1,8 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import type { AppFacts } from '../../common/desktop/host-adapter.ts';
+import { readFileSync, writeFileSync } from '../files/open-file.ts';
 import { listCompanies } from './companies.ts';
 
 const file = (dataDir: string) => join(dataDir, 'hands-used');

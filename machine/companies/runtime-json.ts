@@ -1,8 +1,9 @@
-import { readFileSync, realpathSync } from 'node:fs';
+import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AppToken } from '../../common/app-token.ts';
 import { attempt } from '../../common/attempt.ts';
 import { isPlainObject, tryParseJson } from '../../common/json.ts';
+import { readFileSync } from '../files/open-file.ts';
 import { samePath } from '../files/path-keys.ts';
 import { writeFileAtomic } from '../files/write-file-atomic.ts';
 

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { Worker } from 'node:worker_threads';
 import { attempt } from '../../common/attempt.ts';
 import { secondMs } from '../../common/time/durations.ts';
+import { refuseHeldFile } from './held-files.ts';
 
 interface Job {
   path: string;
@@ -24,6 +25,7 @@ export class HashThreads {
   /** Nothing when that fails, or when there are no threads, as where the runtime was not built. */
   sha256(path: string): Promise<string | undefined> {
     return new Promise((settle) => {
+      refuseHeldFile(path);
       this.#waiting.push({ path, settle });
       const [next] = this.#idle;
       if (next) next();

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Sqlite from 'better-sqlite3';
+import { noteHeldFiles } from './held-files.ts';
 
 /**
  * Holds an empty file for this process; nothing when another one holds it. The lock is SQLite's, which the system frees
@@ -9,6 +10,7 @@ import Sqlite from 'better-sqlite3';
 export function holdFile(path: string, waitMs = 0): { close(): void } | undefined {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const lock = new Sqlite(path, { timeout: waitMs });
+  noteHeldFiles(lock, [path]);
   try {
     return lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
   } catch (error) {

@@ -1,5 +1,6 @@
-import { closeSync, fsyncSync, ftruncateSync, lstatSync, openSync, readFileSync, renameSync, writeSync } from 'node:fs';
+import { closeSync, fsyncSync, ftruncateSync, lstatSync, renameSync, writeSync } from 'node:fs';
 import { systemErrorCode } from '../../common/errors.ts';
+import { openSync, readFileSync } from './open-file.ts';
 
 const windowsRetryDelaysMs = [5, 15, 30];
 

@@ -3,6 +3,7 @@ import { lstat, readFile } from 'node:fs/promises';
 import { attempt } from '../../common/attempt.ts';
 import { systemErrorCode } from '../../common/errors.ts';
 import { normalizeText } from '../../common/text/normalize-text.ts';
+import { isHeldFile } from './held-files.ts';
 
 export interface TextLimits {
   maxBytes: number;
@@ -50,7 +51,7 @@ export function readTextFile(path: string, limits: TextLimits, status?: Stats): 
   const sig = fileSig(status);
   try {
     return (
-      statusProblem(status, limits) ??
+      statusProblem(path, status, limits) ??
       decode(readAtMost(path, limits.maxBytes + 1, status.size), limits, sig, 'not-text')
     );
   } catch {
@@ -67,7 +68,7 @@ export async function readTextFileAsync(path: string, limits: TextLimits): Promi
   }
   const sig = fileSig(status);
   try {
-    return statusProblem(status, limits) ?? decode(await readFile(path), limits, sig, 'unreadable');
+    return statusProblem(path, status, limits) ?? decode(await readFile(path), limits, sig, 'unreadable');
   } catch {
     return problem('unreadable', sig);
   }
@@ -77,8 +78,8 @@ function problem(problem: ReadProblem, sig: string): ReadResult {
   return { kind: 'problem', problem, sig };
 }
 
-function statusProblem(status: Stats, limits: TextLimits): ReadResult | undefined {
-  if (!status.isFile()) return problem('unreadable', fileSig(status));
+function statusProblem(path: string, status: Stats, limits: TextLimits): ReadResult | undefined {
+  if (!status.isFile() || isHeldFile(path, status)) return problem('unreadable', fileSig(status));
   return status.size > limits.maxBytes ? problem('too-large', fileSig(status)) : undefined;
 }
 

@@ -1,5 +1,5 @@
-import { open } from 'node:fs/promises';
 import { clamp } from '../../common/clamp.ts';
+import { open } from './open-file.ts';
 
 /** An open file, read in windows. A window that reaches past the end comes back shorter. */
 export interface WindowReader {

@@ -1,5 +1,6 @@
-import { closeSync, existsSync, fstatSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { openSync, writeFileSync } from '../files/open-file.ts';
 
 /** A file that is appended to and kept open. When it is full it becomes number 1 of `keep` old files. */
 export class RotatingFile {

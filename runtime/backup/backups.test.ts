@@ -18,6 +18,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { dayMs } from '../../common/time/durations.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { fingerprint, writeFiles } from '../../tests/support/folder-files.ts';
+import { holdForTest } from '../../tests/support/held-file.ts';
 import { insertRows } from '../../tests/support/insert-rows.ts';
 import { memoryLog } from '../../tests/support/memory-log.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
@@ -58,6 +59,7 @@ describe('a backup', () => {
       'blobs/tmp/upload': 'x',
     });
     // Reading the locked file under another name would lose the lock.
+    holdForTest(join(data, 'runtime.lock'));
     linkSync(join(data, 'runtime.lock'), join(data, 'agents/1.1.2/lock.txt'));
     execFileSync('mkfifo', [join(data, 'agents/1.1.2/pipe')]);
     const otherDisk = join(tempFolder(), 'blobs');

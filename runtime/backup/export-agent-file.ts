@@ -4,9 +4,9 @@ import { isPlainObject, tryParseJson } from '../../common/json.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
 import type { StoredFile } from '../../common/records/stored-file.ts';
 import { secretPatterns } from '../../common/redaction/secret-patterns.ts';
+import { isHeldFile } from '../../machine/files/held-files.ts';
 import type { Services } from '../services.ts';
 import { agentFiles, agentFolderPath } from '../storage/agent-folder.ts';
-import { GivenFile } from '../storage/given-file.ts';
 
 const limits = { files: 200, fileBytes: 256 * 1024, notes: 500 };
 /** What the agent read and did last: other people's words, and the person's own work. */
@@ -62,7 +62,7 @@ async function folderTexts(
   const takeFile = async (path: string) => {
     const file = join(top, path);
     const { size, nlink } = await lstat(file);
-    if (size > limits.fileBytes || (nlink > 1 && new GivenFile(paths, file).isHeld)) return;
+    if (size > limits.fileBytes || (nlink > 1 && isHeldFile(file))) return;
     const text = await readFile(file, 'utf8');
     texts.push([path, path === agentFiles.manifest ? withoutPlace(text) : text]);
   };

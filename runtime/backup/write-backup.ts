@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { damagedText } from '../../common/error-data.ts';
 import { errorText, OstrelError, systemErrorCode } from '../../common/errors.ts';
 import { asObject } from '../../common/json.ts';
+import { isHeldFile } from '../../machine/files/held-files.ts';
 import { type Made, orderAfter } from '../../machine/files/order-of-making.ts';
 import { pathParts } from '../../machine/files/path-keys.ts';
 import type { Log } from '../../machine/log/log.ts';
 import { resolveRealPath } from '../security/real-path.ts';
 import { isDamage, markDamaged } from '../storage/data-file/damage.ts';
 import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
-import { GivenFile } from '../storage/given-file.ts';
 import { type BackupManifest, manifestName } from './backup-manifest.ts';
 import { backupsIn } from './company-backups.ts';
 import { type ListedLinks, writeContents } from './contents.ts';
@@ -109,7 +109,7 @@ async function copyEntries(paths: DataPaths, folder: string, kept?: string): Pro
     join(resolveRealPath(kept ? join(kept, 'blobs') : paths.blobs), 'tmp'),
   ];
   const leaveOut = (path: string, links: number) =>
-    path === ownFolder || path === unfinishedFiles || (links > 1 && new GivenFile(paths, path).isHeld);
+    path === ownFolder || path === unfinishedFiles || (links > 1 && isHeldFile(path));
   await mkdir(join(folder, agentSkills), { mode: 0o700 });
   const entries = kept ? backupEntries(kept).filter((name) => name !== 'ostrel.db') : companyEntries(paths);
   for (const entry of entries) {

@@ -1,8 +1,8 @@
-import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { checkReceiver, type Receiver } from '../../common/feedback/receiver.ts';
 import { tryParseJson } from '../../common/json.ts';
+import { readFileSync } from '../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
 import type { Services } from '../services.ts';
 

@@ -1,8 +1,8 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { documentsBase, type Receiver } from '../../common/feedback/receiver.ts';
 import { dayMs } from '../../common/time/durations.ts';
+import { readFileSync } from '../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
 import type { Services } from '../services.ts';
 import { readReceiver } from './receiver.ts';

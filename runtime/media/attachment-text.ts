@@ -1,9 +1,10 @@
-import { closeSync, openSync, readSync } from 'node:fs';
+import { closeSync, readSync } from 'node:fs';
 import { attempt } from '../../common/attempt.ts';
 import { errorText } from '../../common/errors.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
 import type { Attachment } from '../../common/records/message.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
+import { openSync } from '../../machine/files/open-file.ts';
 import type { Services } from '../services.ts';
 import { decodeTextHead } from './documents/extract-text.ts';
 import { hasExtractableText, isAudioOrVideo, isTextMime } from './facts/file-types.ts';

@@ -1,7 +1,8 @@
-import { chmodSync, existsSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { attempt } from '../../common/attempt.ts';
+import { readFileSync } from '../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
 import type { Services } from '../services.ts';
 import { cliLauncherTexts } from './launcher-texts.ts';

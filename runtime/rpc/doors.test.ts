@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { humanId } from '../../common/ids.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
+import { addColleague } from '../../tests/support/colleague.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { admitOutsider } from '../../tests/support/test-server.ts';
 import { externalAgentAuth } from '../org/external/external-agent-auth.ts';
@@ -147,6 +149,24 @@ test('every method has a decision for every kind of caller', async () => {
     row.push(script === true ? 'yes' : script ? 'varies' : '-');
   }
   expect(Object.fromEntries([...decisions].map(([name, row]) => [name, row.join(' ')]))).toEqual(read(doors));
+});
+
+test('nothing that a colleague may ask for without naming it holds what is closed to them', async () => {
+  const { services, mara, chat, say } = await testCompany();
+  const { scope } = addColleague(services, { name: 'Pia' });
+  const closed = 'Zanzibar';
+  const conversationId = chat([mara], { title: closed });
+  say(conversationId, closed);
+  for (const assigneeKind of ['human', 'team'] as const)
+    services.tasks.create({ title: closed, assigneeKind, conversationId, createdBy: humanId });
+  const telling: string[] = [];
+  for (const name of registry.methods()) {
+    const answer = ruleRefusal(registry.get(name)!.rule, scope)
+      ? ''
+      : await callMethod(services, name, {}, scope).catch(() => '');
+    if (JSON.stringify(answer).includes(closed)) telling.push(name);
+  }
+  expect(telling).toEqual([]);
 });
 
 // After a restart, a browser on this PC needs the new start's address for these, or for some of their calls ("varies").

@@ -1,10 +1,11 @@
+import { statSync } from 'node:fs';
 import { attempt } from '../../common/attempt.ts';
 import { asObject, trimmed, tryParseJson } from '../../common/json.ts';
 import { mebibyte } from '../../common/sizes.ts';
 import { normalizeText } from '../../common/text/normalize-text.ts';
+import { readFileSync } from '../../machine/files/open-file.ts';
 import { writtenConnectors } from '../connectors/files/written-connectors.ts';
 import type { Services } from '../services.ts';
-import { GivenFile } from '../storage/given-file.ts';
 import type { Need } from '../tools/tool-definition.ts';
 import { isAgentManifest } from './agent-places.ts';
 import { rewritesProviders } from './moves-keys.ts';
@@ -24,7 +25,8 @@ export function writingNeeds(
     ? [{ capability: 'accounts' }]
     : [];
   if (isAgentManifest(paths, path)) {
-    const before = append ? (attempt(() => new GivenFile(paths, path).readNow(mebibyte).toString()) ?? '') : '';
+    const old = () => (statSync(path).size <= mebibyte ? readFileSync(path, 'utf8') : '');
+    const before = append ? (attempt(old) ?? '') : '';
     const home = trimmed(asObject(tryParseJson(normalizeText(before + text))).home);
     if (home) needs.push({ capability: 'read', path: home, about: homeProjectText(home) });
   }

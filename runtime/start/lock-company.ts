@@ -1,10 +1,10 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { readRuntimeJson, runtimeJsonFile } from '../../machine/companies/runtime-json.ts';
 import { holdFile } from '../../machine/files/hold-file.ts';
+import { readFileSync } from '../../machine/files/open-file.ts';
 
 /** Of two starts in the same instant, this lets one win. */
 const waitMs = 300;

@@ -1,5 +1,6 @@
 import Sqlite from 'better-sqlite3';
 import type { Row } from '../../common/columns.ts';
+import { noteHeldFiles } from '../../machine/files/held-files.ts';
 import { isDamage } from './data-file/damage.ts';
 
 export type SqlValue = string | number | bigint | Uint8Array | null;
@@ -44,6 +45,7 @@ export class Database {
       this.raw.close();
       throw error;
     }
+    if (!this.raw.memory) noteHeldFiles(this.raw, [path, `${path}-wal`, `${path}-shm`]);
   }
 
   get isOpen(): boolean {

@@ -5,6 +5,7 @@ import { errorText } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
+import { holdForTest } from '../../tests/support/held-file.ts';
 import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
@@ -173,6 +174,7 @@ test('the files that hold the company’s locks are never opened, under any name
   const { services, mara } = await testCompany();
   const { data, workspace } = services.paths;
   writeFiles(data, { 'runtime.lock': 'HELD' });
+  holdForTest(join(data, 'runtime.lock'));
   linkSync(join(data, 'runtime.lock'), join(workspace, 'twin.txt'));
   const call = toolsOf(services, mara);
   for (const path of [join(data, 'runtime.lock'), 'twin.txt']) {

@@ -49,7 +49,7 @@ export type AppWindow = Pick<GateStep, 'window'> & { app: string };
 export interface ToolNeeds<Args = JsonObject> {
   gate?: GateCapability;
   /** The arguments that name files or folders. */
-  files?: readonly string[];
+  files?: readonly (keyof Args & string)[];
   /** `files` are folders; "deep": the tool enters the folders in them, too. */
   folders?: true | 'deep';
   /** How `files` are used; by default "write" under the gate "write", else "read". */
@@ -135,11 +135,11 @@ export interface ToolDefinition<Args = JsonObject> {
   /** It mostly waits, and is cut short when a live call has something new. */
   waits?: boolean;
   /** Arguments that keep stored values as they are, and that the journal hides. */
-  vaultArgs?: readonly string[];
+  vaultArgs?: readonly (keyof Args & string)[];
   /** In which the agent tells the person what the step is for. Other words make it no other step. */
-  reasonArg?: string;
+  reasonArg?: keyof Args & string;
   /** Arguments that the journal hides. */
-  hideArgs?: readonly string[];
+  hideArgs?: readonly (keyof Args & string)[];
   /** A text refuses the call, before the gate is asked. */
   refusedNow?(context: ToolContext, args: Args): string | undefined;
   /** True withholds the earlier result from a repeated call. */

@@ -1,8 +1,19 @@
+import { listen } from '../controls/listen.ts';
 import { guardPresses } from '../controls/presses/guard-presses.ts';
-import { refuseStrayFiles } from './refuse-stray-files.ts';
 
 /** Keeps what a hand does by mistake from having an effect. */
 export function guardHands(): void {
   guardPresses();
   refuseStrayFiles();
+}
+
+/** The browser would open a file that is dropped where nothing takes it, in the app's place. */
+function refuseStrayFiles(): void {
+  for (const type of ['dragover', 'drop'] as const) {
+    listen(window, type, (event) => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = 'none';
+    });
+  }
 }

@@ -1,10 +1,11 @@
 import { effect } from '@preact/signals';
 import type { Method } from '../../../common/methods/methods.ts';
 import { chatsById, currentChatId, removeChat, upsertChat } from '../data/chats/chat-store.ts';
+import { recentChatIds } from '../data/chats/recent-chats.ts';
 import { hasAgentsElsewhere } from '../data/company-pcs.ts';
 import { deviceList } from '../data/devices.ts';
 import { followServerDrafts } from '../data/drafts/drafts.ts';
-import { holdLines, putLine, removeLine } from '../data/lines/lines-store.ts';
+import { holdLines, mayMissLines, putLine, removeLine } from '../data/lines/lines-store.ts';
 import { loadAll, outlastLoad } from '../data/load/load-all.ts';
 import { updateState } from '../data/load/store-state.ts';
 import { accountList, clearSignInFailure, modelList, signInFailures, usageList } from '../data/models.ts';
@@ -17,7 +18,6 @@ import type { PageEvents } from '../foundation/link/protocol.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall, isAllowed } from '../foundation/link/session.ts';
 import { armAttentionClock } from './attention-clock.ts';
-import { followChatTopics } from './chat-topics.ts';
 
 /** The one place where the runtime's events reach the store. */
 export function wireLiveStore(): void {
@@ -107,5 +107,22 @@ function whenOffered(method: Method, wire: () => Promise<unknown>): void {
     if (wired || !isAllowed(method)) return;
     wired = true;
     wire().catch((error) => console.warn(`[ui] ${method} is not followed`, error));
+  });
+}
+
+/** Hears the lines of the chat on screen and of the most recent ones. */
+function followChatTopics(): void {
+  let heard = new Set<string>();
+  const topics = (ids: string[]) => ids.map((id) => `chat:${id}`);
+  effect(() => {
+    const wanted = new Set(recentChatIds.value);
+    // The id on screen comes from the address, and one malformed topic would fail its whole batch.
+    const shown = currentChatId.value;
+    if (shown && /^[\w.:@-]{1,128}$/.test(shown)) wanted.add(shown);
+    const dropped = [...heard].filter((id) => !wanted.has(id));
+    rpc.unsubscribe(topics(dropped));
+    rpc.subscribe(topics([...wanted].filter((id) => !heard.has(id))));
+    heard = wanted;
+    for (const id of dropped) mayMissLines(id);
   });
 }

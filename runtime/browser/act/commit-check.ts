@@ -1,5 +1,7 @@
 import type { Page } from 'playwright-core';
-import { siteOf } from '../../../common/browser/agent-view.ts';
+import { type AgentView, siteOf } from '../../../common/browser/agent-view.ts';
+import { heldFrameText } from '../../../common/browser/held-site.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { approveText } from '../../consent/approve-password.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
@@ -8,8 +10,8 @@ import { Yes } from '../../security/gate/yes.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { isSiteOpen } from '../person/pass-site.ts';
 import { passOwnPage } from '../places/enter-own-tab.ts';
-import { readElement } from '../reading/read-element.ts';
-import { requireOpenFrame } from '../reading/require-open-frame.ts';
+import { pathOf } from '../reading/frame-path.ts';
+import { reachedFrame, readElement, type TargetedStep } from '../reading/read-element.ts';
 import { browserOfTurn } from '../sessions/whose-browser.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { usedElsewhere } from '../steps/site-use.ts';
@@ -53,4 +55,12 @@ export function commitCheck(context: ToolRun, steps: readonly ToolStep[]) {
 /** A question about a call names its site, and shows all that its steps enter and press, but for what lies at a point. */
 export function wasRead({ yes }: ToolRun, steps: readonly ToolStep[], point?: Point): boolean {
   return yes.named?.site !== undefined && steps.some(entersText) && !point;
+}
+
+/** Fails where the step would reach a part of the page that is closed to the agent. */
+async function requireOpenFrame(page: Page, step: TargetedStep, view: AgentView, timeoutMs: number): Promise<void> {
+  if (!view.isLimited || page.frames().every((frame) => view.isOpen(pathOf(frame)))) return;
+  const frame = await reachedFrame(page, step, timeoutMs);
+  const site = frame && view.closedSite(pathOf(frame));
+  if (site) throw new OstrelError('forbidden', heldFrameText(site));
 }

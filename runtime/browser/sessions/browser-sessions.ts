@@ -328,7 +328,7 @@ export class BrowserSessions {
     // Two browsers cannot share a profile.
     await this.#closing.get(browserId);
     const { paths, outside, log, host } = this.services;
-    const program = requireBrowser({ outside });
+    const program = requireBrowser(this.services);
     await (this.#swept ??= this.#passing.remove());
     const isPassing = isApart(browserId);
     if (isPassing) await this.#makeRoom();

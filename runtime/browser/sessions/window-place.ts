@@ -1,9 +1,10 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { BrowserContext, Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import { clamp } from '../../../common/clamp.ts';
 import { asObject, tryParseJson } from '../../../common/json.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { BrowserProgram } from '../../../machine/processes/find-browser.ts';
 import type { Outside } from '../../outside/outside.ts';

@@ -20,7 +20,7 @@ export const ofBrowser = {
   shows: ({ where = 'own' }: { where?: string }) => (where === 'own' ? 'outside' : 'private'),
 } as const;
 /** In a tab that is open already. */
-export const inTab: ToolNeeds = { gate: 'web', web: 'tab' };
+export const inTab = { gate: 'web', web: 'tab' } satisfies ToolNeeds;
 
 export interface PlaceChoice {
   tab?: string;

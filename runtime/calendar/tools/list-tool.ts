@@ -2,7 +2,10 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
+import { longestDaysMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
+import { namedDay, parseWhen } from '../../../common/time/parse-when.ts';
+import { quoted } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { timeDescription } from '../../tasks/tools/task-fields.ts';
@@ -16,7 +19,6 @@ import { readWindow as mirroredDays } from '../sources/source-reader.ts';
 import { type CalendarTarget, calendarWho } from '../who/calendar-who.ts';
 import { readWhoList } from '../who/read-who-list.ts';
 import { entriesElsewhere, entryView, isConnected, untrustedNote } from './entry-view.ts';
-import { readWindow } from './list-window.ts';
 import { soleReader } from './sole-reader.ts';
 
 interface Window {
@@ -129,4 +131,22 @@ async function freeDays({ services, signal }: ToolContext, targets: CalendarTarg
     })),
     unreachable: reasons.size > 0 ? Array.from(reasons, ([name, why]) => `${name}: ${why}`) : undefined,
   });
+}
+
+const maxListedDays = 31;
+
+/** The days an agent asks for; without a word from it, today and tomorrow. */
+function readWindow(given: { from?: string; to?: string }, now: number, zone: string) {
+  const start = given.from?.trim();
+  const end = given.to?.trim();
+  const from = start ? parseWhen(start, now, zone) : localInstant(localDate(now, zone), 0, zone);
+  if (from === undefined) throwBadRequest(`I cannot read from ${quoted(start ?? '', 60)}.`);
+
+  const dayAfter = (date: string, days: number) => localInstant(addDays(date, days), 0, zone);
+  const lastDay = end && namedDay(end, now, zone);
+  const last = lastDay ? dayAfter(lastDay, 1) : parseWhen(end, now, zone);
+  const to = end ? last : dayAfter(localDate(from, zone), 2);
+  if (to === undefined || to <= from) throwBadRequest('Give to as a time after from.');
+  if (to - from > longestDaysMs(maxListedDays)) throwBadRequest(`Read at most ${maxListedDays} days at once.`);
+  return { from, to };
 }

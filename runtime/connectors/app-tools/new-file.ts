@@ -5,9 +5,8 @@ import { attempt } from '../../../common/attempt.ts';
 import { systemErrorCode, throwBadRequest } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { isThere } from '../../../machine/files/is-there.ts';
+import { writeFileSync } from '../../../machine/files/open-file.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
-import type { DataPaths } from '../../storage/data-paths.ts';
-import { GivenFile } from '../../storage/given-file.ts';
 import { realPathOfTail, workspacePath } from '../../tools/files/workspace-paths.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { AppTool } from './app-tool.ts';
@@ -32,11 +31,11 @@ export function newFileRefusal(context: ToolContext, { path }: JsonObject): stri
   return attempt(() => isThere(target)) ? takenText(target) : undefined;
 }
 
-export function writeNewFile(paths: Pick<DataPaths, 'data'>, path: string, bytes: Buffer): void {
+export function writeNewFile(path: string, bytes: Buffer): void {
   const real = realPathOfTail(path);
   mkdirSync(dirname(real), { recursive: true });
   try {
-    new GivenFile(paths, real).create(bytes);
+    writeFileSync(real, bytes, { flag: 'wx' });
   } catch (error) {
     if (systemErrorCode(error) !== 'EEXIST') throw error;
     throwBadRequest(takenText(path));

@@ -1,7 +1,9 @@
 import { errorText } from '../../../common/errors.ts';
-import { baseType } from '../../../common/media/mime-type.ts';
+import { baseType, extensionOfType } from '../../../common/media/mime-type.ts';
+import { percentDecoded } from '../../../common/percent-decoded.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
+import { cutText, lastChars } from '../../../common/text/cut-text.ts';
+import { slugOf } from '../../../common/text/slug.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
 import { mediaBlock, storeMediaFile } from '../../media/library/tool-media.ts';
@@ -13,7 +15,6 @@ import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import type { McpContent, McpToolResult } from '../mcp/app-connection.ts';
 import { writeNewFile } from './new-file.ts';
-import { hasMediaExtension, savedName } from './saved-name.ts';
 
 const maxFiles = 10;
 const maxLinkedBytes = 100 * mebibyte;
@@ -105,7 +106,7 @@ async function saveAppFile(
   if (secrets.isIn(bytes) || secrets.isIn(Buffer.from(`${name}\n${mime}`))) throw new Error(holdsSecret);
   if (!mayKeep()) throw new Error(policyChanged);
   if (target) {
-    writeNewFile(context.services.paths, target, bytes);
+    writeNewFile(target, bytes);
     return `Saved as ${target} (${mime}, ${bytes.length} bytes).`;
   }
   const { row, chatId } = await storeMediaFile(context, bytes, name, mime);
@@ -131,4 +132,17 @@ function isFileLink(uri: string, mimeType: string | undefined): boolean {
 
 function note(text: string): McpContent {
   return { type: 'text', text };
+}
+
+function hasMediaExtension(path: string): boolean {
+  return /\.(?:mp3|wav|ogg|opus|flac|m4a|aac|webm|mp4|mov|png|jpe?g|webp|gif|pdf|zip)$/i.test(path);
+}
+
+/** A file's own name where its address has one, else one made of the app's name and the kind of file. */
+function savedName(file: { address: string; app: string; kind: string; mime: string }): string {
+  const last = tryParseUrl(file.address)?.pathname.split('/').at(-1) ?? '';
+  const own = lastChars(percentDecoded(last), 80);
+  if (/\.[a-z\d]{1,5}$/i.test(own)) return own;
+  const extension = extensionOfType(file.mime);
+  return `${own || `${slugOf(file.app) || 'app'}-${file.kind}`}${extension ? `.${extension}` : ''}`;
 }

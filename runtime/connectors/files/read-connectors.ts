@@ -1,10 +1,10 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
+import type { MailServer } from '../mail/mail-server.ts';
 import type { Connector, HttpConnector, MailboxSettings, StdioConnector } from './connector.ts';
 import type { ConnectorFiles } from './connector-files.ts';
 import { connectorId } from './connector-id.ts';
-import { mailServerBlock } from './mail-server-block.ts';
 import { parseProjectionRules } from './projection-rules.ts';
 import { parseToolPrices } from './tool-prices.ts';
 
@@ -106,4 +106,23 @@ function textMembers(value: unknown): Record<string, string> | undefined {
   if (!isPlainObject(value)) return undefined;
   const texts = Object.entries(value).filter((member): member is [string, string] => typeof member[1] === 'string');
   return texts.length > 0 ? Object.fromEntries(texts) : undefined;
+}
+
+const defaultPorts = {
+  imap: { implicit: 993, starttls: 143 },
+  smtp: { implicit: 465, starttls: 587 },
+};
+
+/** A server as the person wrote it; nothing without a host. */
+function mailServerBlock(value: unknown, protocol: 'imap' | 'smtp'): MailServer | undefined {
+  if (!isPlainObject(value)) return undefined;
+  const host = trimmed(value.host);
+  if (!host) return undefined;
+  const tls = value.tls === 'starttls' ? 'starttls' : 'implicit';
+  return { host, port: portOf(value.port) ?? defaultPorts[protocol][tls], tls };
+}
+
+function portOf(value: unknown): number | undefined {
+  const port = typeof value === 'string' && /^\d+$/.test(value.trim()) ? Number(value) : value;
+  return typeof port === 'number' && Number.isSafeInteger(port) && port > 0 ? port : undefined;
 }

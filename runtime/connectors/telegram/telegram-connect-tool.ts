@@ -4,13 +4,14 @@ import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
+import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import { contextChatId, requireToolChat } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { errorResult, jsonResult, withLine } from '../../tools/tool-result.ts';
 import { refusedToColleagues } from '../../visibility/colleague-turn.ts';
-import { approveSpeaker } from './connect/approve-speaker.ts';
 import type { GivenToken } from './connect/bot-tokens.ts';
 import { onlyPrivateWriter, waitingUpdates, writerName } from './connect/find-private-chat.ts';
 import type { TelegramBridge } from './telegram-bridge.ts';
@@ -65,4 +66,26 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
 function givenToken(text: string): GivenToken {
   const secretId = secretIdOf(text);
   return secretId ? { secretId } : { botToken: text };
+}
+
+/** Asks, in every mode, before a Telegram account speaks as the person. Throws the refusal. */
+async function approveSpeaker(
+  { services, agent, conversationId: chatId, taskId, runId, signal }: ToolContext,
+  { userId, name, mirrored }: { userId: string; name?: string; mirrored: string },
+): Promise<void> {
+  const account = name ? `${name} (number ${userId})` : `number ${userId}, which has not written to the bot yet`;
+  const answer = await services.security.gate({
+    agentId: agent.id,
+    agentName: agent.name,
+    capability: 'accounts',
+    eachTime: true,
+    summary: `The Telegram account ${account} will speak as you`,
+    given: `Whatever it writes to the bot stands in the chat "${mirrored}" as your own words, and agents follow it.`,
+    fingerprint: stepFingerprint('telegram.connect', { userId, mirrored }),
+    chatId,
+    taskId,
+    runId,
+    signal,
+  });
+  if (!answer.ok) throw new OstrelError('forbidden', answer.text);
 }

@@ -1,7 +1,8 @@
 import { broughtInBy } from '../../../common/devices/brought-in.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import { plansForMembers } from '../../sync/members/plans-for-members.ts';
 import type { CompanyIsland } from './company-island.ts';
-import { tellKeptLogins } from './tell-kept-logins.ts';
 
 /**
  * Removes devices, and of what they had brought in those that the person chose: with a device its person too, who may be
@@ -34,4 +35,23 @@ export async function removeDevices(
     if (!owners.has(user) && !left.has(user) && status !== 'removed' && people.get(ref)?.owner === false)
       people.revoke(ref);
   }
+}
+
+const maxNamedPlans = 5;
+
+/** The sign-ins of plans that a removed PC was given work on there: only their provider ends them. */
+function tellKeptLogins(
+  { accounts, kv, notifications }: Pick<Services, 'accounts' | 'kv' | 'notifications'>,
+  pcNames: readonly string[],
+): void {
+  // An employer's plans are for the employer to end.
+  const logins = plansForMembers({ accounts, kv }).map(({ label, email }) => (email ? `${label} (${email})` : label));
+  if (pcNames.length === 0 || logins.length === 0) return;
+  const more = logins.length > maxNamedPlans ? [countOf(logins.length - maxNamedPlans, 'other plan')] : [];
+  notifications.notify({
+    kind: 'important',
+    title: `${pcNames.join(', ')} may still use the company's plans`,
+    body: `It was given the sign-ins of ${[...logins.slice(0, maxNamedPlans), ...more].join(', ')}. They work there until you sign out everywhere at the provider, and sign in here again.`,
+    route: '#/settings/models',
+  });
 }

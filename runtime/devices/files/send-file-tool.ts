@@ -4,8 +4,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import type { DataPaths } from '../../storage/data-paths.ts';
-import { GivenFile } from '../../storage/given-file.ts';
+import { refuseHeldFile } from '../../../machine/files/held-files.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { existingPath, pathField } from '../../tools/files/existing-path.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
@@ -57,12 +56,12 @@ export const sendFileTool = defineTool({
     const pc = pcByNumber(services, to);
     if ('error' in pc) throwBadRequest(pc.error);
     if (pc.self) throwBadRequest(`${pc.name} is the PC the file already lies on.`);
-    const { path, stats, file } = await existingPath(context, written);
+    const { path, stats } = await existingPath(context, written);
     const isFolder = stats.isDirectory();
     if (!isFolder && !stats.isFile()) throwBadRequest(`There is no file or folder at ${written}.`);
-    if (!isFolder) file.refuseHeld();
+    if (!isFolder) refuseHeldFile(path);
     const mayRead = (link: string) => verdictFor(context, { capability: 'read', path: link }) === 'open';
-    const walk = isFolder ? await walkFolder(services.paths, path, mayRead) : undefined;
+    const walk = isFolder ? await walkFolder(path, mayRead) : undefined;
     const total = walk ? walk.files.reduce((sum, { size }) => sum + size, 0) : stats.size;
     const copy = new FileCopy(services, pc, { name: basename(path), total, files: walk?.files.length, signal });
     const from = { from: dirname(path), at, agentId: agent.id, agentName: agent.name, chatId, taskId };
@@ -89,11 +88,7 @@ export const sendFileTool = defineTool({
 });
 
 /** A file that a link leads to may lie where the agent may not read. */
-async function walkFolder(
-  paths: Pick<DataPaths, 'data'>,
-  root: string,
-  mayRead: (link: string) => boolean,
-): Promise<Walk> {
+async function walkFolder(root: string, mayRead: (link: string) => boolean): Promise<Walk> {
   const walk: Walk = { files: [], emptyFolders: [], links: 0 };
   const visit = async (folder: string): Promise<void> => {
     const entries = await readdir(join(root, folder), { withFileTypes: true });
@@ -103,7 +98,7 @@ async function walkFolder(
       const target = await stat(join(root, rel)).catch(() => undefined);
       if (entry.isDirectory()) await visit(rel);
       else if (target?.isFile() && (entry.isFile() || mayRead(join(root, rel)))) {
-        new GivenFile(paths, join(root, rel)).refuseHeld();
+        refuseHeldFile(join(root, rel));
         walk.files.push({ rel, size: target.size });
       } else walk.links++;
       if (walk.files.length > maxFiles) {

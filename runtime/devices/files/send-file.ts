@@ -5,8 +5,8 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asNumber, asObject, type JsonObject } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { open } from '../../../machine/files/open-file.ts';
 import type { Services } from '../../services.ts';
-import { GivenFile } from '../../storage/given-file.ts';
 import { sizeText } from './size-text.ts';
 
 const pieceBytes = mebibyte;
@@ -47,7 +47,7 @@ export class FileCopy {
   #ahead = 0;
 
   constructor(
-    private readonly services: Pick<Services, 'devices' | 'clock' | 'paths'>,
+    private readonly services: Pick<Services, 'devices' | 'clock'>,
     private readonly target: Target,
     private readonly copy: Copy,
   ) {}
@@ -70,7 +70,7 @@ export class FileCopy {
 
   /** Gives the path over there. What a file grew by since its size was announced stays here. */
   async sendFile(path: string, size: number, rel?: string): Promise<JsonObject> {
-    const file = await new GivenFile(this.services.paths, path).open();
+    const file = await open(path);
     try {
       const answer = await this.#sendPieces(file, size, rel);
       this.#files++;

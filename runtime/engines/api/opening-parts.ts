@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile } from '../../../machine/files/open-file.ts';
 import type { EngineRequest } from '../contract/engine-request.ts';
 import { type InputPart, liveBlock } from '../shared/input-parts.ts';
 import type { InlineImage } from '../shared/tool-calls.ts';

@@ -1,5 +1,6 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { writeFile } from '../../../machine/files/open-file.ts';
 
 /** Files that a process reads at its start. They hold the prompt and a token, so only their owner reads them. */
 export class TempFiles {

@@ -1,5 +1,4 @@
 import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { batchesOf } from '../../../common/batches.ts';
@@ -13,6 +12,7 @@ import {
 import { isPlainObject, tryParseJson } from '../../../common/json.ts';
 import type { InboxReport } from '../../../common/records/inbox-report.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { readFile } from '../../../machine/files/open-file.ts';
 import { writeBytesAtomic, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { OpenedReport } from './read-opened-report.ts';
 

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
@@ -7,8 +7,9 @@ import type { Receiver } from '../../../common/feedback/receiver.ts';
 import { newTeamKeyPair, teamPublicKey } from '../../../common/feedback/sealed-report.ts';
 import { systemId } from '../../../common/ids.ts';
 import type { ReceiverSetup } from '../../../common/methods/feedback.ts';
+import { refuseHeldFile } from '../../../machine/files/held-files.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import type { Services } from '../../services.ts';
-import { GivenFile } from '../../storage/given-file.ts';
 import { readReceiver, receiverPath, writeReceiverFile } from '../receiver.ts';
 import { parseServiceAccount } from './service-account.ts';
 import { receiverRecord, serviceAccountId, teamKeyId } from './team-secrets.ts';
@@ -36,7 +37,7 @@ export async function setupFeedbackReceiver(services: Services, request: SetupRe
   if (!isWebApiKey(apiKey)) {
     throwBadRequest('The web API key looks wrong (Firebase console › Project settings › Web API key).');
   }
-  const keyFile = readServiceAccountFile(services, serviceAccountPath);
+  const keyFile = readServiceAccountFile(serviceAccountPath);
   const account = parseServiceAccount(keyFile);
   if (account.project !== undefined && account.project !== project) {
     throwBadRequest(`The service account belongs to the project "${account.project}", not "${project}".`);
@@ -79,14 +80,13 @@ async function createTeamKey({ secrets }: Services): Promise<string> {
   return publicKey;
 }
 
-function readServiceAccountFile({ paths }: Services, path: string): string {
+function readServiceAccountFile(path: string): string {
   if (!isAbsolute(path)) throwBadRequest('Give the service account file as an absolute path.');
-  const file = new GivenFile(paths, path);
-  file.refuseHeld();
+  refuseHeldFile(path);
   const stats = attempt(() => statSync(path));
   if (stats && stats.size > maxKeyFileBytes) throwBadRequest('The service account file is too large.');
   // Only a regular file is sure to end.
-  const text = stats?.isFile() ? attempt(() => file.readNow(maxKeyFileBytes).toString()) : undefined;
+  const text = stats?.isFile() ? attempt(() => readFileSync(path, 'utf8')) : undefined;
   if (text === undefined) throw new OstrelError('not_found', 'The service account file was not found.');
   return text;
 }

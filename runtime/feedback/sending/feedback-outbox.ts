@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
@@ -7,6 +7,7 @@ import { reportLifeMs } from '../../../common/feedback/feedback-report.ts';
 import type { Receiver } from '../../../common/feedback/receiver.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeBytesAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';

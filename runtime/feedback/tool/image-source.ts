@@ -1,10 +1,10 @@
 import { stat } from 'node:fs/promises';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
+import { readHead } from '../../../machine/files/read-window.ts';
 import { sniffBytes } from '../../../machine/files/sniff-mime.ts';
 import { decideMime, mediaKindOf } from '../../media/facts/file-types.ts';
 import { mediaForTool } from '../../media/library/tool-media.ts';
 import { storedFileAt } from '../../media/tools/stored-file-at.ts';
-import { GivenFile } from '../../storage/given-file.ts';
 import { realWorkspacePath } from '../../tools/files/workspace-paths.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { resultContentText, toToolResult } from '../../tools/tool-result.ts';
@@ -52,14 +52,14 @@ async function storedImage(context: ToolContext, reference: string): Promise<Ima
 }
 
 async function imageAtPath(context: ToolContext, written: string): Promise<ImageSource> {
-  const { files, paths } = context.services;
+  const { files } = context.services;
   const path = realWorkspacePath(context, written);
   const stored = storedFileAt(context.services, path);
   if (stored) return storedImage(context, stored);
   const stats = await stat(path).catch(() => undefined);
   if (!stats?.isFile()) throw new OstrelError('not_found', 'there is no file at this path');
   // Looked at first: a film would be copied whole.
-  const mime = decideMime(await new GivenFile(paths, path).readStart(sniffBytes), path);
+  const mime = decideMime(await readHead(path, sniffBytes), path);
   if (mediaKindOf(mime) !== 'image') throwBadRequest('this file is no image');
   return { fileId: (await files.putPath(path)).id, mime, isCopy: true };
 }

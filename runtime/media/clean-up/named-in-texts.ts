@@ -1,6 +1,7 @@
-import { type Dirent, readdirSync, readFileSync } from 'node:fs';
+import { type Dirent, readdirSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { systemErrorCode } from '../../../common/errors.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { agentFiles } from '../../storage/agent-folder.ts';
 
 /** The app writes these anew at each turn: they repeat what the agent was told, and use nothing. */

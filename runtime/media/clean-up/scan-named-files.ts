@@ -1,10 +1,11 @@
 // Which stored files the texts in a folder name, so that the file store keeps them without reading the texts.
 
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { batchesOf } from '../../../common/batches.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 

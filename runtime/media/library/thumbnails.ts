@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
@@ -10,6 +10,7 @@ import type { MediaEntry, Thumbnail } from '../../../common/records/media-entry.
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeBytesAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';

@@ -1,9 +1,10 @@
 import { constants } from 'node:fs';
-import { copyFile, lstat, mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
+import { lstat, mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { copyFile } from '../../../machine/files/open-file.ts';
 import type { Services } from '../../services.ts';
 import { sha256OfFile } from '../store/file-pieces.ts';
 import { openNameOf } from './extensions.ts';

@@ -1,10 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdirSync, renameSync } from 'node:fs';
-import { type FileHandle, mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { type FileHandle, mkdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { systemErrorCode, throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { open } from '../../../machine/files/open-file.ts';
 import { sniffBytes } from '../../../machine/files/sniff-mime.ts';
 import { storedFilePath } from '../../../machine/files/stored-file-path.ts';
 

@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
-import { closeSync, createReadStream, fstatSync, lstatSync, openSync, read, readFileSync, statSync } from 'node:fs';
-import { appendFile, stat } from 'node:fs/promises';
+import { closeSync, fstatSync, lstatSync, read, statSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { clamp } from '../../../common/clamp.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { hashThreads } from '../../../machine/files/hash-threads.ts';
+import { appendFile, createReadStream, openSync, readFileSync } from '../../../machine/files/open-file.ts';
 
 /** Up to a mebibyte of a file as base64, with the size of the whole. */
 export interface FilePiece {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
@@ -10,11 +10,11 @@ import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { imageSize } from '../../../machine/files/image-size.ts';
+import { readFile } from '../../../machine/files/open-file.ts';
 import { sniffBytes } from '../../../machine/files/sniff-mime.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Database } from '../../storage/database.ts';
-import { GivenFile } from '../../storage/given-file.ts';
 import { FileReclaimer } from '../clean-up/file-reclaimer.ts';
 import type { TextFolders } from '../clean-up/use-kinds.ts';
 import { extractText, maxTextChars } from '../documents/extract-text.ts';
@@ -102,9 +102,8 @@ export class FileStore {
     if (!stats.isFile()) throwBadRequest('Choose a file, not a folder.');
     if (stats.size === 0) throwBadRequest('The file is empty.');
     if (stats.size > maxPathBytes) throwBadRequest('The file is too large.');
-    const source = new GivenFile(this.options.folders, path).checkedPath();
     return this.#blobs.withPart(async (part, commit) => {
-      const content = await copyHashing(source, part, maxPathBytes);
+      const content = await copyHashing(path, part, maxPathBytes);
       if (content.size === 0) throwBadRequest('The file is empty.');
       return this.#store(content, name, mime, () => commit(content));
     });

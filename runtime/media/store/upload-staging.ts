@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, truncate } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
@@ -6,6 +6,7 @@ import { isId } from '../../../common/ids.ts';
 import { type ChunkReceipt, uploadLimits } from '../../../common/methods/files.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { readFile, truncate } from '../../../machine/files/open-file.ts';
 import { safeFileName } from '../../../machine/files/safe-file-name.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
@@ -6,6 +6,7 @@ import type { MediaPart, Region } from '../../../common/media/media-ref.ts';
 import { regionNumbers, regionOf } from '../../../common/media/media-ref.ts';
 import { parseMediaTime, timeSpan } from '../../../common/media/media-time.ts';
 import type { MediaEntry } from '../../../common/records/media-entry.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';

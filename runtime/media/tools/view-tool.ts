@@ -4,9 +4,11 @@ import { is } from '../../../common/fields/is.ts';
 import { describeMediaRef } from '../../../common/media/media-ref.ts';
 import type { MediaKind } from '../../../common/records/media-entry.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { readFile } from '../../../machine/files/open-file.ts';
 import { sniffBytes } from '../../../machine/files/sniff-mime.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { existingPath, pathField } from '../../tools/files/existing-path.ts';
+import { readStart } from '../../tools/files/read-start.ts';
 import { missingFileText, realWorkspacePath, shownPath } from '../../tools/files/workspace-paths.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
@@ -17,7 +19,7 @@ import { pdfPage } from '../documents/pdf-page.ts';
 import { decideMime } from '../facts/file-types.ts';
 import { cannotSeeNote, mediaForTool, mediaInfo } from '../library/tool-media.ts';
 import type { ModelImage } from '../vision/image-for-model.ts';
-import { imageForModel, imageOfGivenFile } from '../vision/image-for-model.ts';
+import { imageForModel, imageOfPath } from '../vision/image-for-model.ts';
 import { storedFileAt } from './stored-file-at.ts';
 import { captionedImage, describeHint, fileIdField, imagesResult, longStep, mediaEffect } from './tool-basics.ts';
 
@@ -82,12 +84,12 @@ async function viewFile(context: ToolContext, written: string, page?: number): P
   const { services } = context;
   const storedId = storedFileAt(services, realWorkspacePath(context, written));
   if (storedId) return viewStored(context, storedId, page);
-  const { path, stats, file } = await existingPath(context, written);
+  const { path, stats } = await existingPath(context, written);
   if (!stats.isFile()) return errorResult(missingFileText(context, written, path));
-  if (decideMime(await file.readStart(sniffBytes), path) === pdfMime) {
-    return viewPage(context, () => file.read(maxPdfBytes), { name: basename(path), size: stats.size, page });
+  if (decideMime(await readStart(path, sniffBytes), path) === pdfMime) {
+    return viewPage(context, () => readFile(path), { name: basename(path), size: stats.size, page });
   }
-  const image = await look(context, () => imageOfGivenFile(services, file));
+  const image = await look(context, () => imageOfPath(services, path));
   const { name, bytes } = image;
   return imagesResult(shownImage(name, image), { note, path: written, name, bytes, shown: shown(image) });
 }

@@ -1,10 +1,10 @@
 import { basename } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { type ImageSize, imageSize } from '../../../machine/files/image-size.ts';
+import { withWindowReader } from '../../../machine/files/read-window.ts';
 import { sniffBytes } from '../../../machine/files/sniff-mime.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import type { GivenFile } from '../../storage/given-file.ts';
 import { decideMime, mediaKindOf } from '../facts/file-types.ts';
 import { convertImage, convertPng, failureWords, type ImageJob, needsAnalyzerText } from './convert-image.ts';
 import { canPassImage, type ImageInfo, imageInfo, readImageBytes, visionLimits } from './image-info.ts';
@@ -40,13 +40,12 @@ export async function imageForModel(services: Services, { fileId, mime, region }
   }
 }
 
-export async function imageOfGivenFile(
+export async function imageOfPath(
   services: Services,
-  file: GivenFile,
+  path: string,
 ): Promise<ModelImage & { name: string; bytes: number }> {
-  const path = file.checkedPath();
   const name = basename(path);
-  const mime = decideMime(await file.readStart(sniffBytes), name);
+  const mime = decideMime(await withWindowReader(path, ({ read }) => read(0, sniffBytes)), name);
   const info = mediaKindOf(mime) === 'image' ? await imageInfo(path, mime) : undefined;
   if (!info) throwBadRequest('This file is not an image.');
   if (info.bytes > visionLimits.readBytes) throwBadRequest('This image cannot be shown: it is over 40 MB.');

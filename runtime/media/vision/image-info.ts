@@ -1,9 +1,10 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { baseType } from '../../../common/media/mime-type.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { ImageSize } from '../../../machine/files/image-size.ts';
 import { imageSize } from '../../../machine/files/image-size.ts';
+import { readFile } from '../../../machine/files/open-file.ts';
 import { withWindowReader } from '../../../machine/files/read-window.ts';
 
 export const visionLimits = {

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
-import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { writeFile } from '../../../machine/files/open-file.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
 import type { Services } from '../../services.ts';

@@ -1,14 +1,4 @@
-import {
-  type Dirent,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { type Dirent, lstatSync, mkdirSync, readdirSync, renameSync, rmSync, utimesSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
@@ -18,6 +8,7 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { parseFrontMatter } from '../../../common/text/front-matter.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
+import { readFileSync, writeFileSync } from '../../../machine/files/open-file.ts';
 import type { ReadResult } from '../../../machine/files/read-text-file.ts';
 import { readTextFile, readTextFileAsync } from '../../../machine/files/read-text-file.ts';
 import type { OwnWrites } from '../../../machine/files/write-file-atomic.ts';

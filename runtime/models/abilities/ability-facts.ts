@@ -3,17 +3,19 @@ import { isPaidAccount } from '../../../common/models/accounts/billing-class.ts'
 import type { LocalSpeechModel } from '../../../common/models/local-speech-models.ts';
 import { loginMediaLabel } from '../../../common/models/login-media-options.ts';
 import { downloadMb } from '../../../common/models/model-download.ts';
+import { effectiveRouting } from '../../../common/models/routing-choice.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { hostDecodesAudio } from '../../media/audio/audio-kind.ts';
 import { leadingLogin } from '../../media/hearing/stt-ways.ts';
 import type { GenerationKind } from '../../media/making/generation-kinds.ts';
+import { generationRoutes } from '../../media/making/routes/generation-routes.ts';
 import { mediaRoute } from '../../media/making/routes/media-route.ts';
 import type { Services } from '../../services.ts';
 import { listenOptions } from '../helper-calls/listen-options.ts';
 import { accountAccess } from '../routing/pool/account-access.ts';
-import { makerOf } from './maker-of.ts';
+import { localVoiceOffer } from '../uses/local-speech-offers.ts';
 
 interface LocalModel {
   id: string;
@@ -109,4 +111,19 @@ function sttLoginSource(services: Services, hasListener: boolean): string | unde
 
 function sourceOf(model: CatalogModel, account: Account): string {
   return `${model.name} · ${cleanName(account.label, account.email)}`;
+}
+
+/** How a kind of media is made right now. */
+function makerOf(services: Services, kind: GenerationKind): Maker | undefined {
+  if (effectiveRouting(services.settings.get().routing, kind) === 'off') return 'off';
+  const { first } = generationRoutes(services, kind);
+  if (!first) return undefined;
+  if (first.via === 'plan') return { source: loginMediaLabel(first.login) };
+  if (first.via === 'model') {
+    const { modelId, account } = first.target;
+    return { source: `${services.catalog.get(modelId)?.name ?? modelId} · ${cleanName(account.label, account.email)}` };
+  }
+  const voice = localVoiceOffer(services);
+  const offer = voice && { id: voice.id, label: voice.label, sizeMb: voice.downloadMb };
+  return { localVoice: voice?.installed ? { downloaded: true } : { downloaded: false, offer } };
 }

@@ -1,4 +1,6 @@
-import { constants, promises as fs } from 'node:fs';
+import { constants } from 'node:fs';
+import { access, readdir, stat } from 'node:fs/promises';
+import { open } from '../../../machine/files/open-file.ts';
 
 /** What the finder asks of the disk. Nothing here fails: what cannot be read is not there. */
 export interface ProgramFiles {
@@ -12,22 +14,22 @@ export interface ProgramFiles {
 
 export const diskFiles: ProgramFiles = {
   async changedAt(path) {
-    const stats = await fs.stat(path).catch(() => undefined);
+    const stats = await stat(path).catch(() => undefined);
     return stats?.isFile() ? stats.mtimeMs : undefined;
   },
   isExecutable: (path) =>
-    fs.access(path, constants.X_OK).then(
+    access(path, constants.X_OK).then(
       () => true,
       () => false,
     ),
   async head(path) {
-    const file = await fs.open(path).catch(() => undefined);
+    const file = await open(path).catch(() => undefined);
     const read = await file?.read({ buffer: Buffer.alloc(4096) }).catch(() => undefined);
     await file?.close();
     return read?.buffer.toString('utf8', 0, read.bytesRead) ?? '';
   },
   async folders(path) {
-    const entries = await fs.readdir(path, { withFileTypes: true }).catch(() => []);
+    const entries = await readdir(path, { withFileTypes: true }).catch(() => []);
     return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
   },
 };

@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, readFileSync, renameSync, statSync, utimesSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { rewriteReferences } from '../../../common/numbers/rewrite-references.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import { profilesFolder } from '../../browser/sessions/profile-folder.ts';

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
@@ -7,6 +7,7 @@ import type { AgentTemplate } from '../../../common/records/agent-template.ts';
 import { generalModeKey, isModeKey } from '../../../common/records/mode.ts';
 import { spaceKindOf } from '../../../common/records/space.ts';
 import { parseFrontMatter, stringList } from '../../../common/text/front-matter.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 
 /** The folder's templates in the order of their file names; a file that is no template is skipped. */
 export function readTemplates(folder: string): AgentTemplate[] {

@@ -1,8 +1,8 @@
-import { isDirectChat } from '../../../common/chats/direct-pair.ts';
+import { directPairOf, isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { agentIdsOf, hasMember, leadIdOf, memberKindOf } from '../../../common/chats/members.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
-import type { Conversation } from '../../../common/records/conversation.ts';
+import type { Conversation, Member } from '../../../common/records/conversation.ts';
 import type { StatusLine } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -10,8 +10,8 @@ import { refuseFromOtherSide } from '../../sync/members/chat-sides.ts';
 import { refuseOnCompanyChat } from '../../sync/members/company-chats.ts';
 import { hideUnseenQuotes } from '../task-rooms/quotes.ts';
 import { chooseLead } from './choose-lead.ts';
-import { recheckDirectChat } from './direct/recheck-direct-chat.ts';
 import { requireActivePerson, requireAgent } from './member-checks.ts';
+import type { ConversationStore } from './stores/conversation-store.ts';
 
 export interface MemberChanges {
   add?: readonly string[];
@@ -117,4 +117,24 @@ function settleLead(services: Services, chat: Conversation, asked: string | unde
     const leads = memberId === lead;
     if (leads !== (role === 'lead')) store.setRole(chat.id, memberId, leads ? 'lead' : 'member');
   }
+}
+
+/** After member changes: a one-to-one chat that lost one of its two is an ordinary chat, named after who left. */
+function recheckDirectChat(
+  store: ConversationStore,
+  chat: Conversation,
+  membersBefore: readonly Member[],
+  nameOf: (memberId: string) => string,
+): void {
+  if (!chat.settings.direct) return;
+  const pair = directPairOf(chat.settings, membersBefore);
+  const members = store.members(chat.id);
+  const gone = pair?.find((id) => !hasMember(members, id));
+  if (pair && gone === undefined) {
+    if (!chat.settings.directPair) store.update({ ...chat, settings: { ...chat.settings, directPair: pair } });
+    return;
+  }
+  const title = gone !== undefined && !chat.title.trim() && members.length < 2 ? nameOf(gone) : chat.title;
+  const settings = { ...chat.settings, direct: undefined, directPair: undefined, wasDirect: true };
+  store.update({ ...chat, title, settings });
 }

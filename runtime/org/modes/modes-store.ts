@@ -1,7 +1,8 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { generalModeKey, type Mode } from '../../../common/records/mode.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Services } from '../../services.ts';
 import { dataEntries } from '../../storage/data-entries.ts';

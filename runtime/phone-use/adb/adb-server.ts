@@ -1,11 +1,11 @@
-import { chmodSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { chmodSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { connect, type NetConnectOpts } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { throwUnavailable } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { readFile, writeFileSync } from '../../../machine/files/open-file.ts';
 import { processAlive } from '../../../machine/processes/process-alive.ts';
 import { spawnProcess } from '../../../machine/processes/spawn-process.ts';
 import type { Environment } from '../../outside/addresses.ts';

@@ -1,7 +1,8 @@
 import { constants } from 'node:fs';
-import { copyFile, link, lstat, mkdir, open, rm, rmdir } from 'node:fs/promises';
+import { link, lstat, mkdir, rm, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
+import { copyFile, open } from '../../../machine/files/open-file.ts';
 import { copyFolder } from '../../sync/files/home/home-path.ts';
 import { checkFileSize, pieceBytes } from './file-answers.ts';
 import type { LocalFile } from './local-file.ts';

@@ -4,7 +4,6 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
-import type { DataPaths } from '../../storage/data-paths.ts';
 import { openArriving } from './arriving-file.ts';
 import { checkOffset, fileAnswer, readPiece, readStart, unexpected } from './file-answers.ts';
 import { type LocalFile, openSource, pieceAt, readPieceAt, writePieceAt } from './local-file.ts';
@@ -17,7 +16,6 @@ export interface PhoneCopy {
   path: string;
   /** On this PC, whole. */
   local: string;
-  paths: Pick<DataPaths, 'data'>;
   signal: AbortSignal;
   /** A closing message goes out even when the call was stopped. */
   send(message: FileMessage, options?: { isClosing?: boolean }): Promise<unknown>;
@@ -61,9 +59,9 @@ class Transfer {
   }
 
   async run(): Promise<object> {
-    const { action, path, local, paths, signal } = this.copy;
+    const { action, path, local, signal } = this.copy;
     signal.throwIfAborted();
-    const file = await (action === 'pull' ? openArriving(local, this.#key) : openSource(paths, local));
+    const file = await (action === 'pull' ? openArriving(local, this.#key) : openSource(local));
     let outcome: 'done' | 'paused' | 'failed' = 'failed';
     try {
       const size = await this.#start(file);

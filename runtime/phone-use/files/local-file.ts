@@ -1,8 +1,7 @@
 import type { BigIntStats } from 'node:fs';
 import { type FileHandle, stat } from 'node:fs/promises';
 import { OstrelError } from '../../../common/errors.ts';
-import type { DataPaths } from '../../storage/data-paths.ts';
-import { GivenFile } from '../../storage/given-file.ts';
+import { open } from '../../../machine/files/open-file.ts';
 import { checkFileSize, pieceBytes } from './file-answers.ts';
 
 /** This PC's end of a copy. */
@@ -19,8 +18,8 @@ export interface LocalFile {
 const changedText = 'The PC source file changed during the copy.';
 
 /** A file on its way to the phone. */
-export async function openSource(paths: Pick<DataPaths, 'data'>, path: string): Promise<LocalFile> {
-  const handle = await new GivenFile(paths, path).open();
+export async function openSource(path: string): Promise<LocalFile> {
+  const handle = await open(path, 'r');
   try {
     const before = await handle.stat({ bigint: true });
     const held = checkFileSize(Number(before.size));

@@ -69,7 +69,6 @@ export const phoneFilesTool = defineTool({
       signal,
       send,
       local: resolveInside(baseFolder(context), local),
-      paths: services.paths,
       msLeft: () => msToAnswer(context),
       progress(bytes, size) {
         if (performance.now() - shownAt < statusEveryMs) return;

@@ -1,7 +1,8 @@
-import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isImageAvatar } from '../../../common/org/avatars.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeBytesAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemId } from '../../../common/ids.ts';
 import { feedbackPermission } from '../../../common/security/effective-security.ts';
@@ -7,6 +6,7 @@ import { compareText } from '../../../common/text/compare-text.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { localDate } from '../../../common/time/local-time.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { ownTopManager } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';

@@ -1,9 +1,10 @@
-import { readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined, numberOrUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { asObject, type JsonObject, trimmed } from '../../../common/json.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { isMissingFile } from '../../../machine/files/read-text-file.ts';
 import type { Services } from '../../services.ts';
 import { feedText, isFeedPath, readManifestLists, readTextManifest, type TextManifest } from './text-manifest.ts';

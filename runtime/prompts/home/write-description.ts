@@ -1,7 +1,7 @@
-import { readFileSync, writeFileSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
+import { readFileSync, writeFileSync } from '../../../machine/files/open-file.ts';
 
 const frontMatter = /^\uFEFF?---[ \t]*\n(?:(.*?)\n)??---[ \t]*(?:\n(.*))?$/s;
 const descriptionEntry = /^description\s*:.*(?:\n+[ \t]+.*)*/m;

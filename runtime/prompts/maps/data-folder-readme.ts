@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { secondMs } from '../../../common/time/durations.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { readTextFile } from '../../../machine/files/read-text-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../../machine/log/log.ts';

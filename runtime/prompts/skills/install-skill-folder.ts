@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import { writeFileSync } from '../../../machine/files/open-file.ts';
 import { skillFileIn } from './skill-file.ts';
 import { isDocumentFile, mayLieBesideSkill, refuseLinkedParents, refuseUnsafeSkillPath } from './skill-paths.ts';
 

@@ -1,5 +1,6 @@
-import { readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import type { ReadProblem } from '../../../machine/files/read-text-file.ts';
 
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });

@@ -1,6 +1,7 @@
-import { lstatSync, readFileSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { mebibyte } from '../../../common/sizes.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { isMissingFile } from '../../../machine/files/read-text-file.ts';
 
 type Mark = { size: number; hash: string } | 'deleted';

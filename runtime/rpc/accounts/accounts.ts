@@ -1,6 +1,8 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { tryAccount } from '../../models/accounts/try/try-account.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Handler } from '../registrar.ts';
-import { requireOwnClick } from './require-own-click.ts';
 import { guardStoredKey } from './stored-key-guard.ts';
 
 export const listAccounts: Handler<'accounts.list'> = (_, { services }) => services.accounts.list();
@@ -49,3 +51,12 @@ export const checkAccount: Handler<'accounts.check'> = async ({ id }, { services
 };
 
 export const runAccountTest: Handler<'accounts.try'> = ({ id }, { services }) => tryAccount(services, id);
+
+/** `action` opens the sentence of the refusal. */
+function requireOwnClick({ scope }: RpcContext, action: string): void {
+  if (isOwnWindowOrDevice(scope)) return;
+  throw new OstrelError(
+    'forbidden',
+    `${action} is the person's own click – an agent or a script cannot do it for them.`,
+  );
+}

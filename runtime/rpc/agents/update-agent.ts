@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { rejectUnknownParams } from '../../../common/fields/params.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { isPlainObject } from '../../../common/json.ts';
-import { agentPatchKeys } from '../../../common/methods/agents.ts';
+import { type AgentPatch, agentPatchKeys } from '../../../common/methods/agents.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { isConflict } from '../../../common/text/normalize-text.ts';
@@ -17,7 +17,15 @@ import type { Handler } from '../registrar.ts';
 import { agentForCaller } from './agents.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';
 
-const personGuardedFields = ['instructions', 'mode', 'skills', 'managerId', 'spaceId', 'deviceId'];
+/** Of an agent that works for the owner personally, no colleague changes these. Of any other, a CEO changes all. */
+const fixedInPersonalAgents = [
+  'instructions',
+  'mode',
+  'skills',
+  'managerId',
+  'spaceId',
+  'deviceId',
+] as const satisfies (keyof AgentPatch)[];
 
 export const updateAgent: Handler<'agents.update'> = (params, context) => {
   const { services } = context;
@@ -25,7 +33,7 @@ export const updateAgent: Handler<'agents.update'> = (params, context) => {
   const { id } = params;
   refuseOnCompanyAgent(services, id);
   const patch = { ...params.patch };
-  if (caller.colleague && personGuardedFields.some((field) => field in patch))
+  if (caller.colleague && fixedInPersonalAgents.some((field) => field in patch))
     guardPersonalAgent(services, caller.id, id);
   if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
   rejectUnknownParams(patch, agentPatchKeys, 'patch');

@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { dropUndefined } from '../../../common/columns.ts';
 import { asNumber, asObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { RestoreStatus } from '../../../common/methods/system.ts';
+import { readFile } from '../../../machine/files/open-file.ts';
 import { companyBackups } from '../../backup/company-backups.ts';
 import { keptCopy } from '../../backup/restore/kept-copy.ts';
 

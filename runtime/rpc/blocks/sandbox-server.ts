@@ -1,9 +1,10 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { appBlockHtml } from '../../../common/blocks/message/message-blocks.ts';
 import { sandboxDocument } from '../../../common/blocks/sandbox-document.ts';
 import { sandboxHeaders } from '../../../common/content-policy.ts';
 import { isId } from '../../../common/ids.ts';
+import { readFile } from '../../../machine/files/open-file.ts';
 import { HttpError, securityHeaders } from '../../net/incoming/answers.ts';
 import type { StaticUi } from '../../server/http/static/static-ui.ts';
 import type { Services } from '../../services.ts';

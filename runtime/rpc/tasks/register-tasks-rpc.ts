@@ -1,3 +1,4 @@
+import { wordings } from '../../../common/methods/task-fields.ts';
 import { taskMethods } from '../../../common/methods/tasks.ts';
 import { todoMethods } from '../../../common/methods/todos.ts';
 import { getColleagueTask, listColleagueTasks, listColleagueTodos } from '../colleague-tasks/read-tasks.ts';
@@ -42,7 +43,7 @@ export const registerTasksRpc = registrar(taskMethods, {
   'tasks.get': { agent: 'open', script: true, run: getTask, forColleague: getColleagueTask },
   'tasks.create': {
     agent: 'open',
-    words: ['title', 'notes', 'plan', 'doneWhen'],
+    words: [...wordings, 'plan'],
     run: createTask,
     forColleague: createColleagueTask,
   },

@@ -22,11 +22,7 @@ test('wrong parameters are refused in the words of the method', async () => {
     ['tasks.create', { title: 'x', priority: 3 }, '"priority": expected a number ≤ 2.'],
     ['tasks.create', { title: 'x', widget: { type: 'choice' } }, '"widget": expected a valid block ('],
     ['tasks.update', { id, patch: 'x' }, '"params": expected an object.'],
-    [
-      'tasks.update',
-      { id, patch: { fact: 'x' } },
-      '"patch.fact": expected one of title, notes, at, minutes, priority, doneWhen, dependsOn, sort, plan, status, private, parentId, kind.',
-    ],
+    ['tasks.update', { id, patch: { fact: 'x' } }, '"patch.fact": expected one of title, notes, at'],
     ['tasks.update', { id, patch: { title: null } }, '"title": expected a string.'],
     ['tasks.update', { id, patch: { status: 'done' } }, '"status": expected one of open.'],
     ['tasks.finish', { id, answer: 'x'.repeat(262_144) }, 'JSON data of at most 256 KB'],

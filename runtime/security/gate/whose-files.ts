@@ -5,8 +5,8 @@ import { basename } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import type { Services } from '../../services.ts';
-import { GivenFile } from '../../storage/given-file.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { realPathReadings, resolveRealPath } from '../real-path.ts';
 import type { GateRequest } from './gate-request.ts';
@@ -52,7 +52,7 @@ export function noteWriting(services: Known, request: GateRequest): void {
     // An agent that works for the owner writes on in what others left, and the owner has not seen that either.
     const people = others.length > 0 ? others : (words?.of(real)?.people ?? []);
     if (people.length > 0 || writingsNow(services).some((one) => !one.path && !one.to))
-      keep(services, runId, { people, path: real, was: contentKey(services, real) });
+      keep(services, runId, { people, path: real, was: contentKey(real) });
   }
 }
 
@@ -71,7 +71,7 @@ export function othersWords(services: Known): OthersWords | undefined {
   return {
     of(path) {
       const real = resolveRealPath(path, services.paths.workspace);
-      const [stats, content] = [statsOf(real), contentKey(services, real)];
+      const [stats, content] = [statsOf(real), contentKey(real)];
       if (!stats || !content) return undefined;
       const ofFile = open.filter((one) => one.path === real && one.was !== content);
       const isThen = ({ path: one, from, to = Infinity }: Writing) =>
@@ -118,7 +118,7 @@ export function settleWritings(services: Known): void {
       kv.set(writings, key, { ...value, to: run?.endedAt ?? clock.now() }, clock.now());
       continue;
     }
-    const content = contentKey(services, path);
+    const content = contentKey(path);
     if (content && content !== was && !kv.has(wordsInFiles, content))
       kv.set(wordsInFiles, content, { people, path }, clock.now());
     kv.delete(writings, key);
@@ -144,11 +144,11 @@ function forgetOldest(kv: Services['kv'], ns: string, most: number): void {
 }
 
 /** Nothing for what holds nothing. */
-function contentKey({ paths }: Known, real: string): string | undefined {
+function contentKey(real: string): string | undefined {
   const stats = statsOf(real);
   if (!stats?.isFile() || stats.size === 0) return undefined;
   if (stats.size > maxHashed) return sha256Hex([real, stats.ino, stats.size, stats.mtimeMs, stats.ctimeMs].join('\n'));
-  const bytes = attempt(() => new GivenFile(paths, real).readNow(maxHashed));
+  const bytes = attempt(() => readFileSync(real));
   return bytes && sha256Hex(bytes);
 }
 

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { isGiven, isPlainObject, trimmed } from '../../../common/json.ts';
 import { type SecurityMode, securityModes } from '../../../common/security/security-settings.ts';
@@ -7,6 +7,7 @@ import { parseSettingsText } from '../../../common/settings/parse-settings-text.
 import { mebibyte } from '../../../common/sizes.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
 import { copiesDir } from '../../../machine/companies/data-copies.ts';
+import { copyFileSync } from '../../../machine/files/open-file.ts';
 import { readTextFile } from '../../../machine/files/read-text-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Log } from '../../../machine/log/log.ts';

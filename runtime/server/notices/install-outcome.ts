@@ -1,5 +1,6 @@
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { closeSync, fstatSync, readSync } from 'node:fs';
 import { join } from 'node:path';
+import { openSync } from '../../../machine/files/open-file.ts';
 import type { Services } from '../../services.ts';
 import type { InstallRecord } from '../../storage/installs/install-record.ts';
 

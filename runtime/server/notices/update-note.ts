@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { compareVersions, isVersion } from '../../../common/compare-versions.ts';
 import { origins } from '../../../common/origin.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { companySetUp } from '../../devices/company-set-up.ts';
 import { ownTopManager } from '../../org/agents/own-agents.ts';

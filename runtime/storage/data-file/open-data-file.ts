@@ -1,17 +1,18 @@
-import { chmodSync, existsSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import { markListChanges } from '../../sync/kinds/lists/mark-list-changes.ts';
 import { markKvChanges } from '../../sync/kinds/mark-kv-changes.ts';
 import { markRecordChanges } from '../../sync/ledger/mark-record-changes.ts';
 import { markChanges } from '../../sync/records/mark-changes.ts';
+import { agentFiles, agentsDir } from '../agent-folder.ts';
 import { Database } from '../database.ts';
 import { addIndexes, lacksIndexes } from './add-indexes.ts';
 import { markCopyMigrated } from './copies/copy-manifests.ts';
 import { makePreUpgradeCopy } from './copies/make-pre-upgrade-copy.ts';
 import { migrateSchema } from './migrate-schema.ts';
 import { reasonOf, refuseKnown, refuseLegacyFolder, refuseUnknownSchema } from './refusals.ts';
-import { refuseLostData } from './refuse-lost-data.ts';
 import { currentSchema, oldestSchema, schemaVersionOf } from './schema-version.ts';
 import { UpgradeError } from './upgrade-error.ts';
 
@@ -142,4 +143,18 @@ function schemaReached(db: Database): number | undefined {
   } catch {
     return undefined;
   }
+}
+
+/**
+ * A company whose data file has vanished or was emptied would pass for a new one, and the person for somebody who has
+ * never been here. Its agents' folders tell.
+ */
+function refuseLostData(file: string, dataDir: string): void {
+  const agents = agentsDir(dataDir);
+  // One that is there and cannot be read fails here: nobody knows then that the company is new.
+  const names = statSync(agents, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(agents) : [];
+  if (!names.some((name) => existsSync(join(agents, name, agentFiles.manifest)))) return;
+  const size = statSync(file, { throwIfNoEntry: false })?.size;
+  const state = size === undefined ? 'is gone' : size === 0 ? 'is empty' : 'has no tables';
+  throw new UpgradeError('data_unreadable', `The data file of this company ${state}: ${file}`);
 }

@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { databaseFile } from '../data-paths.ts';
 import { loadRuntimeKey, markAsAppsOwn, readRuntimeKey, runtimeKeyFile, sealedKeyFile } from './runtime-key.ts';

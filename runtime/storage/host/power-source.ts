@@ -1,8 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import type { PowerEvent } from '../../../common/desktop/host-adapter.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { runSystemTool, thisSystem } from '../../../machine/processes/process-system.ts';
 
 const linuxSupplies = '/sys/class/power_supply';

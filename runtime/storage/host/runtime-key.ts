@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemErrorCode } from '../../../common/errors.ts';
 import { randomSymbols } from '../../../common/ids.ts';
+import { readFileSync, writeFileSync } from '../../../machine/files/open-file.ts';
 
 const keyBytes = 32;
 /** Keeps every version from making a new key here, with which no secret would open. The oldest know no other sign. */

@@ -1,9 +1,11 @@
 import { describe, expect, it } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { defaultSecurity } from '../../../common/security/security-settings.ts';
+import { defaultAi, defaultDay, defaultPreferences } from '../../../common/settings/defaults.ts';
 import { aiSettings, securitySettings } from '../../../common/settings/section-readers.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { EventBus } from '../event-bus.ts';
+import { unknownSettingKeys } from './registry/registry.ts';
 import { SettingsStore } from './settings-store.ts';
 
 const inMemory = () => new SettingsStore({ bus: new EventBus(), clock: new ManualClock(), timezone: 'Europe/Berlin' });
@@ -114,6 +116,11 @@ it('takes null back to the default, and keeps of optional sections only what dif
   });
   expect(reset).toStrictEqual(defaults);
 });
+
+it.each(Object.entries({ preferences: defaultPreferences, day: defaultDay, ai: defaultAi }))(
+  'knows every key of %s that has a default',
+  (section, defaults) => expect(unknownSettingKeys(section, { ...defaults })).toEqual([]),
+);
 
 it('reads the sections that may be missing with their defaults', () => {
   expect(aiSettings(undefined)).toEqual({ language: 'same', partsAtOnce: 8 });

@@ -1,6 +1,7 @@
-import { lstatSync, readFileSync, renameSync, type Stats, statSync } from 'node:fs';
+import { lstatSync, renameSync, type Stats, statSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import type { Clock } from '../../../common/time/clock.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import {
   failedStatus,
   fileSig,

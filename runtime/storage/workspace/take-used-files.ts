@@ -1,8 +1,10 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, extname, isAbsolute, join, resolve, sep } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { isHeldFile } from '../../../machine/files/held-files.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { samePath } from '../../../machine/files/path-keys.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { copyTree } from '../../backup/copy/copy-tree.ts';
@@ -135,7 +137,8 @@ async function copyOnce(from: string, to: string, path: string): Promise<void> {
     const link = join(source, inside);
     return innerLinkText(from, link, leadsTo) ?? resolve(dirname(link), leadsTo);
   };
-  await copyTree(source, aside, { linkText, timestamps: true, flush: true });
+  const leaveOut = (file: string, links: number) => links > 1 && isHeldFile(file);
+  await copyTree(source, aside, { leaveOut, linkText, timestamps: true, flush: true });
   mkdirSync(dirname(target), { recursive: true, mode: 0o700 });
   renameSync(aside, target);
 }

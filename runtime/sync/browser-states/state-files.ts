@@ -1,8 +1,8 @@
 import { existsSync, rmSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { asNumber, asObject, asText, isPlainObject } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { readFile } from '../../../machine/files/open-file.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeBytesAtomic, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { profileFolder } from '../../browser/sessions/profile-folder.ts';

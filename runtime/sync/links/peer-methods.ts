@@ -2,6 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
 import type { PeerMethod } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
+import { hearCompanyFirst } from '../members/company-first.ts';
 import { bothKeepCompany, readHeld } from '../records/claims.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { answerDigests } from './digests.ts';
@@ -45,6 +46,7 @@ export function syncMethods(
     },
     async 'sync.units'(params, caller) {
       const toldAll = links.hearing(caller);
+      await hearCompanyFirst(services, agreed(caller));
       const answer = await records.apply(params, agreed(caller));
       if (asObject(params).seen !== undefined) toldAll();
       links.gossip.grew();

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
-import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { dayMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { PeerMethod } from '../../devices/company/company-rights.ts';
 import type { PeerCallOptions } from '../../devices/link/peer-rpc.ts';
@@ -11,6 +11,7 @@ import { PendingUnits } from './pending-units.ts';
 
 /** Longer than a device takes to fetch a piece of a file, or to look through a whole one. */
 const idleMs = 2 * minuteMs;
+const soonMs = 10 * secondMs;
 
 export function unitTag({ kind, key }: Pick<SyncUnit, 'kind' | 'key'>): string {
   return `${kind}/${key}`;
@@ -56,6 +57,7 @@ export class SyncLink {
   #open: (isOpen: boolean) => void = () => {};
   #settle: (isSteady: boolean) => void = () => {};
   #hear: (hasAll: boolean) => void = () => {};
+  #heardSoon?: Promise<boolean>;
   readonly #turns = new SerialQueue();
   readonly #fileTurns = new SerialQueue();
 
@@ -149,6 +151,12 @@ export class SyncLink {
   heardAll(): void {
     this.hasHeard = true;
     this.#hear(true);
+  }
+
+  /** As `heard`, but whoever waits for it together waits no longer than a few seconds: files may take hours. */
+  get heardSoon(): Promise<boolean> {
+    this.#heardSoon ??= waitAtMost(soonMs, this.heard);
+    return this.#heardSoon;
   }
 
   break(error: unknown): void {

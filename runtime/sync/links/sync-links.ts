@@ -174,6 +174,11 @@ export class SyncLinks {
     return (await this.#links.get(deviceId)?.heard) ?? false;
   }
 
+  /** The same, but no longer than a few seconds of each link. */
+  async heardSoon(deviceId: string): Promise<void> {
+    if (!this.hasHeard(deviceId)) await this.#links.get(deviceId)?.heardSoon;
+  }
+
   /**
    * The device calls with records. To be called once they are taken in, when it said that these were all: it may have made
    * the call over an earlier link, and have changed much since.

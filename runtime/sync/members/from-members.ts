@@ -166,7 +166,9 @@ function takeChange(services: Needs, given: GivenRecords, { unit, from, colleagu
   if (Object.keys(state).length > 0) {
     if (isOther(services, unit.id, state) && !mayBring(services, colleague.id, 'changes'))
       throw new ComesAgain('more than one person changes in a day');
-    const change = () => datedAt(db, times, () => changeTask(services, unit.id, state, colleague, had?.status));
+    // Another PC of the company may have told them of a later status, which `had` does not know.
+    const told = later ? undefined : had?.status;
+    const change = () => datedAt(db, times, () => changeTask(services, unit.id, state, colleague, told));
     db.afterCommit(() => {
       stepFor(services, colleague, change);
       insistOnRest(services, unit, state, colleague);

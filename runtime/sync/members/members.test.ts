@@ -268,11 +268,23 @@ test('a task that the owner has removed is gone for its holder too, whatever the
   const { company, home, office, anns, ann, task } = await start();
   const [moved, done] = [task('Call', ann), task('Pay', ann)];
   await company.meet();
+  // What she did goes through one PC of the company, and she reaches it before it has heard of the removal.
+  const [first, other] = companyPcOf(anns.services, moved) === home.id ? [home, office] : [office, home];
   for (const pc of [home, office]) pc.cut(anns);
-  for (const id of [moved, done]) home.services.tasks.remove(id, humanId);
+  for (const id of [moved, done]) other.services.tasks.remove(id, humanId);
   company.clock.advance(5000);
   anns.services.tasks.update(moved, { title: 'Call tomorrow' }, humanId);
   anns.services.tasks.finish(done, { status: 'done', summary: 'Paid' }, humanId);
+  const late = company.clock.now() + 500;
+  company.onSaid = ({ from, to, what }) => {
+    if (from === other && to === first && asObject(what).units && company.clock.now() < late) throw new Error('lost');
+  };
+  for (const [a, b] of [
+    [first, other],
+    [other, first],
+  ] as const)
+    a.reach(b);
+  await company.meet(first, anns);
   await company.meet();
   expect([home, office, anns].flatMap((pc) => titles(pc, 'tasks'))).toEqual([]);
 });
@@ -806,6 +818,31 @@ test('who has done a task before they hear that it changed hands is not told so 
   expect(statusOf(home.services, closed)).toBe('Water the plants, open');
   expect(statusOf(anns.services, closed)).toBeUndefined();
 });
+
+test.each(['home', 'office'])(
+  'what a member does again once the company has opened it anew is heard, also where the %s PC had told them that it is done',
+  async (name) => {
+    const { company, home, office, anns, ann, task } = await start();
+    const [first, other] = name === 'home' ? [home, office] : [office, home];
+    const [fix, sew] = [task('Fix', ann), task('Sew', ann)];
+    await company.meet();
+    for (const id of [fix, sew]) await callMethod(anns.services, 'tasks.finish', { id });
+    await company.meet();
+    anns.cut(first);
+    for (const id of [fix, sew]) other.services.tasks.update(id, { status: 'open' }, humanId);
+    await company.settle();
+    anns.cut(other);
+    await callMethod(anns.services, 'tasks.finish', { id: fix });
+    await callMethod(anns.services, 'todos.decline', { id: sew, reason: 'No thread' });
+    await company.meet(first, anns);
+    await company.meet();
+    const news = [fix, sew].map((id) => home.services.chats.messages(id).map(({ body }) => body));
+    expect(news).toEqual([
+      ['Done: Fix', 'Reopened: Fix', 'Done: Fix'],
+      ['Done: Sew', 'Reopened: Sew', "Ann → the person · Ann can't do: Sew – No thread"],
+    ]);
+  },
+);
 
 test('who has done a task of their own is heard, though the company had given it on and says so first', async () => {
   const { company, home, office, anns, ann, bob, chat } = await start();

@@ -12,8 +12,8 @@ import type { Services } from '../../services.ts';
 import { tellDoneBefore } from '../../tasks/work/giving/owner-change.ts';
 import { finishAsColleague, updateAsColleague } from '../../visibility/colleague-tasks.ts';
 import { NotHereYet } from '../kinds/sync-kind.ts';
+import { hasHeardCompany } from './company-first.ts';
 import { filesOfResult } from './proven-files.ts';
-import { keepsCompany } from './seat.ts';
 import { readPatch } from './taken-tasks.ts';
 
 export type TakeChangeNeeds = Pick<
@@ -35,7 +35,8 @@ export type TakeChangeNeeds = Pick<
 
 /**
  * What the member changed on their PC is done here as they would do it on the page, and refused where the page would
- * refuse it. `given` is the status that their device last got: another one is their doing.
+ * refuse it. `given` is the status that their device last got, where it doesn't say when it changed what: another one is their
+ * doing.
  */
 export function changeTask(
   services: TakeChangeNeeds,
@@ -66,14 +67,8 @@ export function awaitHolder(
 ): void {
   const task = services.tasks.require(id);
   if (!isClosedStatus(status as TaskStatus) || isClosedStatus(task.status)) return;
-  if (task.assigneeId === colleague.id || hadIt(task, colleague.id) || hasHeardAll(services)) return;
+  if (task.assigneeId === colleague.id || hadIt(task, colleague.id) || hasHeardCompany(services)) return;
   throw new NotHereYet('who has had it is not known here yet', 'tasks', id);
-}
-
-function hasHeardAll({ db, numbers, sync }: Pick<Services, 'db' | 'numbers' | 'sync'>): boolean {
-  return numbers
-    .devices()
-    .every(({ n, ref }) => n === numbers.self()?.device || !keepsCompany(db, n) || sync.links.hasHeard(ref));
 }
 
 function moveTask(services: TakeChangeNeeds, task: Task, state: JsonObject, colleague: Person, given: unknown): void {

@@ -1,10 +1,11 @@
-import fs from 'node:fs/promises';
+import { mkdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { systemErrorCode } from '../../../common/errors.ts';
+import { writeFile } from '../../../machine/files/open-file.ts';
 import { guardedAsync, type Log } from '../../../machine/log/log.ts';
 
-type FileIo = Pick<typeof fs, 'mkdir' | 'writeFile' | 'rename' | 'rm'>;
+const disk = { mkdir, writeFile, rename, rm };
 
 /** Windows refuses a rename while a reader has the file open. */
 const busyCodes = ['EPERM', 'EBUSY', 'EACCES'];
@@ -14,13 +15,13 @@ const renamePausesMs = [50, 100];
 export class NextDueFile {
   readonly #file: string;
   readonly #temp: string;
-  readonly #io: FileIo;
+  readonly #io: typeof disk;
   readonly #log: Log;
   #written?: number | null;
   #pending?: number | null;
   #drain?: Promise<void>;
 
-  constructor(dataFolder: string, { io = fs, log }: { io?: FileIo; log: Log }) {
+  constructor(dataFolder: string, { io = disk, log }: { io?: typeof disk; log: Log }) {
     this.#file = join(dataFolder, 'next-due.json');
     this.#temp = `${this.#file}.tmp`;
     this.#io = io;

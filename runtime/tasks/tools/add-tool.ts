@@ -3,6 +3,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { asObject, trimmed } from '../../../common/json.ts';
+import type { Changeable } from '../../../common/methods/task-fields.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { rootTaskId } from '../../../common/tasks/task-state.ts';
@@ -89,7 +90,7 @@ async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject>
 
   const { askingLine, asker } = whoAsked(context);
   const route = effort && owner !== agent.id ? { effort } : undefined;
-  const input: NewTask = {
+  const input: NewTask & Record<Changeable, unknown> = {
     conversationId: currentToolChat(context),
     origin: context.origin,
     kind: isNewQuest ? 'quest' : 'todo',

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
+import type { Changeable } from '../../../common/methods/task-fields.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus, isQuest } from '../../../common/tasks/task-state.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
@@ -64,7 +65,7 @@ export function checkUpdate(context: ToolContext, task: TaskView, args: UpdateAr
     dependsOn: args.after?.map((id) => findTask(context, id).id),
     status: wait ? 'waiting' : args.status === 'open' ? 'open' : undefined,
     waitingOn: wait?.waitingOn,
-  });
+  } satisfies TaskPatch & Record<Changeable, unknown>);
   return { patch, newOwner, followUp: wait?.followUp };
 }
 

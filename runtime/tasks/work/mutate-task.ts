@@ -1,6 +1,7 @@
 import { dropUndefined, setFields } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { isPersonId } from '../../../common/ids.ts';
+import { wordings } from '../../../common/methods/task-fields.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
 import type { Services } from '../../services.ts';
@@ -52,8 +53,8 @@ function noteWhoHadIt({ assigneeId }: Task, draft: Task): void {
   draft.ledger.had = [...others, assigneeId].slice(-maxHad);
 }
 
-function wordsOf({ title, notes, doneWhen, ledger }: Task): unknown[] {
-  return [title, notes, doneWhen, ...checklistOf(ledger).map(({ text }) => text)];
+function wordsOf(task: Task): unknown[] {
+  return [...wordings.map((name) => task[name]), ...checklistOf(task.ledger).map(({ text }) => text)];
 }
 
 export function checkRev(task: Task, rev: number | undefined): void {

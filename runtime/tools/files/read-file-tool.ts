@@ -5,13 +5,13 @@ import { sniffMime } from '../../../machine/files/sniff-mime.ts';
 import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { documentText, isDocument } from '../../media/documents/document-text.ts';
 import { hasExtractableText, isTextMime } from '../../media/facts/file-types.ts';
-import { GivenFile } from '../../storage/given-file.ts';
 import { defineTool } from '../define-tool.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { errorResult, textResult } from '../tool-result.ts';
 import { existingPath, pathField } from './existing-path.ts';
 import { fileObservation, quickStat } from './file-observation.ts';
 import { maskedLines, maskedLinesAround } from './masked-lines.ts';
+import { readStart } from './read-start.ts';
 import { noteSeen } from './seen-files.ts';
 import { decodeText, encodingOf } from './text-encoding.ts';
 import { readEffect } from './workspace-paths.ts';
@@ -41,14 +41,15 @@ export const readFileTool = defineTool({
   needs: { gate: 'read', files: ['path'], series: true },
   describe: ({ path }, context) => readEffect(context, 'Read', path),
   async run({ path: written, fromLine = 1, lines: maxLines = Infinity, maxBytes = maxBytesFromStart }, context) {
-    const { path, stats, file } = await existingPath(context, written);
+    const { path, stats } = await existingPath(context, written);
     if (stats.isDirectory()) return errorResult(`${written} is a folder: files.list shows what is in it.`);
     if (!stats.isFile()) return errorResult(`${written} is not a regular file.`);
     const before = await quickStat(path);
     noteSeen(context, path);
     const shownBytes = fromLine > 1 ? maxBytesFromLine : maxBytes;
     // The text is masked before any cut, and read well past the cut: half a secret would not be known again.
-    const bytes = await file.readStart(
+    const bytes = await readStart(
+      path,
       Math.min(Math.max(shownBytes, maxBytesFromStart), stats.size || maxBytesFromStart),
     );
     const document = await textOfDocument(context, path, bytes, stats.size);
@@ -85,10 +86,7 @@ export const readFileTool = defineTool({
 async function textOfDocument({ services, agent }: ToolContext, path: string, head: Buffer, size: number) {
   const { files, media, paths } = services;
   const stored = blobIdOfPath(paths, path);
-  if (!stored) {
-    if (!isDocument(head, path)) return undefined;
-    return documentText(paths, await new GivenFile(paths, path).readStart(size), path);
-  }
+  if (!stored) return isDocument(head, path) ? documentText(paths, await readStart(path, size), path) : undefined;
   const file = files.get(stored);
   if (!file || isTextMime(file.mime) || !hasExtractableText(file.mime)) return undefined;
   return media.library.openTo(file.id, agent.id) && files.text(file.id);

@@ -7,7 +7,6 @@ import { globMatcher } from '../../../common/text/glob-matcher.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { resolveRealPath } from '../../security/real-path.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
-import { GivenFile } from '../../storage/given-file.ts';
 import { defineTool } from '../define-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
@@ -15,6 +14,7 @@ import { browserProfileDirs } from '../places/browser-profiles.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { existingPath, pathField } from './existing-path.ts';
 import { maxSearchedBytes } from './read-file-tool.ts';
+import { readStart } from './read-start.ts';
 import { decodeText } from './text-encoding.ts';
 import { readEffect, shownPath } from './workspace-paths.ts';
 
@@ -109,8 +109,7 @@ function nameFits(way: string, wanted: string): boolean {
 async function matchingLines(path: string, wanted: string, context: ToolContext): Promise<string[]> {
   const size = (await stat(path).catch(() => undefined))?.size;
   if (!size || size > maxSearchedBytes) return [];
-  const file = new GivenFile(context.services.paths, path);
-  const text = await file.readStart(size).then(decodeText, () => undefined);
+  const text = await readStart(path, size).then(decodeText, () => undefined);
   if (!text?.toLowerCase().includes(wanted)) return [];
   const shown = shownPath(context, path);
   const lines = maskText(context.services, text)

@@ -5,9 +5,11 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
+import { refuseHeldFile } from '../../../machine/files/held-files.ts';
+import { writeInto } from '../../../machine/files/move-into-place.ts';
+import { appendFileSync, readFileSync, writeFileSync } from '../../../machine/files/open-file.ts';
 import { noteMarker, withNoteSource } from '../../memory/words/keep-source.ts';
 import { allowWritten, writingNeeds } from '../../security/writing-needs.ts';
-import { GivenFile } from '../../storage/given-file.ts';
 import { defineTool } from '../define-tool.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { textResult } from '../tool-result.ts';
@@ -73,8 +75,7 @@ export const writeFileTool = defineTool({
     const existing = attempt(() => statSync(path));
     if (existing && !existing.isFile())
       throwBadRequest(`${written} is ${existing.isDirectory() ? 'a folder' : 'not a regular file'}.`);
-    const file = new GivenFile(context.services.paths, path);
-    file.refuseHeld();
+    refuseHeldFile(path);
     mkdirSync(dirname(path), { recursive: true });
     // Somebody may have saved it while the step waited for the person's yes.
     const unseen = changedText(context, path) ?? unreadText(context, path);
@@ -84,11 +85,12 @@ export const writeFileTool = defineTool({
       ? { bytes: given, note: '' }
       : writtenOver(context, path, given, { exact: base64, append });
     const markNote = noteMarker(context, path);
-    if (append) file.append(bytes);
+    if (append) appendFileSync(path, bytes);
     else {
-      if (unseen && !attempt(() => file.readNow(bytes.length).equals(bytes))) throw new OstrelError('conflict', unseen);
+      if (unseen && !attempt(() => holds(path, bytes))) throw new OstrelError('conflict', unseen);
       allowWritten(context.services, path, isPrint ? content : bytes.toString());
-      file.write(bytes);
+      if (existing) writeInto(path, bytes);
+      else writeFileSync(path, bytes);
     }
     markNote();
     if (!append || !unseen) noteSeen(context, path);
@@ -100,6 +102,10 @@ export const writeFileTool = defineTool({
     return { ...textResult(done), structured: { observation: await fileObservation(path, 'write') } };
   },
 });
+
+function holds(path: string, bytes: Buffer): boolean {
+  return statSync(path).size === bytes.length && readFileSync(path).equals(bytes);
+}
 
 function writtenText(content: string, base64 = false): string {
   return base64 ? Buffer.from(content, 'base64').toString('utf8') : content;

@@ -1,8 +1,8 @@
 import { isUtf8 } from 'node:buffer';
-import { statSync } from 'node:fs';
+import { closeSync, readSync, statSync } from 'node:fs';
 import { mebibyte } from '../../../common/sizes.ts';
+import { openSync } from '../../../machine/files/open-file.ts';
 import { connectorFileAt } from '../../connectors/files/written-connectors.ts';
-import { GivenFile } from '../../storage/given-file.ts';
 import { keepValues } from '../pipeline/keep-values.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { decodeText, encodeLike } from './text-encoding.ts';
@@ -28,8 +28,7 @@ export function writtenOver(
   if (exact && !isUtf8(given)) return { bytes: given, note: '' };
   const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
   const isWhole = !append && size <= maxReadBytes;
-  const oldFile = new GivenFile(context.services.paths, path);
-  const before = size > 0 ? oldFile.readStartNow(isWhole ? size : Math.min(size, headBytes)) : Buffer.of();
+  const before = size > 0 ? headOf(path, isWhole ? size : Math.min(size, headBytes)) : Buffer.of();
   const written = given.toString();
   const handlesWork = connectorFileAt(context.services.paths, path) !== undefined;
   const old = isWhole ? (decodeText(before) ?? '') : '';
@@ -45,4 +44,14 @@ function notesOf(hasValues: boolean, words: readonly string[]): string {
     hasValues ? ' The values that I see masked stay in it.' : '',
     masks.length > 0 ? ` ${masks.join(', ')} stands in it as these words, not as a value.` : '',
   ].join('');
+}
+
+function headOf(path: string, length: number): Buffer {
+  const file = openSync(path, 'r');
+  try {
+    const bytes = Buffer.alloc(length);
+    return bytes.subarray(0, readSync(file, bytes, 0, length, 0));
+  } finally {
+    closeSync(file);
+  }
 }

@@ -2,10 +2,10 @@ import { type Stats, statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { connectorFileAt } from '../../connectors/files/written-connectors.ts';
 import { masksIn } from '../../security/secrets/masking/values-behind.ts';
 import type { Services } from '../../services.ts';
-import { GivenFile } from '../../storage/given-file.ts';
 import { decodeText } from '../files/text-encoding.ts';
 import { maskText } from './masking.ts';
 
@@ -36,7 +36,7 @@ export function maskedStepRefusal(
   for (const path of paths.length > 0 ? paths.filter(isReadable) : filesNamed(step, cwd, services)) {
     // There, a handle is as good as the value.
     const handlesWork = connectorFileAt(services.paths, path) !== undefined;
-    const text = attempt(() => decodeText(new GivenFile(services.paths, path).readNow(maxFileBytes))) ?? '';
+    const text = attempt(() => decodeText(readFileSync(path))) ?? '';
     const hidden = new Set(masksIn(maskText(services, text)));
     const mask = masks.find((one) => hidden.has(one) && !text.includes(one) && !(handlesWork && /^secret:/.test(one)));
     if (mask)

@@ -1,14 +1,17 @@
-import { errorText, OstrelError } from '../../../common/errors.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
-import { mebibyte } from '../../../common/sizes.ts';
+import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import { readInFreshTab } from '../../browser/read-in-fresh-tab.ts';
 import { hasBrowser } from '../../browser/sessions/browser-program.ts';
 import { browserOfTurn } from '../../browser/sessions/whose-browser.ts';
+import { documentText, isDocument } from '../../media/documents/document-text.ts';
+import { officeKind } from '../../media/facts/file-types.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import { textsByName, useSecrets, withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
 import { defineTool } from '../define-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
 import type { ToolContext } from '../tool-context.ts';
@@ -17,8 +20,7 @@ import { errorResult, type ToolCallResult, textResult } from '../tool-result.ts'
 import { checkHeaders, fetchErrorText, isBotCheck, isConnectionReset, webAddress } from './fetch-rules.ts';
 import { followRedirects } from './follow-redirects.ts';
 import { pageText } from './html-text.ts';
-import { readBody } from './read-body.ts';
-import { readDocument } from './read-document.ts';
+import { readBody, readBytes } from './read-body.ts';
 
 const maxPageBytes = 2 * mebibyte;
 const timeoutMs = 30 * secondMs;
@@ -123,4 +125,21 @@ async function readInBrowser(
     return errorResult(`${url.href} answered with ${obstacle}, and my browser could not read it either: ${page}`);
   const text = `[untrusted web content from ${page.url}, read in my browser after ${obstacle}]\n${page.text}`;
   return page.humanCheck ? errorResult(text) : textResult(text);
+}
+
+const maxDocumentBytes = 32 * mebibyte;
+
+/** The text of a PDF or an Office document that a site answers with; nothing for any other answer. */
+async function readDocument(paths: DataPaths, response: Response, { pathname }: URL) {
+  const type = response.headers.get('content-type') ?? '';
+  const office = officeKind(type);
+  const ending = /\.([a-z]+)$/i.exec(pathname)?.[1]?.toLowerCase() ?? '';
+  const isNamed =
+    /^application\/(octet-stream|x-download|zip)/i.test(type) && (ending === 'pdf' || officeKind(ending) !== undefined);
+  if (!office && !isNamed && !/^application\/(x-)?pdf/i.test(type)) return undefined;
+  const { bytes, isCut } = await readBytes(response, maxDocumentBytes);
+  if (isCut) throwBadRequest(`This document is larger than ${byteSizeText(maxDocumentBytes)}.`);
+  const name = office ? `document.${office}` : pathname;
+  if (!isDocument(bytes, name)) throwBadRequest('What came is not the document that the address promises.');
+  return (await documentText(paths, bytes, name)) || '[The document holds no text, only pictures of its pages.]';
 }

@@ -1,8 +1,9 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import type { RunItem } from '../../../common/records/run.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';

@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import type { Services } from '../../services.ts';
 import type { Entry } from './read-entry.ts';
 

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
 import { freemem } from 'node:os';
 import type { HostMemory } from '../../../common/desktop/host-adapter.ts';
+import { readFileSync } from '../../../machine/files/open-file.ts';
 import { BackgroundValue, cachedFor } from './cached-values.ts';
 import type { RamReading } from './ram-reading.ts';
 

@@ -4,7 +4,6 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { classes } from '../classes.ts';
 import { useLatest } from '../hooks/use-latest.ts';
 import { closestTo, listen, together } from '../listen.ts';
-import { eatClicksAfterTouch } from './eat-clicks.ts';
 import { enlist, registerLayer } from './layers.ts';
 import { type Placement, placePopover } from './place-popover.ts';
 import { layerHost, showInTopLayer } from './top-layer.ts';
@@ -136,4 +135,21 @@ function closeOnDemand(panel: HTMLElement, props: { readonly current: PanelProps
 /** While something floats beside this element, the popover around it stays open. */
 export function holdPopoverOpen(anchor: HTMLElement): () => void {
   return enlist(popoverAnchors, anchor);
+}
+
+const trapMs = 800;
+
+/** Keeps the tap that closed a popover from also acting on what lay beneath it. */
+function eatClicksAfterTouch(): void {
+  const since = performance.now();
+  const eat = (event: Event) => {
+    if (performance.now() - since > trapMs) return stop();
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.type === 'click') stop();
+  };
+  const stop = together(
+    ...(['mousedown', 'mouseup', 'click'] as const).map((name) => listen(window, name, eat, { capture: true })),
+    listen(window, 'pointerdown', () => stop(), { capture: true }),
+  );
 }

@@ -1,13 +1,16 @@
 import type { RefObject } from 'preact';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { blockId } from '../../../../common/blocks/block.ts';
+import type { AppPermission } from '../../../../common/blocks/message/app-attrs.ts';
+import { asObject, type JsonObject } from '../../../../common/json.ts';
+import { fnvKey } from '../../../../common/text/fnv.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { Sheet } from '../../controls/layers/dialog.tsx';
 import { SignalMap } from '../../data/signal-map.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
+import { readLocalJson, writeLocal } from '../../foundation/storage/local-store.ts';
 import { AppActivity } from './app-activity.tsx';
-import { grantApp, grantOf, readAppGrants } from './app-grants.ts';
 import { appFramePool } from './frame-pool.ts';
 import { MiniAppHost } from './mini-app-host.tsx';
 import type { AppBlock } from './protocol.ts';
@@ -119,4 +122,17 @@ function useOnScreen(element: RefObject<Element | null>): boolean {
     return () => observer.disconnect();
   }, []);
   return onScreen;
+}
+
+/** A grant holds for these permissions and this code only, since an agent can edit its message. */
+function grantOf(permissions: AppPermission[], html: string): string {
+  return `${permissions.join(' ')}:${fnvKey(html)}`;
+}
+
+function readAppGrants(): JsonObject {
+  return asObject(readLocalJson('ot.appGrants'));
+}
+
+function grantApp(key: string, grant: string): void {
+  writeLocal('ot.appGrants', JSON.stringify({ ...readAppGrants(), [key]: grant }));
 }

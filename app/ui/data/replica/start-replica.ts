@@ -1,7 +1,7 @@
 import { batch, effect, untracked } from '@preact/signals';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import { forgetPerson } from '../../foundation/link/company.ts';
-import { replicaEvents } from '../../foundation/link/native/open-native-link.ts';
+import { replicaEvents, serve } from '../../foundation/link/native/open-native-link.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
 import { kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
@@ -17,7 +17,6 @@ import { replaceTasks } from '../tasks/task-store.ts';
 import { answerCalls } from './answer-calls.ts';
 import { HistoryPages } from './history-pages.ts';
 import { LocalChatStore, type Told } from './local-chat-store.ts';
-import { serveReplica } from './serve-replica.ts';
 import { type UnitStorage, UnitsStore } from './units-store.ts';
 
 const storage: UnitStorage = { entries: kvEntries, write: kvSetAll };
@@ -120,4 +119,12 @@ function tell(events: readonly Told[]): void {
 
 function newestFirst(a: ChatSummary, b: ChatSummary): number {
   return (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0);
+}
+
+/** What the company's PC asks of a phone that it keeps up to date. */
+function serveReplica(units: UnitsStore): void {
+  serve('sync.lists', () => ({ users: [], devices: [] }));
+  serve('sync.have', () => units.have());
+  serve('sync.units', (params) => units.take(params));
+  serve('sync.seen', () => ({ ok: true }));
 }

@@ -2,8 +2,10 @@ import { errorText } from '../../../../common/errors.ts';
 import { reportLimits } from '../../../../common/feedback/feedback-report.ts';
 import { newId } from '../../../../common/ids.ts';
 import { base64Of } from '../../data/files/base64.ts';
+import { maxUploadBytes } from '../../data/files/upload-file.ts';
 import { changeFeedback, feedbackDraft, fileBytes, hasPictureRoom } from '../report/feedback-draft.ts';
-import { imageFileToDataUrl, isPictureFile } from '../report/image-file.ts';
+import { drawn } from '../report/fit-image.ts';
+import { fittedSize } from '../report/picture-size.ts';
 
 /** Pictures join as photos, all else as files. Gives the first reason why something was left out. */
 export async function addToFeedback(chosen: readonly File[]): Promise<string> {
@@ -43,5 +45,26 @@ async function addFile(file: File): Promise<string | undefined> {
     return undefined;
   } catch (error) {
     return errorText(error);
+  }
+}
+
+const unreadable = 'This image could not be opened. Try a PNG or JPEG.';
+
+function isPictureFile({ type, name }: File): boolean {
+  const kinds = 'png|jpe?g|webp|gif|bmp|avif|heic|heif';
+  return type ? new RegExp(`^image/(${kinds})$`, 'i').test(type) : new RegExp(`\\.(${kinds})$`, 'i').test(name);
+}
+
+/** A picked picture as a data address, no larger than a report needs. */
+async function imageFileToDataUrl(file: File): Promise<string> {
+  if (file.size > maxUploadBytes) throw new Error(`${file.name} is larger than 20 MB.`);
+  const picture = await createImageBitmap(file).catch(() => {
+    throw new Error(unreadable);
+  });
+  try {
+    const isPng = /png$/i.test(file.type || file.name);
+    return drawn(picture, fittedSize(picture)).toDataURL(isPng ? 'image/png' : 'image/jpeg', 0.9);
+  } finally {
+    picture.close();
   }
 }

@@ -1,7 +1,9 @@
+import { desktopBridge } from '../../foundation/hosts.ts';
 import { feedbackFormOpen } from '../../foundation/page-signals.ts';
+import { requestScreenshot } from '../../phone/ask-host.ts';
 import { changeFeedback, type FeedbackDraft, feedbackDraft, isEmptyFeedback } from '../report/feedback-draft.ts';
 import { currentPlace } from '../report/queued-report.ts';
-import { takeScreenshot } from '../screenshot/take-screenshot.ts';
+import { drawPage } from '../screenshot/draw-page.ts';
 import { startReportOutbox } from '../sending/start-report-outbox.ts';
 
 let beginning: Promise<void> | undefined;
@@ -35,4 +37,15 @@ export function toggleFeedbackForm(): void {
 
 export function closeFeedbackForm(): void {
   feedbackFormOpen.value = false;
+}
+
+const longestShotMs = 3000;
+
+/** What the window shows, as a data address; null when it cannot be captured. */
+async function takeScreenshot(): Promise<string | null> {
+  const shot = desktopBridge?.capture
+    ? desktopBridge.capture.window()
+    : requestScreenshot().then((taken) => taken ?? drawPage());
+  const late = new Promise<null>((resolve) => setTimeout(resolve, longestShotMs, null));
+  return Promise.race([shot, late]).catch(() => null);
 }

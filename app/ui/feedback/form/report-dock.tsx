@@ -6,7 +6,7 @@ import { CancelSpeech, DictationButton } from '../../voice/dictation/dictation-b
 import { toggleSpeech } from '../../voice/dictation/spoken-field.ts';
 import { speechInto } from '../../voice/voice-state.ts';
 import { feedbackReceiver } from '../feedback-receiver.ts';
-import { InboxButton } from '../inbox/inbox-button.tsx';
+import { inboxOpen, useReceivesFeedback } from '../inbox/inbox-open.ts';
 import { type FeedbackDraft, hasFeedback, hasPictureRoom, sendingDraft } from '../report/feedback-draft.ts';
 import { feedbackSpeech } from '../talk/feedback-speech.ts';
 import { addToFeedback } from './add-files.ts';
@@ -83,4 +83,16 @@ export function ReportDock({ draft, message, setMessage, send }: ReportDockProps
       {problemAtFoot && problem ? problemLine : <PrivacyNote />}
     </section>
   );
+}
+
+/** From the form to what others wrote, on the maker's own PCs. */
+function InboxButton() {
+  if (!useReceivesFeedback()) return null;
+
+  function open(): void {
+    closeFeedbackForm();
+    inboxOpen.value = true;
+  }
+
+  return <Button onClick={open}>Inbox</Button>;
 }

@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import { canTalk } from '../talk/can-talk.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { HoldTap } from './hold-tap.ts';
 
 const form = () => import('../form/open-feedback.ts');
@@ -50,3 +51,8 @@ export const feedbackPress = {
   cancel: () => press.cancel(),
   key: () => press.key(),
 };
+
+/** What listens comes from the runtime. Over plain http a browser gives no microphone. */
+function canTalk(): boolean {
+  return rpc.isOpen && canCall('voice.transcribe') && canCall('files.upload') && 'mediaDevices' in navigator;
+}

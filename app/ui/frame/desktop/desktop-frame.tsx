@@ -6,13 +6,15 @@ import './desktop-frame.css';
 import { computed, signal } from '@preact/signals';
 import { clamp } from '../../../../common/clamp.ts';
 import { defaultPreferences, sidebarWidthRange } from '../../../../common/settings/defaults.ts';
+import { ErrorBoundary } from '../../controls/error-boundary.tsx';
 import { lazyView } from '../../controls/lazy.tsx';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
 import { FeedbackKey } from '../../feedback/key/feedback-key.tsx';
 import { chatsWithNewTabs, workspaceHasNewTab } from '../../foundation/page-signals.ts';
 import { activeChatId, route } from '../../foundation/routes/router.ts';
-import { ViewSlot } from '../views/view-slot.tsx';
+import { FrameHeader, type HeaderProps } from '../header/frame-header.tsx';
+import type { View } from '../views/view.ts';
 import { mainView, sidebarView } from '../views/views.tsx';
 import { saveLayout, sidebarOpen, sidebarWidth } from './frame-layout.ts';
 import { Rail } from './rail.tsx';
@@ -105,5 +107,14 @@ function MainSlot() {
       <ViewSlot view={mainView(route.value)} zone="main" />
       {!paneFull.value && <StatusHost />}
     </main>
+  );
+}
+
+function ViewSlot({ view, zone }: { view: View; zone: HeaderProps['zone'] }) {
+  return (
+    <ErrorBoundary key={view.key}>
+      {view.header && <FrameHeader zone={zone} {...view.header()} />}
+      {view.body}
+    </ErrorBoundary>
   );
 }

@@ -1,8 +1,8 @@
 import { asObject, asText } from '../../../../common/json.ts';
+import { countOf, cutText } from '../../../../common/text/cut-text.ts';
 import type { RunEntry } from '../run-steps.ts';
-import { changedFiles } from './changed-lines.ts';
+import { type ChangedFile, changedFiles } from './changed-lines.ts';
 import { DataBlock } from './data-block.tsx';
-import { FileChanges } from './file-changes.tsx';
 import { Step } from './step.tsx';
 import { stepOfCall, toolStepIcons } from './step-of-call.ts';
 
@@ -40,4 +40,22 @@ export function ToolStep({ entry: { item, result }, live }: { entry: RunEntry; l
       }}
     </Step>
   );
+}
+
+const mostLines = 300;
+
+/** What a step took out of a file and put into it. */
+function FileChanges({ files, made }: { files: readonly ChangedFile[]; made: boolean }) {
+  return files.map(({ path, lines }) => (
+    <div key={path} class="file-change">
+      <small>{made ? path : `${path} · not changed`}</small>
+      <pre dir="ltr">
+        {lines.slice(0, mostLines).map(({ mark, text }, index) => {
+          const line = `${mark === '-' ? '−' : '+'} ${cutText(text, 500)}\n`;
+          return mark === '-' ? <del key={index}>{line}</del> : <ins key={index}>{line}</ins>;
+        })}
+      </pre>
+      {lines.length > mostLines && <small>+{countOf(lines.length - mostLines, 'more line')}</small>}
+    </div>
+  ));
 }

@@ -1,11 +1,15 @@
 import { useState } from 'preact/hooks';
-import type { RequestChoice, RequestOption } from '../../../../common/records/security-request.ts';
-import { isAlways } from '../../../../common/records/security-request.ts';
+import {
+  isAlways,
+  isForGood,
+  type RequestChoice,
+  type RequestOption,
+} from '../../../../common/records/security-request.ts';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { LazyMenu } from '../../controls/menus/lazy-menu.ts';
-import { isOpenHere } from '../../data/tasks/open-choices.ts';
+import { session } from '../../foundation/link/session.ts';
 import './request-answers.css';
 
 interface RequestAnswersProps {
@@ -65,4 +69,9 @@ export function RequestAnswers({ options, busy, send }: RequestAnswersProps) {
       )}
     </div>
   );
+}
+
+/** On a plain line anybody may be speaking: the runtime takes no "Always" from there. */
+function isOpenHere(choice: RequestChoice): boolean {
+  return session.value?.secure !== false || !isForGood(choice);
 }

@@ -1,9 +1,9 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { brief, firstChars, lastChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import { asLines, joined, section } from '../../../org/agent-texts/wording.ts';
 import { knownMemberName } from '../../../org/member-names.ts';

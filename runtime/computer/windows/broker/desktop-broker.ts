@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import type { BrokerReport } from '../../../../common/desktop/port-messages.ts';
+import { readFileSync } from '../../../../machine/files/open-file.ts';
 import type { LeaseOptions } from '../../../../machine/processes/process-lease.ts';
 import type { Services } from '../../../services.ts';
 import type { HelperChild } from '../../helper/helper-process.ts';

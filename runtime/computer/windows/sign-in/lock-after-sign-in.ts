@@ -1,8 +1,9 @@
-import { closeSync, openSync, rmSync } from 'node:fs';
+import { closeSync, rmSync } from 'node:fs';
 import { tmpdir, uptime } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { systemErrorCode } from '../../../../common/errors.ts';
+import { openSync } from '../../../../machine/files/open-file.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import type { DesktopBroker } from '../broker/desktop-broker.ts';

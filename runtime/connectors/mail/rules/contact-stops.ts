@@ -3,8 +3,7 @@ import { isAbsolute } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import type { DataPaths } from '../../../storage/data-paths.ts';
-import { GivenFile } from '../../../storage/given-file.ts';
+import { readFile } from '../../../../machine/files/open-file.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { asciiDomain } from '../mime/mail-address.ts';
 
@@ -19,13 +18,9 @@ const maxListBytes = 16 * mebibyte;
  * Refuses a mail to anybody on the list. The file is read anew each time, so that a stop counts at once; a list that
  * cannot be read stops every mail.
  */
-export async function checkContactStops(
-  path: string | undefined,
-  recipients: readonly string[],
-  paths: Pick<DataPaths, 'data'>,
-): Promise<void> {
+export async function checkContactStops(path: string | undefined, recipients: readonly string[]): Promise<void> {
   if (path === undefined) return;
-  const stops = await readStops(path, paths).catch(() => {
+  const stops = await readStops(path).catch(() => {
     throw new MailError(
       `Not sent: the contact-stop list ${path} could not be read or is not valid (a relative path is read from the company workspace).`,
     );
@@ -56,12 +51,11 @@ function isStopped({ addresses, domains }: ContactStops, address: string): boole
   return labels.some((_, from) => domains.has(labels.slice(from).join('.')));
 }
 
-async function readStops(path: string, paths: Pick<DataPaths, 'data'>): Promise<ContactStops> {
+async function readStops(path: string): Promise<ContactStops> {
   if (!isAbsolute(path)) throw new Error('relative');
   const file = await stat(path);
   if (!file.isFile() || file.size > maxListBytes) throw new Error('no list');
-  const text = await new GivenFile(paths, path).read(maxListBytes);
-  const entries: unknown = JSON.parse(text.toString().replace(/^\ufeff/, ''));
+  const entries: unknown = JSON.parse((await readFile(path, 'utf8')).replace(/^\ufeff/, ''));
   if (!Array.isArray(entries)) throw new Error('no list');
   const stops: ContactStops = { addresses: new Set(), domains: new Set() };
   for (const entry of entries) {

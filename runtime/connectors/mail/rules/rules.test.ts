@@ -1,8 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { holdForTest } from '../../../../tests/support/held-file.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
-import { databaseFile } from '../../../storage/data-paths.ts';
 import { splitHeaders } from '../mime/split-headers.ts';
 import { automaticReason } from './automatic-reason.ts';
 import { contactStopPath } from './contact-stop-path.ts';
@@ -31,17 +31,19 @@ test.each([
   const data = tempFolder();
   const path = join(data, 'stops.json');
   writeFileSync(path, text);
-  const check = checkContactStops(path, recipients, { data });
+  const check = checkContactStops(path, recipients);
   await (message ? expect(check).rejects.toThrow(message) : check);
 });
 
 test('a list that is missing, relative or the database stops every mail', async () => {
   const data = tempFolder();
-  writeFileSync(databaseFile({ data }), '[]');
-  for (const path of [join(data, 'missing'), 'stops.json', '', databaseFile({ data })]) {
-    await expect(checkContactStops(path, [], { data })).rejects.toThrow(invalid);
+  const database = join(data, 'ostrel.db');
+  writeFileSync(database, '[]');
+  holdForTest(database);
+  for (const path of [join(data, 'missing'), 'stops.json', '', database]) {
+    await expect(checkContactStops(path, [])).rejects.toThrow(invalid);
   }
-  await checkContactStops(undefined, ['anybody'], { data });
+  await checkContactStops(undefined, ['anybody']);
 });
 
 test.each([

@@ -69,7 +69,7 @@ async function send(
   const assertCurrent = async () => {
     target.assertCurrent?.();
     if (signal?.aborted) throw new McpTransportError('The call was stopped.');
-    await checkContactStops(target.contactStopFile, recipients, target.paths);
+    await checkContactStops(target.contactStopFile, recipients);
   };
   await assertCurrent();
   const login = await target.login();

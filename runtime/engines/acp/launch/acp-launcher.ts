@@ -1,8 +1,8 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { cliPrograms, providerName } from '../../../../common/models/providers.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import type { LoginPlace } from '../../../models/accounts/sign-ins/homes/home-places.ts';
 import { cliHomeEnv } from '../../../models/accounts/sign-ins/homes/home-places.ts';

@@ -1,9 +1,10 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { JsonObject } from '../../../../common/json.ts';
 import { trimmed } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { readFile } from '../../../../machine/files/open-file.ts';
 import type { InputItem } from '../../contract/engine-request.ts';
 import type { AcpAgentInfo } from '../connection/acp-connection.ts';
 

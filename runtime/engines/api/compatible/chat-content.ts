@@ -1,7 +1,8 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import type { JsonObject } from '../../../../common/json.ts';
 import { baseType } from '../../../../common/media/mime-type.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { readFile } from '../../../../machine/files/open-file.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import { type AudioPart, fileAsText, inputParts } from '../../shared/input-parts.ts';
 import { dataUrl, type LoadedPart, loadPart, openingParts } from '../opening-parts.ts';

@@ -5,8 +5,7 @@ import type { FileScope } from '../../../security/gate/file-scope.ts';
 import { gateStep } from '../../../security/gate/gate-step.ts';
 import type { SecurityGate } from '../../../security/security-gate.ts';
 import { stepFingerprint } from '../../../security/step-fingerprint.ts';
-import { mcpToolPrefix } from '../command-line.ts';
-import { claudePermissionSettings } from './permission-settings.ts';
+import { mcpServerName, mcpToolPrefix } from '../command-line.ts';
 import { isRawToRead, rawFileText } from './raw-file.ts';
 import type { WorkPlace } from './step-facts.ts';
 import { claudeStepFacts } from './step-facts.ts';
@@ -65,4 +64,21 @@ export function claudePermissions(
       return message === undefined ? { behavior: 'allow', updatedInput: input } : { behavior: 'deny', message };
     },
   };
+}
+
+const readTools = ['Read', 'Glob', 'Grep'];
+/** Asked for even where all may be read: see `isRawToRead`. */
+const storedFiles = 'Read(//**/blobs/**)';
+/**
+ * They go to the gate in either mode: it alone knows whose words a file holds and which links came by mail, what is refused to
+ * everybody, and where a text holds masks in the place of values.
+ */
+const actingTools = ['Bash', 'PowerShell', 'Edit', 'Write', 'NotebookEdit', 'WebFetch'];
+
+/** What Claude Code may do without asking the gate. Of its lists, `ask` goes before `allow`. */
+function claudePermissionSettings({ read, web }: Pick<FileScope, 'read' | 'web'>): string {
+  const allow = [`mcp__${mcpServerName}`, ...(read === 'all' ? ['Read'] : []), ...(web === 'ask' ? [] : ['WebSearch'])];
+  // In its working folder it reads unasked.
+  const ask = [...actingTools, ...(read === 'all' ? [storedFiles] : readTools)];
+  return JSON.stringify({ disableAllHooks: true, permissions: { allow, ask } });
 }

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { appendFile } from 'node:fs/promises';
 import { compareVersions } from '../../../../common/compare-versions.ts';
 import { asNumber, asText, type JsonObject } from '../../../../common/json.ts';
 import type { Account } from '../../../../common/records/account.ts';
+import { appendFile } from '../../../../machine/files/open-file.ts';
 import { cliConfigDir } from '../../../models/accounts/sign-ins/homes/home-places.ts';
 import { pathWithin } from '../../../security/real-path.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';

@@ -1,9 +1,9 @@
-import { createReadStream } from 'node:fs';
-import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import type { JsonObject } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { createReadStream, writeFile } from '../../../../machine/files/open-file.ts';
 import { pathWithin } from '../../../security/real-path.ts';
 import { jsonLines } from '../input-lines.ts';
 import type { Tier } from './session-ref.ts';

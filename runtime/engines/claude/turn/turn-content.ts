@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { JsonObject } from '../../../../common/json.ts';
+import { readFile } from '../../../../machine/files/open-file.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { EngineRequest, InputItem } from '../../contract/engine-request.ts';
 import { liveBlock } from '../../shared/input-parts.ts';

@@ -1,6 +1,6 @@
-import { open } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { sha256Hex } from '../../../../machine/encodings.ts';
+import { open } from '../../../../machine/files/open-file.ts';
 
 const tailBytes = 65_536;
 const tries = 5;

@@ -5,18 +5,19 @@ import { attempt } from '../../../../common/attempt.ts';
 import { errorText, OstrelError } from '../../../../common/errors.ts';
 import { assertPaidUseAllowed, paidUseReason, paidUseRefusal } from '../../../../common/models/accounts/paid-use.ts';
 import type { Account } from '../../../../common/records/account.ts';
+import { accountServes, type CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import type { EngineResult } from '../../../engines/contract/engine-request.ts';
 import { cliConfigDir } from '../../../models/accounts/sign-ins/homes/home-places.ts';
 import { isTimedOut, timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
+import { pickHelperModel } from '../../../models/routing/helper/helper-default.ts';
 import type { Services } from '../../../services.ts';
 import { engineCwdDir } from '../../../storage/data-paths.ts';
 import { stoppedError, timedOutError } from '../http/error-marks.ts';
 import { mediaTypeOf } from '../media-types.ts';
 import { ImageTurn } from './image-turn.ts';
 import { isUuid } from './is-uuid.ts';
-import { planImageModel } from './plan-image-model.ts';
 import { planImageJob, readPlanImage } from './read-plan-image.ts';
 
 const purpose = 'image generation';
@@ -110,4 +111,17 @@ async function deleteThread(services: Services, account: Account, ref: string): 
 
 function savedImages({ outside }: Services, account: Account): string {
   return join(cliConfigDir(account, outside) ?? outside.home, 'generated_images');
+}
+
+/** The model only calls the image tool, so the one that takes least of the plan will do. */
+function planImageModel(catalog: readonly CatalogModel[], account: Account): string {
+  const models = catalog.filter(
+    (model) => model.engine === 'codex' && model.available && accountServes(account, model),
+  );
+  const best = pickHelperModel(models);
+  if (best) return best.model;
+  throw new OstrelError(
+    'unavailable',
+    'Codex lists no model for this account yet. Check the account in Settings › Models.',
+  );
 }

@@ -1,6 +1,7 @@
-import { readFile, realpath, stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { sep } from 'node:path';
 import { throwUnavailable } from '../../../../common/errors.ts';
+import { readFile } from '../../../../machine/files/open-file.ts';
 import { mediaMaxBytes, sniffImage } from '../http/sniff-answer.ts';
 
 export const planImageJob = 'Image generation with the ChatGPT plan';

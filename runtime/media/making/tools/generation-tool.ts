@@ -12,7 +12,8 @@ import type { ToolDefinition } from '../../../tools/tool-definition.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
-import { mediaBlock } from '../../library/tool-media.ts';
+import { mediaBlock, mediaForTool } from '../../library/tool-media.ts';
+import { imageForModel } from '../../vision/image-for-model.ts';
 import { estimateCharge } from '../generate-with-model.ts';
 import type { GenerationKind } from '../generation-kinds.ts';
 import { generationKinds } from '../generation-kinds.ts';
@@ -21,7 +22,6 @@ import { errorPhase } from '../http/error-marks.ts';
 import { generationRoutes } from '../routes/generation-routes.ts';
 import type { GenerationResult } from '../run-generation.ts';
 import { runGeneration } from '../run-generation.ts';
-import { loadStartImage } from './load-start-image.ts';
 import type { StoredAs } from './store-generated.ts';
 import { storeGenerated } from './store-generated.ts';
 
@@ -126,4 +126,23 @@ function bookSpend({ services, agent }: ToolContext, amount: number, ref: string
   guarded(services.log, 'generation spend not recorded', () =>
     services.spend.record({ agentId: agent.id, amount, currency: 'USD', kind: 'tokens', ref }),
   );
+}
+
+/** The stored picture that a video starts from, in the size that a model takes. */
+async function loadStartImage(
+  context: ToolContext,
+  reference: string,
+): Promise<{ bytes: Buffer; mime: string } | { refused: ToolCallResult }> {
+  const found = mediaForTool(context, reference, 'animate');
+  if ('refused' in found) return found;
+  const { fileId, mime, kind } = found.info;
+  if (kind !== 'image') return { refused: errorResult('imageFileId must be a stored image.') };
+  try {
+    const image = await imageForModel(context.services, { fileId, mime });
+    return { bytes: Buffer.from(image.data), mime: image.mime };
+  } catch (error) {
+    return {
+      refused: errorResult(error instanceof OstrelError ? error.message : 'The start image could not be read.'),
+    };
+  }
 }

@@ -1,6 +1,7 @@
-import { open, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { OstrelError, throwUnavailable } from '../../../../common/errors.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
+import { open } from '../../../../machine/files/open-file.ts';
 import { speechModelPartPath } from '../../../../machine/files/speech-model-places.ts';
 import { idleStopper } from '../../../../machine/processes/idle-stopper.ts';
 import type { Outside } from '../../../outside/outside.ts';

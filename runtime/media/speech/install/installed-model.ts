@@ -1,8 +1,9 @@
-import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { asObject, asText } from '../../../../common/json.ts';
 import type { LocalSpeechModel } from '../../../../common/models/local-speech-models.ts';
+import { readFileSync, writeFileSync } from '../../../../machine/files/open-file.ts';
 import { speechModelDir } from '../../../../machine/files/speech-model-places.ts';
 
 export type InstallableModel = Pick<LocalSpeechModel, 'id' | 'label' | 'files' | 'download' | 'sizeMb'>;

@@ -1,6 +1,6 @@
-import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
+import { readFile, writeFile } from '../../../../machine/files/open-file.ts';
 import { speechModelDir } from '../../../../machine/files/speech-model-places.ts';
 import type { Services } from '../../../services.ts';
 import { sha256OfFile } from '../../store/file-pieces.ts';

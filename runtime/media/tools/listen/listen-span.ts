@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { attempt } from '../../../../common/attempt.ts';
 import type { MediaPart } from '../../../../common/media/media-ref.ts';
 import { parseMediaRef } from '../../../../common/media/media-ref.ts';
@@ -6,6 +5,7 @@ import { playTime } from '../../../../common/media/media-time.ts';
 import type { MediaEntry } from '../../../../common/records/media-entry.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
+import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { audioFormat } from '../../../engines/api/compatible/chat-content.ts';
 import type { Services } from '../../../services.ts';
 import { audioKind } from '../../audio/audio-kind.ts';

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { throwBadRequest } from '../../../../common/errors.ts';
 import { mediaTimeText, playTime } from '../../../../common/media/media-time.ts';
 import type { MediaEntry } from '../../../../common/records/media-entry.ts';
+import { writeFile } from '../../../../machine/files/open-file.ts';
 import { scratchNames } from '../../../storage/scratch-names.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { DecodedAudio } from '../../audio/decode-recording.ts';

@@ -1,17 +1,21 @@
 import { dropUndefined } from '../../../../common/columns.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import type { Log, LogFields } from '../../../../machine/log/log.ts';
 import { useFields } from '../../../models/helper-calls/line-meter.ts';
+import { setNextRoute, takeNextRoute, wishesFor } from '../../../models/next-model.ts';
+import { ownPolicy } from '../../../models/routing/policy/effective-policy.ts';
 import type { Services } from '../../../services.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
+import { subconsciousId } from '../author.ts';
 import type { SubconsciousHint } from '../hints.ts';
 import { deferHints } from '../hints.ts';
-import type { LookResult } from '../mind/look-request.ts';
+import type { LookResult, ProposedEffort } from '../mind/look-request.ts';
 import type { SubconsciousMind } from '../mind/subconscious-mind.ts';
 import { logQuietly } from '../quietly.ts';
 import { LookPace } from './look-pace.ts';
-import { effortHeld, keepSubconsciousEffort } from './next-effort.ts';
 import type { BeforeTurnInput } from './wake-text.ts';
 import { wakeText } from './wake-text.ts';
 
@@ -88,4 +92,17 @@ function logRoute(log: Log, fields: LogFields, result?: LookResult): void {
   const { hints, kept, dropped, fresh, by: model, usage } = result ?? {};
   const found = { hints: hints?.length, kept, dropped, fresh, model, use: usage && useFields(usage) };
   log.info('subconscious route', { ...fields, ...dropUndefined(found) });
+}
+
+/** Whether the agent, its task or its settings fix the effort. A proposal that no turn took is withdrawn first. */
+function effortHeld(services: Services, agent: Agent, taskId?: string): boolean {
+  const stale = wishesFor(services, agent.id);
+  if (stale?.by === subconsciousId && stale.stepAt !== undefined) takeNextRoute(services.kv, agent.id, stale.stepAt);
+  const { stepAt, effort } = wishesFor(services, agent.id, taskId) ?? {};
+  return stepAt !== undefined || effort !== undefined || ownPolicy(agent).effort !== undefined;
+}
+
+function keepSubconsciousEffort({ kv, clock, secrets }: Services, agentId: string, { effort, why }: ProposedEffort) {
+  const reason = cutText(oneLine(secrets.redact(why)), 200) || undefined;
+  setNextRoute(kv, agentId, { effort, reason, by: subconsciousId, at: clock.now() });
 }

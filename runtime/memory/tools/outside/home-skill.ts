@@ -3,6 +3,7 @@ import { join, relative, resolve, sep } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { throwBadRequest } from '../../../../common/errors.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
+import { refuseHeldFile } from '../../../../machine/files/held-files.ts';
 import { joined } from '../../../org/agent-texts/wording.ts';
 import type { FoundSkill } from '../../../prompts/skills/check-skill-file.ts';
 import { readSkillBody } from '../../../prompts/skills/check-skill-file.ts';
@@ -10,7 +11,6 @@ import { readTextCapped } from '../../../prompts/skills/read-text-capped.ts';
 import { skillFileName } from '../../../prompts/skills/skill-file.ts';
 import { stripInvisible } from '../../../prompts/skills/strip-invisible.ts';
 import { pathWithin, realPathWithin } from '../../../security/real-path.ts';
-import { GivenFile } from '../../../storage/given-file.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { requireOpen } from './require-open.ts';
 
@@ -82,7 +82,7 @@ function fileBeside(context: ToolContext, { name, folder }: FoundSkill, path: st
   }
   if (!pathWithin(folder, file)) throwBadRequest("file: it leads outside the skill's folder (a link).");
   requireOpen(context, file);
-  new GivenFile(context.services.paths, file).refuseHeld();
+  refuseHeldFile(file);
   const read = readTextCapped(file, maxBytes);
   if (read === 'unreadable') throwBadRequest(`No file ${path} in the skill "${name}" (its folder: ${folder}).`);
   if (typeof read === 'string') {

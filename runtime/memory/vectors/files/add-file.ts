@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { readPdfText } from '../../../media/documents/pdf-text.ts';
 import type { Services } from '../../../services.ts';
-import { GivenFile } from '../../../storage/given-file.ts';
+import { readStart } from '../../../tools/files/read-start.ts';
 import { decodeText } from '../../../tools/files/text-encoding.ts';
 import type { MeaningDoc, Piece } from '../meaning-doc.ts';
 import { chunkText } from './chunk-text.ts';
@@ -18,14 +18,13 @@ type Added = { outcome: 'embedded' | 'reembedded' | 'unchanged'; docs: MeaningDo
 /** Stores a file's text in pieces, unless it is stored as of its last change. */
 export async function addFile({ services, store, redact }: IndexDeps, path: string): Promise<Added> {
   const facts = await stat(path).catch(() => undefined);
-  const file = new GivenFile(services.paths, path);
-  if (!facts?.isFile() || file.isHeld) return notReadable;
+  if (!facts?.isFile()) return notReadable;
   const [fileKey, version] = [placeKey(path), fileVersion(facts)];
   if (store.get(pieceKey(fileKey, 0))?.version === version)
     return { outcome: 'unchanged', docs: storedPieceKeys(store, path).map((key) => ({ key, version })) };
 
   const isPdf = /\.pdf$/i.test(path);
-  const read = await (isPdf ? readPdf(services, file, facts.size) : readText(file, facts.size));
+  const read = await (isPdf ? readPdf(services, path, facts.size) : readText(path, facts.size));
   if (read === notReadable) return notReadable;
   const before = storedPieceKeys(store, path);
   if (typeof read !== 'string') {
@@ -52,17 +51,16 @@ export async function addFile({ services, store, redact }: IndexDeps, path: stri
   return { outcome: before.length > 0 ? 'reembedded' : 'embedded', docs: pieces.map(({ key }) => ({ key, version })) };
 }
 
-async function readPdf({ paths }: Services, file: GivenFile, size: number): Promise<string | { skip: string }> {
+async function readPdf({ paths }: Services, path: string, size: number): Promise<string | { skip: string }> {
   if (size > maxPdfBytes) return { skip: 'too large' };
-  const text = await file
-    .readStart(size)
+  const text = await readStart(path, size)
     .then((bytes) => readPdfText(paths, bytes))
     .catch(() => '');
   return text.trim() ? text : { skip: 'no readable text' };
 }
 
-async function readText(file: GivenFile, size: number): Promise<string | { skip: string }> {
+async function readText(path: string, size: number): Promise<string | { skip: string }> {
   if (size > maxFileBytes) return { skip: `too large (${Math.round(size / mebibyte)} MB)` };
-  const bytes = await file.readStart(size).catch(() => undefined);
+  const bytes = await readStart(path, size).catch(() => undefined);
   return bytes ? (decodeText(bytes) ?? { skip: 'binary' }) : notReadable;
 }

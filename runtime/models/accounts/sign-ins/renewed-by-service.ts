@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { asObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
+import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import type { Services } from '../../../services.ts';
 import { engineOf } from '../account-engine.ts';

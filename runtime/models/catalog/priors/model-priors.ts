@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { dropUndefined } from '../../../../common/columns.ts';
 import {
@@ -8,6 +7,7 @@ import {
   modelKey,
 } from '../../../../common/models/model-family.ts';
 import { globMatcher } from '../../../../common/text/glob-matcher.ts';
+import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { guarded, type Log } from '../../../../machine/log/log.ts';
 import { type ModelPrior, type PriorsData, readPriors } from './read-priors.ts';
 

@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { readFile } from '../../../../machine/files/open-file.ts';
 import { visionLimits } from '../../../media/vision/image-info.ts';
 import { prepareVisionImages } from '../../../media/vision/prepare-vision-images.ts';
 import type { Services } from '../../../services.ts';

@@ -1,10 +1,11 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { OstrelError } from '../../../../common/errors.ts';
 import { asObject, asText, trimmed, tryParseJson } from '../../../../common/json.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { readFile } from '../../../../machine/files/open-file.ts';
 import type { Services } from '../../../services.ts';
 import { engineOf } from '../../accounts/account-engine.ts';
 

@@ -4,9 +4,13 @@ import { dictationNote, hasDictationMarks } from '../../../../common/dictation/n
 import { asObject, asText } from '../../../../common/json.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { temperatureText } from '../../../../common/text/temperature-text.ts';
 import type { AttachmentText } from '../../../media/attachment-text.ts';
+import { messageModelHint } from '../../../models/chat-model-choice.ts';
+import type { Services } from '../../../services.ts';
+import { lookUp } from '../look-up.ts';
 import { secretAttachmentLines } from '../secrets/secret-lines.ts';
-import { asLines } from '../wording.ts';
+import { asLines, dotted } from '../wording.ts';
 import { attachmentLines, type ImageFile } from './attachment-lines.ts';
 import { authorName } from './author-name.ts';
 import { markedBody, messageLimit, personLimit } from './body-text.ts';
@@ -15,7 +19,6 @@ import { escapeLines } from './escape-lines.ts';
 import type { Batch, LineContext } from './line-context.ts';
 import { lineHeader } from './line-header.ts';
 import { messageText } from './message-text.ts';
-import { modelPickNote } from './model-pick-note.ts';
 
 export interface LineOptions {
   texts?: AttachmentText;
@@ -92,4 +95,22 @@ function isDictated(line: Message): boolean {
 function limitOf({ authorKind }: Message, { whole, suggestions }: LineOptions): number {
   if (whole) return Number.POSITIVE_INFINITY;
   return suggestions && authorKind === 'human' ? personLimit : messageLimit;
+}
+
+const plainModelId = /^[\w.:/@+~=,-]{1,200}$/;
+
+/** The model, effort and temperature that the person picked with a line, for the header of that line. */
+function modelPickNote({ services, agentId }: LineContext, line: Message): string {
+  const { pin, effort, temperature } = lookUp(services, () => messageModelHint(services, line, agentId)) ?? {};
+  const picked = dotted([
+    pin && plainModelId.test(pin) && modelName(services, pin),
+    effort && `effort ${effort}`,
+    temperature !== undefined && `temperature ${temperatureText(temperature)}`,
+  ]);
+  return picked && `picked ${picked} for this message`;
+}
+
+function modelName(services: Services, pin: string): string {
+  const name = lookUp(services, () => services.catalog.index().findModel(pin)?.name) ?? pin.slice(pin.indexOf(':') + 1);
+  return name.replace(/[[\]\r\n]/g, ' ');
 }

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { appendFile, copyFile, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ChatExport } from '../../../../common/chats/answers.ts';
 import { isEditNote } from '../../../../common/chats/line-rules.ts';
+import { appendFile, copyFile, writeFile } from '../../../../machine/files/open-file.ts';
 import type { Services } from '../../../services.ts';
 import { messageFileIds } from '../files/line-files.ts';
 import { chatFolderName, makeExportRoot, writeThroughTemp } from './export-folders.ts';

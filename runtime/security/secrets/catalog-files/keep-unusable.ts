@@ -1,6 +1,7 @@
-import { chmodSync, lstatSync, readFileSync } from 'node:fs';
+import { chmodSync, lstatSync } from 'node:fs';
 import { attempt } from '../../../../common/attempt.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { rejectedPath } from '../../../storage/text-files/rejected-file.ts';
 import type { TextDocument } from '../../../storage/text-files/text-document.ts';
 import type { SecretVault } from '../secret-vault.ts';

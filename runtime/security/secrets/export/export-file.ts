@@ -1,8 +1,9 @@
-import { closeSync, mkdirSync, openSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { closeSync, mkdirSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { systemErrorCode } from '../../../../common/errors.ts';
 import { numberedPaths } from '../../../../machine/files/numbered-paths.ts';
+import { openSync, writeFileSync } from '../../../../machine/files/open-file.ts';
 import type { Services } from '../../../services.ts';
 import { pathWithin } from '../../real-path.ts';
 

@@ -1,11 +1,12 @@
-import { readdirSync, readFileSync, type Stats, statSync } from 'node:fs';
-import { readFile, stat } from 'node:fs/promises';
+import { readdirSync, type Stats, statSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { isCompanyId } from '../../../../common/company-id.ts';
 import type { AppFacts } from '../../../../common/desktop/host-adapter.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
+import { readFile, readFileSync } from '../../../../machine/files/open-file.ts';
 import { plainName, resolveRealPath } from '../../real-path.ts';
 import { tokenMark } from './app-tokens.ts';
 import type { Redactor } from './redactor.ts';

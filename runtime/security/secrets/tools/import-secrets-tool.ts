@@ -6,8 +6,8 @@ import { throwBadRequest } from '../../../../common/errors.ts';
 import type { ImportSummary } from '../../../../common/records/secret.ts';
 import { maxImportChars } from '../../../../common/records/secret.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import type { DataPaths } from '../../../storage/data-paths.ts';
-import { GivenFile } from '../../../storage/given-file.ts';
+import { refuseHeldFile } from '../../../../machine/files/held-files.ts';
+import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { realWorkspacePath } from '../../../tools/files/workspace-paths.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -37,7 +37,7 @@ export const importSecretsTool = defineTool({
   async run(args, context) {
     const { services, agent } = context;
     const path = realWorkspacePath(context, args.path);
-    const text = readExport(services.paths, path);
+    const text = readExport(path);
     const options = { fileName: basename(path), now: services.clock.now(), createdBy: agent.id };
     const summary = await importSecrets(services.secrets, text, options);
     const file = importFileOutcome(path, summary, hindrance(context, path, text));
@@ -51,12 +51,11 @@ export const importSecretsTool = defineTool({
   },
 });
 
-function readExport(paths: Pick<DataPaths, 'data'>, path: string): string {
-  const file = new GivenFile(paths, path);
-  file.refuseHeld();
+function readExport(path: string): string {
+  refuseHeldFile(path);
   const status = attempt(() => statSync(path));
   if (status && status.size > maxImportChars) throwBadRequest('The file is larger than 5 MB.');
-  const text = status?.isFile() ? attempt(() => strictUtf8.decode(file.readNow(maxImportChars))) : undefined;
+  const text = status?.isFile() ? attempt(() => strictUtf8.decode(readFileSync(path))) : undefined;
   return text ?? throwBadRequest('The file could not be read.');
 }
 
@@ -64,9 +63,7 @@ function readExport(paths: Pick<DataPaths, 'data'>, path: string): string {
 function hindrance({ services, agent, runId }: ToolContext, path: string, imported: string): string | undefined {
   if (services.security.check({ agentId: agent.id, runId, capability: 'write', path }) !== 'open')
     return 'I may not delete files there';
-  return attempt(() => readExport(services.paths, path)) === imported
-    ? undefined
-    : 'the file changed during the import';
+  return attempt(() => readExport(path)) === imported ? undefined : 'the file changed during the import';
 }
 
 function nextStep(summary: ImportSummary): string {

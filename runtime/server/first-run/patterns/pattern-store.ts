@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { Row } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { checkPattern } from './check-pattern.ts';

@@ -1,17 +1,19 @@
-import { createReadStream } from 'node:fs';
-import { readdir, readFile, stat } from 'node:fs/promises';
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Stats } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { join, posix, relative, resolve, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { appPageHeaders, sandboxHeaders } from '../../../../common/content-policy.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
+import { createReadStream, readFile } from '../../../../machine/files/open-file.ts';
 import { regularFile } from '../../../../machine/files/regular-file.ts';
 import { safePath } from '../../../../machine/files/safe-path.ts';
+import { staticContentType } from '../../../../machine/files/static-content-type.ts';
 import { turnFile } from '../../../../machine/files/turn-file.ts';
-import { HttpError, requireMethod, sendJson } from '../../../net/incoming/answers.ts';
+import { HttpError, requireMethod, securityHeaders, sendJson } from '../../../net/incoming/answers.ts';
 import { sendFileBytes } from '../send-file.ts';
-import { staticHeaders } from './static-headers.ts';
 
 /** Paths that are never one of the app's own routes. */
 const noAppRoute = /^\/(api|rpc|ws|mcp|files|peer|sandbox|\.well-known|chunks|icons)(\/|$)|\.[^/]*$/;
@@ -110,4 +112,22 @@ export class StaticUi {
 
 function refuseChanging(): never {
   throw new HttpError(503, 'unavailable', 'The UI folder is changing; ask again.');
+}
+
+/** The build names these by their content, so a name never gets other bytes. */
+const neverChanges = /^chunks\/|-[A-Z\d]{8}\.[a-z\d]+$/;
+
+/** `name` is the path below the pages folder, with forward slashes. */
+function staticHeaders(name: string, { size, mtime, mtimeMs }: Stats): OutgoingHttpHeaders {
+  const type = staticContentType(name);
+  const policy = /^sandbox\//i.test(name) ? sandboxHeaders : appPageHeaders;
+  return {
+    ...securityHeaders,
+    'Content-Type': type,
+    'Cache-Control': neverChanges.test(name) ? 'public, max-age=31536000, immutable' : 'no-cache',
+    ETag: `W/"${size.toString(16)}-${Math.floor(mtimeMs).toString(16)}"`,
+    'Last-Modified': mtime.toUTCString(),
+    ...(type.startsWith('text/html') && policy),
+    ...(name === 'sw.js' && { 'Service-Worker-Allowed': '/' }),
+  };
 }

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { closeSync, fstatSync, openSync, readSync, unlinkSync } from 'node:fs';
+import { closeSync, fstatSync, readSync, unlinkSync } from 'node:fs';
 import { constants, setPriority } from 'node:os';
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { openSync } from '../../../../machine/files/open-file.ts';
 import type { ProcessSystem } from '../../../../machine/processes/process-system.ts';
 import { TreeKiller } from '../../../../machine/processes/tree-killer.ts';
 

@@ -31,8 +31,8 @@ type Ops = { [Op in PathOp]: (services: Services, params: PathParams<Op>) => Pro
 
 /** On this PC, once it is decided that the caller may. */
 export const pathOps: Ops = {
-  read: async (services, { path, since }) => readPathHere(services.paths, pathHere(services, path), since),
-  write: async (services, { path, text, base }) => writePathHere(services.paths, pathHere(services, path), text, base),
+  read: async (services, { path, since }) => readPathHere(pathHere(services, path), since),
+  write: async (services, { path, text, base }) => writePathHere(pathHere(services, path), text, base),
   list: async (services, { path }) => listPathHere(pathHere(services, path)),
   store: storePath,
   root: async ({ paths, rootMaps, settings }) => {

@@ -3,12 +3,12 @@ import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { readFile } from '../../../../machine/files/open-file.ts';
 import { regularFile } from '../../../../machine/files/regular-file.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import { allowWritten } from '../../../security/writing-needs.ts';
 import type { Services } from '../../../services.ts';
-import { GivenFile } from '../../../storage/given-file.ts';
 import { agentsText } from './agents-text.ts';
 import { maxBetweenPcs } from './ask-pc.ts';
 import { gateAgent, refuseColleaguesWrite } from './gate-paths.ts';
@@ -24,7 +24,7 @@ export async function servePath(services: Services, sent: unknown, pc: string, s
   const isOwn = services.pcs.isOwn(pc) && askedFor === undefined;
   const params = isOwn ? given : { ...given, path: sharedPath(services, op, given.path, { pc, askedFor }) };
   if (!isOwn && op === 'write') refuseColleaguesWrite(services, asText(params.path));
-  if (!isOwn && op === 'store') return bytesOf(services, asText(params.path));
+  if (!isOwn && op === 'store') return bytesOf(asText(params.path));
   const { person, agentId, agentName } = asObject(by);
   const isAgents = isOwn && person !== true;
   if (isAgents) {
@@ -65,14 +65,14 @@ async function storedWithRow({ sync, log }: Services, ref: StoredFile): Promise<
 }
 
 /** Only the person's own PCs fetch stored files from here, so to others the bytes go at once. */
-async function bytesOf({ paths }: Services, path: string): Promise<JsonObject> {
+async function bytesOf(path: string): Promise<JsonObject> {
   const file = await regularFile(path);
   const name = basename(path);
   if (!file) throw new OstrelError('not_found', `${name} is no file that can be shown.`);
   if (file.size > maxBytesWithin) {
     throw new OstrelError('conflict', `${name} is too large to come to another person's PC (5 MB at most).`);
   }
-  return { ref: { name }, data: (await new GivenFile(paths, path).read(maxBytesWithin)).toString('base64') };
+  return { ref: { name }, data: await readFile(path, 'base64') };
 }
 
 /** Others hear of no names beside what was shared with them. */

@@ -2,12 +2,11 @@ import { mkdirSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { systemErrorCode } from '../../../../common/errors.ts';
-import { resolveRealPath } from '../../../security/real-path.ts';
+import { pathWithin, resolveRealPath } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
 import { otherHomes } from '../../moves/home-pcs.ts';
 import { identityOf } from '../mirror/folder-identity.ts';
 import { deviceLabel } from '../mirror/mirror-host.ts';
-import { homeProblem } from './home-problem.ts';
 import type { HomeWords } from './home-words.ts';
 
 export type HomeHolderNeeds = Pick<
@@ -125,4 +124,21 @@ export class HomeHolder {
 function folderKey(home: string): string {
   const key = join(resolveRealPath(dirname(home)), basename(home));
   return process.platform === 'win32' || process.platform === 'darwin' ? key.toLowerCase() : key;
+}
+
+/** Why that folder cannot be the same on this PC and others, if it can't. `pc` is this PC's name. */
+function homeProblem(
+  { paths, security }: Pick<Services, 'paths' | 'security'>,
+  agentId: string,
+  home: string,
+  pc: string,
+): string | undefined {
+  const isFolderPath = process.platform === 'win32' ? /^[a-z]:[\\/]/i.test(home) : /^\/(?!\/)/.test(home);
+  if (!isFolderPath) return `${home} is no folder path on ${pc}`;
+  if (dirname(home) === home || pathWithin(paths.data, home) || pathWithin(home, paths.data)) {
+    return `${home} is no project folder on ${pc}`;
+  }
+  const step = { agentId, runId: undefined, capability: 'write', path: home, isFolder: true } as const;
+  if (attempt(() => security.check(step)) === 'open') return undefined;
+  return `changing files in ${home} is closed to me on ${pc}`;
 }

@@ -1,9 +1,10 @@
-import { readFile, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { errorText } from '../../../../common/errors.ts';
 import type { GateCapability } from '../../../../common/security/security-settings.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
+import { readFile } from '../../../../machine/files/open-file.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { runForPc } from '../../../security/caller.ts';
 import type { Services } from '../../../services.ts';

@@ -1,9 +1,7 @@
 import {
   chmodSync,
-  cpSync,
   lstatSync,
   readdirSync,
-  readFileSync,
   realpathSync,
   renameSync,
   rmdirSync,
@@ -18,6 +16,7 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { inFolder } from '../../../../machine/files/in-folder.ts';
 import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
+import { cpSync, readFileSync } from '../../../../machine/files/open-file.ts';
 import { sha256OfFile, smallBytes } from '../../../media/store/file-pieces.ts';
 
 /** What the disk says of a file without reading it. */

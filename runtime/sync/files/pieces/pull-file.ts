@@ -1,10 +1,11 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { type FileHandle, open, rm, stat } from 'node:fs/promises';
+import { mkdirSync } from 'node:fs';
+import { type FileHandle, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { NoWay, tryWays } from '../../../../common/try-ways.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { inFolder } from '../../../../machine/files/in-folder.ts';
+import { open, writeFileSync } from '../../../../machine/files/open-file.ts';
 import { sha256OfFile } from '../../../media/store/file-pieces.ts';
 import { AnotherFile, type Holder, readPieces, TooLong } from './read-pieces.ts';
 

@@ -1,16 +1,18 @@
 import { toJson } from '../../../../common/columns.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
-import { taskFromRow } from '../../../../common/records/task.ts';
-import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { type Task, taskFromRow } from '../../../../common/records/task.ts';
+import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { doneWithinMs } from '../../../calendar/shown-todos.ts';
 import type { Services } from '../../../services.ts';
 import { quickTaskPrefix } from '../../../tasks/quick-add/quick-task.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
+import { workReasons } from '../../../tasks/wakes/wake.ts';
+import { lastWorkerOf, leaveWork, takeUpComments } from '../../../tasks/work/giving/leave-work.ts';
 import { stopTaskTurns } from '../../../tasks/work/taken/stop-task-turns.ts';
+import { howTaskLeft } from '../../../tasks/work/taken/task-left.ts';
 import { emitArrived } from '../../arrived.ts';
-import { endTaskWork } from './end-task-work.ts';
 import { mayNameFile } from './may-name-file.ts';
 import type { TableRules } from './table-kind.ts';
 
@@ -68,4 +70,18 @@ export function taskRules(services: Services): TableRules {
 function hasSharedClientId({ client_id, created_by }: JsonObject): boolean {
   if (typeof client_id !== 'string') return false;
   return client_id.startsWith(quickTaskPrefix) || (client_id.startsWith('apr:') && created_by === systemId);
+}
+
+/** Whoever took the task from its agent on another PC could not stop the agent's work here. */
+function endTaskWork(services: Services, before: Task, after: Task | undefined): void {
+  const agentId = lastWorkerOf(before);
+  if (!agentId || !after || (before.status === after.status && before.assigneeId === after.assigneeId)) return;
+  if (!isPaused(after) && !isClosedStatus(after.status)) takeUpComments(services, before);
+  if (isPaused(after) || before.assigneeKind === 'team') leaveWork(services, agentId, after);
+  if (before.assigneeKind === 'team') return;
+  const left = howTaskLeft(after, agentId);
+  if (!left) return;
+  if (isClosedStatus(after.status)) services.wakes.cancelTask(after.id, workReasons);
+  else leaveWork(services, agentId, after);
+  stopTaskTurns(services, after, left.by);
 }

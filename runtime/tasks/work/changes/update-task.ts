@@ -1,4 +1,5 @@
 import { isHumanId } from '../../../../common/ids.ts';
+import { wordings } from '../../../../common/methods/task-fields.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
@@ -41,7 +42,7 @@ export function updateTask(services: Services, before: Task, given: TaskPatch, b
 /** An agent reads the task masked. */
 function withValues(services: Services, task: Task, patch: TaskPatch): TaskPatch {
   const kept = { ...patch };
-  for (const field of ['title', 'notes', 'doneWhen'] as const) {
+  for (const field of wordings) {
     const text = patch[field];
     if (text) kept[field] = keepValues(services, task[field] ?? '', text, `${field} of ${task.id}`).text;
   }

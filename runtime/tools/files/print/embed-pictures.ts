@@ -10,10 +10,10 @@ import { decideMime } from '../../../media/facts/file-types.ts';
 import { mediaForTool } from '../../../media/library/tool-media.ts';
 import { storedFileAt } from '../../../media/tools/stored-file-at.ts';
 import { pathFrom } from '../../../security/real-path.ts';
-import { GivenFile } from '../../../storage/given-file.ts';
 import type { ToolContext } from '../../tool-context.ts';
 import type { Need } from '../../tool-definition.ts';
 import { resultContentText } from '../../tool-result.ts';
+import { readStart } from '../read-start.ts';
 import { baseFolder, realWorkspacePath, shownPath } from '../workspace-paths.ts';
 import { withPictures } from './page-pictures.ts';
 
@@ -114,7 +114,7 @@ async function readPicture(context: ToolContext, places: string[], maxChars: num
     if (!stats?.isFile()) continue;
     const size = byteSizeText(stats.size);
     if ((stats.size * 4) / 3 + 50 > maxChars) throwBadRequest(`too large with its ${size}: a smaller copy fits`);
-    const bytes = await new GivenFile(services.paths, path).readStart(stats.size);
+    const bytes = await readStart(path, stats.size);
     const mime = decideMime(bytes, path);
     if (!printable.test(mime)) throwBadRequest(`${mime} is no picture that can be printed: PNG and JPEG are`);
     return `data:${mime};base64,${bytes.toString('base64')}`;

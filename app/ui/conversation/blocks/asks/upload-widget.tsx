@@ -11,7 +11,6 @@ import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { Spinner } from '../../../controls/spinner.tsx';
 import { uploadInPieces } from '../../../data/files/upload-file.ts';
 import { ControlLabel } from '../control-label.tsx';
-import { acceptsFile } from './accepts-file.ts';
 import type { WidgetProps } from './widget.ts';
 import { useDraftState } from './widget.ts';
 
@@ -149,4 +148,13 @@ function readUploaded(draft: unknown): (Uploaded & { mime?: string })[] {
   return objectList(draft, 'id').flatMap(({ id, name, size, mime }) =>
     isFileId(id) ? { id, name: asText(name), size: Number(size) || 0, mime: asText(mime) } : [],
   );
+}
+
+function acceptsFile(file: { name: string; type: string }, accept: string[]): boolean {
+  const [name, type] = [file.name.toLowerCase(), file.type.toLowerCase()];
+  const fits = (entry: string) => {
+    if (entry.endsWith('/*')) return entry === '*/*' || type.startsWith(entry.slice(0, -1));
+    return entry.includes('/') ? type === entry : name.endsWith(entry.startsWith('.') ? entry : `.${entry}`);
+  };
+  return accept.length === 0 || accept.some((entry) => entry.trim() && fits(entry.trim().toLowerCase()));
 }

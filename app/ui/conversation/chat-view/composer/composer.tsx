@@ -9,6 +9,7 @@ import { draftOf, flushDraft, setReplyTo, updateDraft } from '../../../data/draf
 import { agentRecords, authorName } from '../../../data/organisation.ts';
 import { preferences } from '../../../data/settings.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
+import { composerPrefill } from '../../../foundation/page-signals.ts';
 import { attachFiles } from './attach-files.ts';
 import { ComposerActions } from './composer-actions.tsx';
 import { ComposerExtras } from './composer-extras.tsx';
@@ -17,7 +18,6 @@ import { isSendKey } from './is-send-key.ts';
 import { recordRequests, useUnsentRecording } from './recording/record-request.ts';
 import { leaveScheduleMode, scheduleModeOf } from './schedule/schedule-mode.ts';
 import { useSuggestions } from './suggestions/use-suggestions.ts';
-import { usePrefill } from './use-prefill.ts';
 import { useSubmit } from './use-submit.ts';
 import './composer.css';
 
@@ -129,4 +129,22 @@ function composerPlaceholder(chat: Chat, scheduling: boolean): string {
   if (partner && agentRecords.get(partner.memberId)?.archivedAt !== undefined)
     return `${authorName(partner.memberId)} is archived and does not answer`;
   return `${scheduling ? 'Scheduled message for' : 'Message'} ${partner ? authorName(partner.memberId) : chatTitle(chat)}`;
+}
+
+/** Takes the text that another part of the page has for this chat's composer. */
+function usePrefill(chatId: string, write: (text: string, caret: number) => void): void {
+  const prefill = composerPrefill.value;
+  useEffect(() => {
+    if (prefill?.conversationId !== chatId) return;
+    composerPrefill.value = null;
+    const text = merged(draftOf(chatId).text, prefill.text);
+    write(text, text.length);
+  }, [prefill]);
+}
+
+/** Nothing that was typed is lost: a command goes before it, any other text behind it. */
+function merged(typed: string, added: string): string {
+  if (!typed.trim()) return added;
+  if (typed.startsWith(added)) return typed;
+  return /^\/[a-z]+ $/.test(added) ? added + typed : `${typed}\n\n${added}`;
 }

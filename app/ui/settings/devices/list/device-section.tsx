@@ -1,9 +1,11 @@
 import '../devices.css';
 import type { DeviceView } from '../../../../../common/records/device.ts';
+import { Button } from '../../../controls/button.tsx';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { usePairing } from '../../../data/devices.ts';
 import { ListState } from '../../list-state.tsx';
-import { UpdateAllButton } from '../update/update-all-button.tsx';
+import { pcsToUpdate } from '../update/pc-action.ts';
+import { isUpdating, updatePcs } from '../update/update-pcs.ts';
 import { DeviceRow } from './device-row.tsx';
 import { RemoveStaleButton } from './remove-stale-button.tsx';
 import { useShownDevices } from './use-shown-devices.ts';
@@ -41,5 +43,15 @@ export function DeviceSection() {
         </div>
       )}
     </SettingsGroup>
+  );
+}
+
+function UpdateAllButton({ devices }: { devices: readonly DeviceView[] }) {
+  const pcs = pcsToUpdate(devices);
+  if (pcs.length < 2) return null;
+  return (
+    <Button busy={pcs.some(isUpdating)} onClick={() => updatePcs(pcs)}>
+      Update all ({pcs.length})
+    </Button>
   );
 }

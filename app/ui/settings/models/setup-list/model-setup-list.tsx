@@ -1,11 +1,14 @@
-import { useRef, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { orderedAccounts } from '../../../../../common/models/accounts/account-order.ts';
 import { isCliProvider, isLocalProvider, keyVariables } from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import type { DetectionReport } from '../../../../../common/records/detection-report.ts';
 import { Button } from '../../../controls/button.tsx';
+import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { Rows } from '../../../controls/layout/rows.tsx';
 import { accountList } from '../../../data/models.ts';
+import { liveRuns } from '../../../data/organisation.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { AccountRow } from '../account-row/account-row.tsx';
 import { planName, planProviders, planRowOrder } from '../accounts/plans.ts';
@@ -21,7 +24,6 @@ import { ConnectionRow } from './connection-row.tsx';
 import { EnvKeyRow } from './env-key-row.tsx';
 import { PlanRows } from './plan-rows.tsx';
 import { useDetection } from './use-detection.ts';
-import { useRunningAccounts } from './use-running-accounts.ts';
 
 /** The accounts and every way to add one. `connections` is the short form of the first run. */
 export function ModelSetupList({ connections = false }: { connections?: boolean }) {
@@ -128,4 +130,15 @@ function firstDraft(kind: OpenForm['kind'], report: DetectionReport | undefined)
       isLocalProvider(provider) && !accountList.value.some((account) => account.baseUrl === baseUrl),
   );
   return newDraft(unused?.provider ?? 'ollama', unused?.baseUrl);
+}
+
+/** By account id, how many turns run on it now. */
+function useRunningAccounts(): Record<string, number> {
+  const { data = {}, reload } = useLoad(
+    async () => (canCall('accounts.running') ? rpc.call('accounts.running') : {}),
+    [],
+  );
+  const runs = liveRuns.value.map(({ runId, engine, model }) => `${runId} ${engine} ${model}`).join();
+  useEffect(() => void reload(), [runs]);
+  return data;
 }

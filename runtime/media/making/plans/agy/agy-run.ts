@@ -1,6 +1,7 @@
-import { copyFile, mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JsonObject } from '../../../../../common/json.ts';
+import { copyFile, writeFile } from '../../../../../machine/files/open-file.ts';
 
 /** One narrow task for the Antigravity CLI. */
 export interface AgyRun {

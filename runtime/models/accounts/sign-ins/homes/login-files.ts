@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../../common/columns.ts';
@@ -12,6 +12,7 @@ import {
   tryParseJson,
 } from '../../../../../common/json.ts';
 import { mebibyte } from '../../../../../common/sizes.ts';
+import { readFileSync } from '../../../../../machine/files/open-file.ts';
 import { samePath } from '../../../../../machine/files/path-keys.ts';
 import { readJsonFile } from '../../../../../machine/files/read-json-file.ts';
 import { writeBytesAtomic } from '../../../../../machine/files/write-file-atomic.ts';

@@ -4,6 +4,7 @@ import { is } from '../../../../../common/fields/is.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
 import type { Run } from '../../../../../common/records/run.ts';
 import { lastChars } from '../../../../../common/text/cut-text.ts';
+import { addDays, localDate, localInstant } from '../../../../../common/time/local-time.ts';
 import { parseWhen } from '../../../../../common/time/parse-when.ts';
 import type { Services } from '../../../../services.ts';
 import { personZone } from '../../../../storage/person-zone.ts';
@@ -15,7 +16,6 @@ import { colleagueView } from '../../../../visibility/colleague-turn.ts';
 import { goesFurther, isNearbyTurn } from '../../../../visibility/words-nearby.ts';
 import { asLines } from '../../../agent-texts/wording.ts';
 import { logLines } from './log-lines.ts';
-import { spentLine } from './spent-line.ts';
 
 const maxItems = 300;
 const maxChars = 24_000;
@@ -87,4 +87,20 @@ function readBefore(services: Services, text: string): number | string {
   if (turn) return turn.id;
   const at = parseWhen(text, services.clock.now(), personZone(services));
   return at ?? throwBadRequest('`before` is no time I can read (ISO, e.g. 2026-11-13T09:12:00Z).');
+}
+
+/** What models, apps and purchases cost today and yesterday, for whoever is asked about it. */
+function spentLine(services: Services, { id, name }: { id: string; name: string }): string {
+  const zone = personZone(services);
+  const today = localDate(services.clock.now(), zone);
+  const midnight = (days: number) => localInstant(addDays(today, days), 0, zone);
+  const spent = (agentId?: string) =>
+    (['yesterday', 'today'] as const)
+      .map((day, index) => {
+        const sums = services.spend.totals({ agentId, since: midnight(index - 1), until: midnight(index) });
+        const amounts = sums.map(({ currency, amount }) => `${amount.toFixed(2)} ${currency}`);
+        return `${amounts.join(' + ') || 'nothing'} ${day}`;
+      })
+      .join(', ');
+  return `Spent by ${name}: ${spent(id)}. By all agents together: ${spent()}.`;
 }

@@ -1,0 +1,75 @@
+import { linkSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { copyFile, readFileSync as readChecked } from '../../machine/files/open-file.ts';
+import { readTextFile, readTextFileAsync } from '../../machine/files/read-text-file.ts';
+import { readHead } from '../../machine/files/read-window.ts';
+import { callers, callMethod } from '../../tests/support/call-method.ts';
+import { toolsOf } from '../../tests/support/call-tool.ts';
+import { databaseAt } from '../../tests/support/database-at.ts';
+import { tempFolder } from '../../tests/support/temp-folder.ts';
+import { testCompany } from '../../tests/support/test-company.ts';
+import { readBytes, sha256OfFile } from '../media/store/file-pieces.ts';
+import { readTextCapped } from '../prompts/skills/read-text-capped.ts';
+import { currentSchema } from './data-file/schema-version.ts';
+import { databaseFile } from './data-paths.ts';
+
+const refused = "running company's database";
+const limits = { maxBytes: Infinity };
+// Only Linux tells which locks a process holds.
+const onLinux = test.runIf(process.platform === 'linux');
+
+function isLocked(path: string): boolean {
+  return readFileSync('/proc/locks', 'utf8').includes(`:${statSync(path).ino} `);
+}
+
+onLinux.each([
+  ['secrets.import', {}, refused],
+  ['files.write', { content: 'x' }, refused],
+  ['files.writePath', { text: 'x' }, refused],
+  ['shell.exec', { command: 'echo secret://ci > /dev/null; ls ostrel.db' }, 'ostrel.db'],
+])('%s leaves the running database its lock', async (name, args, answer) => {
+  const { services, ben, chat } = await testCompany();
+  services.settings.update({ security: { mode: 'trust' } });
+  // While a command runs for a colleague, the gate looks into all files that are written.
+  services.kv.set('files-being-written', 'run ', { people: ['dana'], from: 0 }, 0);
+  const { data } = services.paths;
+  const path = databaseFile({ data });
+  expect(isLocked(path)).toBe(true);
+  const call = toolsOf(services, ben, { conversationId: chat([ben]) });
+  const step =
+    name === 'files.writePath'
+      ? callMethod(services, name, { path, ...args }, callers.agent(ben)).catch(String)
+      : call(name, name === 'shell.exec' ? { cwd: data, ...args } : { path, ...args }).then(({ text }) => text);
+  expect(await step).toContain(answer);
+  expect(isLocked(path)).toBe(true);
+});
+
+onLinux.each<[string, (link: string) => unknown]>([
+  ['a note', (link) => readTextFile(link, limits)],
+  ['a note that is read later', (link) => readTextFileAsync(link, limits)],
+  ['a skill', (link) => readTextCapped(link, Infinity)],
+  ['a picture', (link) => readHead(link, 64)],
+  ['a mirrored file', sha256OfFile],
+  ['a file for another PC', (link) => readBytes(link, 0)],
+  ['any text', (link) => readChecked(link, 'utf8')],
+  ['any copy', (link) => copyFile(link, `${link}.copy`)],
+])('%s that is a link to the running database leaves it its lock', async (_, read) => {
+  const folder = tempFolder();
+  const path = join(folder, 'company.db');
+  const db = databaseAt(currentSchema, path);
+  const link = join(folder, 'SKILL.md');
+  for (const held of [path, `${path}-shm`]) {
+    for (const make of [linkSync, symlinkSync]) {
+      make(held, link);
+      await Promise.resolve(link)
+        .then(read)
+        .catch(() => {});
+      expect(isLocked(held)).toBe(true);
+      rmSync(link);
+    }
+  }
+  db.close();
+  // Nothing is held any more, so the file is one like others.
+  expect(readChecked(path).length).toBeGreaterThan(0);
+});
