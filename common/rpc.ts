@@ -14,6 +14,12 @@ export interface RpcRequest {
 
 export type RpcReply = { id: number; result: unknown } | { id: number; error: ErrorData };
 
+export const tooManyAtOnce: ErrorData = {
+  code: 'rate_limited',
+  message: 'Too many requests at once.',
+  retryAfterMs: 1000,
+};
+
 export interface RpcEvent {
   event: string;
   data: unknown;

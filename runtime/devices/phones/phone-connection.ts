@@ -2,13 +2,14 @@ import { attempt } from '../../../common/attempt.ts';
 import { errorText, isErrorCode, OstrelError } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { PendingCalls } from '../../../common/pending-calls.ts';
-import type { RpcFrame } from '../../../common/rpc.ts';
+import { type RpcFrame, tooManyAtOnce } from '../../../common/rpc.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { EventBus } from '../../storage/event-bus.ts';
-import type { LinkChannel } from '../link/link-channel.ts';
+import { type LinkChannel, type Packed, pack } from '../link/link-channel.ts';
 import type { PeerCallOptions } from '../link/peer-rpc.ts';
+import { type PhoneRequest, PhoneRequests } from './phone-requests.ts';
 import { type PhonePage, tellListsHop, tellPhonePage } from './phone-signals.ts';
 import type { PhonePath } from './phone-traffic.ts';
 
@@ -47,13 +48,17 @@ export class PhoneConnection {
   #channels: { channel: LinkChannel; path: PhonePath }[] = [];
   #page?: PhonePage;
   readonly #calls: PendingCalls<WaitingCall>;
-  readonly #onRequest: ((request: JsonObject) => void)[] = [];
+  readonly #onRequest: ((request: unknown) => void)[] = [];
+  readonly #requests: PhoneRequests;
   readonly #onClose: (() => void)[] = [];
 
   constructor(
     readonly deviceId: string,
     private readonly parts: PhoneParts,
   ) {
+    this.#requests = new PhoneRequests(parts.timers, (request) => {
+      for (const listener of this.#onRequest) listener(request);
+    });
     this.#calls = new PendingCalls({
       timers: parts.timers,
       deadline: 2 * minuteMs,
@@ -67,22 +72,24 @@ export class PhoneConnection {
 
   add(channel: LinkChannel, path: PhonePath): void {
     this.#channels.push({ channel, path });
-    channel.onMessage((message) => this.#receive(channel, message));
+    channel.onMessage((message, plain) => this.#receive(channel, message, plain));
     channel.onClose((_, reason) => this.#drop(channel, asObject(reason).error === 'relay daily limit'));
     if (channel.closed) this.#drop(channel, false);
   }
 
   send(frame: RpcFrame | { t: 'beat' }): void {
+    const id = 'id' in frame ? frame.id : undefined;
     try {
-      this.#sendOn(this.#current(), frame);
+      const packed = pack(frame);
+      this.#post(this.#current(), packed, id === undefined ? undefined : this.#requests.answered(id, packed.bytes));
     } catch (error) {
-      if (!('id' in frame) || !(error instanceof OstrelError)) return;
+      if (id === undefined || !(error instanceof OstrelError)) return;
       const message = `The answer did not fit the link. ${errorText(error)}`;
-      this.send({ id: frame.id, error: { code: 'bad_request', message } });
+      this.send({ id, error: { code: 'bad_request', message } });
     }
   }
 
-  onMessage(listener: (request: JsonObject) => void): void {
+  onMessage(listener: (request: unknown) => void): void {
     this.#onRequest.push(listener);
   }
 
@@ -100,10 +107,10 @@ export class PhoneConnection {
     const send = (id: number | string) => {
       call.channel = this.#current(isFile);
       if (!call.channel) throw phoneAway();
-      this.#sendOn(call.channel, { id, method, params: params ?? null });
+      this.#post(call.channel, pack({ id, method, params: params ?? null }));
     };
     const stopped = (id: number | string) => {
-      if (call.channel && !call.channel.closed) this.#sendOn(call.channel, { cancel: id });
+      if (call.channel && !call.channel.closed) this.#post(call.channel, pack({ cancel: id }));
       return new OstrelError('cancelled', 'Cancelled.');
     };
     return this.#calls.call(send, { meta: call, deadline: timeoutMs, signal, stopped });
@@ -116,20 +123,25 @@ export class PhoneConnection {
     return (direct ?? open.at(-1))?.channel;
   }
 
-  #sendOn(channel: LinkChannel | undefined, message: unknown): void {
+  #post(channel: LinkChannel | undefined, message: Packed, left?: () => void): void {
     if (!channel) return;
-    channel.send(message);
+    channel.post(message, left);
     this.lastSent = this.parts.clock.now();
   }
 
-  #receive(channel: LinkChannel, message: unknown): void {
+  #receive(channel: LinkChannel, message: unknown, plain: Uint8Array): void {
     if (!isPlainObject(message)) return;
     if (message.t === 'sync.page') this.#takePage(channel, message);
     else if (message.t === 'sync.lists-hop') this.#takeHop(channel, message);
     else if (typeof message.id !== 'number' || !Number.isSafeInteger(message.id)) return;
-    else if (typeof message.method === 'string') for (const listener of this.#onRequest) listener(message);
+    else if (typeof message.method === 'string')
+      this.#take({ id: message.id, method: message.method, given: message }, plain);
     else if (message.error) this.#calls.refuse(message.id, refusalIn(message.error));
     else if ('result' in message) this.#calls.answer(message.id, message.result);
+  }
+
+  #take(request: PhoneRequest, plain: Uint8Array): void {
+    if (!this.#requests.add(request, plain)) this.send({ id: request.id, error: tooManyAtOnce });
   }
 
   /** Of an older channel it may be out of date. */

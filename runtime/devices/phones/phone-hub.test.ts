@@ -1,8 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
+import { readRequest } from '../../server/rpc/read-request.ts';
 import { EventBus } from '../../storage/event-bus.ts';
 import { linked } from '../link/link.test-support.ts';
 import type { LinkChannel } from '../link/link-channel.ts';
@@ -31,11 +34,11 @@ function hub() {
   onTestFinished(() => phones.close());
   /** The phone's end of a new channel, with what arrives there. */
   const open = async (path: PhonePath) => {
-    const { a, b } = await linked();
+    const { a, b, wires } = await linked();
     const got: unknown[] = [];
     a.onMessage((message) => got.push(message));
     phones.add(b, id, path);
-    return { phone: a, got, here: b };
+    return { phone: a, got, here: b, wires };
   };
   return { phones, bus, timers, online, attached, open, setScope: (next?: CallerScope) => (scope = next) };
 }
@@ -102,6 +105,28 @@ test('what does not fit the link is said to whoever asked', async () => {
   await settled();
   const message = expect.stringMatching(/^The answer did not fit the link\. Too large/);
   expect(got).toEqual([{ id: 7, error: { code: 'bad_request', message } }]);
+});
+
+test('a phone that asks for much at once gets all of it, a little at a time, and short answers first', async () => {
+  const { attached, timers, open } = hub();
+  const { phone, got, wires } = await open('relay');
+  wires[1].isSlow = true;
+  wires[0].pause?.();
+  let pieces = 0;
+  attached[0]?.onMessage((request) => {
+    const { id, method }: JsonObject & { id: number } = readRequest(request) ?? { id: 0 };
+    if (method === 'ping') attached[0]?.send({ id, result: 'pong' });
+    // The first four come from a PC that takes its time.
+    else if (++pieces > 4) attached[0]?.send({ id, result: 'x'.repeat(mebibyte) });
+  });
+  for (let id = 1; id <= 60; id++) phone.send({ id, method: id <= 30 ? 'files.piece' : 'ping' });
+  for (let round = 0; round < 100; round++) await settled();
+  expect(pieces).toBeLessThan(10);
+  wires[0].resume?.();
+  await expect.poll(() => got.length).toBeGreaterThan(30);
+  await timers.pass(1000);
+  await expect.poll(() => got).toHaveLength(56);
+  expect(got.slice(0, 40).filter((answer) => (answer as { result: string }).result === 'pong')).toHaveLength(30);
 });
 
 test('a phone whose rights have changed links anew', async () => {

@@ -1,7 +1,7 @@
 import { errorData } from '../../../common/error-data.ts';
 import { type ErrorData, errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { type CallerScope, isTrustedScope, type RpcFrame, type RpcReply } from '../../../common/rpc.ts';
+import { type CallerScope, isTrustedScope, type RpcFrame, type RpcReply, tooManyAtOnce } from '../../../common/rpc.ts';
 import { buildRpcRegistry } from '../../rpc/registrars.ts';
 import type { Services } from '../../services.ts';
 import { AnsweredCalls } from './answered-calls.ts';
@@ -17,7 +17,6 @@ import type { RpcExtras } from './rpc-extras.ts';
 import type { RpcRegistry } from './rpc-registry.ts';
 
 const maxInFlight = 64;
-const tooManyAtOnce: ErrorData = { code: 'rate_limited', message: 'Too many requests at once.', retryAfterMs: 1000 };
 
 const noPagesHere: ErrorData = { code: 'forbidden', message: 'Pages reach the app only in its window.' };
 

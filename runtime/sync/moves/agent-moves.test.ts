@@ -186,7 +186,9 @@ test('what an agent’s parts have found goes along, and is not said to stand wh
   services.agents.update(ben, { deviceId: 'laptop' });
   await settled();
   const told = sent.map((wake) => wakeFromWire(wake as JsonObject, 0)?.note).join();
-  expect(told).toMatch(/ended on .*, where I worked until I moved.*The Ritz.*has a pool.*Trains – stopped/s);
+  // Either part may have begun first.
+  expect(told).toMatch(/ended on .*, where I worked until I moved/);
+  expect(told).toMatch(/(The Ritz.*has a pool.* – stopped)|( – stopped.*The Ritz.*has a pool)/s);
   expect(told).not.toContain("in this turn's input");
 });
 
