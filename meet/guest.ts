@@ -32,12 +32,11 @@ interface Told {
   users: number[];
 }
 
-/** What takes a while to check and to reckon. */
-interface Proven {
-  cert?: Cert;
+/** Under which it is found. They take a while to reckon. */
+interface Codes {
   /** By the code of each person whose My ID leads here. */
   users: Map<string, number>;
-  code: string;
+  own: string;
 }
 
 /** One connection, and the device that has logged in on it. */
@@ -47,7 +46,9 @@ export class Guest {
   fingerprint = '';
   pub = '';
   heardAt = Date.now();
-  tunnels = 0;
+  /** By number. With thousands of guests, the server has too many to look for theirs among all when one goes. */
+  readonly tunnels = new Set<number>();
+  readonly requests = new Set<number>();
   /** It sends no more through a tunnel than has room there. */
   counts = false;
   /** Whom it was told of, by fingerprint. */
@@ -56,7 +57,9 @@ export class Guest {
   #sig = '';
   #box: Fields = {};
   #told = readTold({}, '');
-  #proven?: Proven;
+  /** Once it was checked. */
+  #proven?: { cert?: Cert };
+  #codes?: Codes;
 
   constructor(
     readonly socket: WebSocket,
@@ -91,15 +94,17 @@ export class Guest {
   update(said: Fields): void {
     this.#told = readTold(said, this.pub);
     this.#proven = undefined;
+    this.#codes = undefined;
   }
 
   get findable(): boolean {
     return this.#told.findable;
   }
 
-  get #known(): Proven {
-    this.#proven ??= proofOf(this.#told, this.pub);
-    return this.#proven;
+  get #cert(): Cert | undefined {
+    const { cert } = this.#told;
+    this.#proven ??= { cert: cert && isCertified(cert) ? cert : undefined };
+    return this.#proven.cert;
   }
 
   /** Both have named the other, or both are of one company. */
@@ -107,8 +112,8 @@ export class Guest {
     const [own, theirs] = [this.#told, other.#told];
     if (own.peers.has(other.fingerprint) && theirs.peers.has(this.fingerprint)) return true;
     if (own.removed.has(other.fingerprint) || theirs.removed.has(this.fingerprint)) return false;
-    const { cert } = this.#known;
-    return cert !== undefined && cert.company === other.#known.cert?.company;
+    const company = this.#cert?.company;
+    return company !== undefined && company === other.#cert?.company;
   }
 
   /** Whoever holds a company's key can come as thousands of its devices, and this one has named those that it knows. */
@@ -122,15 +127,16 @@ export class Guest {
 
   /** What whoever looks for the code is told. */
   foundBy(code: string): Fields | undefined {
-    const { findable } = this.#told;
-    const { users, code: own } = this.#known;
-    const as = findable ? users.get(code) : undefined;
-    return as !== undefined || (findable && own === code) ? { ...this.entry(), as } : undefined;
+    const { findable, users } = this.#told;
+    if (!findable) return undefined;
+    this.#codes ??= codesOf(this.#cert?.company, users, this.pub);
+    const as = this.#codes.users.get(code);
+    return as !== undefined || this.#codes.own === code ? { ...this.entry(), as } : undefined;
   }
 
   /** As others find it. */
   entry(): Fields {
-    return { pub: this.pub, ...this.#box, cert: this.#known.cert };
+    return { pub: this.pub, ...this.#box, cert: this.#cert };
   }
 
   presence(): Fields {
@@ -178,12 +184,10 @@ function readTold({ peers, findable, port, cert, users, removed }: Fields, pub: 
   };
 }
 
-function proofOf({ cert: shown, users }: Told, pub: string): Proven {
-  const cert = shown && isCertified(shown) ? shown : undefined;
+function codesOf(company: string | undefined, users: number[], pub: string): Codes {
   return {
-    cert,
-    users: new Map(cert && users.map((user) => [codeOfUser(cert.company, user), user])),
-    code: codeOfKey(cert?.company ?? pub),
+    users: new Map(company === undefined ? [] : users.map((user) => [codeOfUser(company, user), user])),
+    own: codeOfKey(company ?? pub),
   };
 }
 

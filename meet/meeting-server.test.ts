@@ -18,8 +18,11 @@ async function running(maxWaiting?: number) {
 }
 
 /** Connected, with the proof ready that lets it in. */
-async function newcomer(url: string, { peer = new ScriptedPeer(), company = new ScriptedPeer(), more = {} }) {
-  const socket = new WebSocket(url);
+async function newcomer(
+  url: string,
+  { peer = new ScriptedPeer(), company = new ScriptedPeer(), more = {}, from = '203.0.113.5' },
+) {
+  const socket = new WebSocket(url, { headers: { 'x-forwarded-for': from } });
   const [data] = await once(socket, 'message');
   const { n } = JSON.parse(String(data));
   const { online: _, fp: __, ...vouched } = peer.presence(more);
@@ -111,7 +114,10 @@ test('whoever has a company’s key and comes as a crowd of its devices keeps no
   await expect
     .poll(() => home.client.isOnline(laptop.fingerprint) && laptop.client.isOnline(home.fingerprint))
     .toBe(true);
-  expect(await laptop.client.find(companyIdOf(company.publicKey))).toHaveLength(4);
+  const found = await laptop.client.find(companyIdOf(company.publicKey));
+  expect(found.map(({ fingerprint }) => fingerprint)).toEqual(
+    expect.arrayContaining([home.fingerprint, laptop.fingerprint]),
+  );
   expect(home.client.state().status).toBe('connected');
 });
 
@@ -225,6 +231,18 @@ test.each([
   expect(await found).toMatchObject({ ref: 2 });
 });
 
+test('a device that has come again opens nothing more on its old connection', async () => {
+  const url = await running();
+  const { peers, sockets } = await pair(url);
+  sockets[0].pause();
+  const { socket, enter } = await newcomer(url, { peer: peers[0], more: { peers: [peers[1].fingerprint] } });
+  enter();
+  await heard(socket, 'ready');
+  sockets[0].send(JSON.stringify({ t: 'open', to: peers[1].fingerprint }));
+  await sleep(100);
+  expect(await open(socket, peers[1])).toMatchObject({ tid: 1 });
+});
+
 test('whoever opens one tunnel after another to a device is soon refused', async () => {
   const { peers, sockets } = await pair(await running());
   const answers: string[] = [];
@@ -251,6 +269,51 @@ test('hundreds of devices of one company that come at once keep nobody else wait
   await seeker.client.find('123456782');
   const before = told;
   await expect.poll(() => told, { timeout: 30_000 }).toBeGreaterThan(before + 10 * crowd.length);
+});
+
+test('a crowd from many networks that changes at once lets others have their turn', async () => {
+  const url = await running();
+  const enter = async (from: string) => {
+    const { socket, enter } = await newcomer(url, { from });
+    enter();
+    await heard(socket, 'ready');
+    return socket;
+  };
+  const crowd = await Promise.all(Array.from({ length: 40 }, (_, n) => enter(`10.0.0.${n}`)));
+  let [inRound, most] = [0, 0];
+  const takeLong = () => {
+    most = Math.max(most, ++inRound);
+    for (const end = performance.now() + 10; performance.now() < end; );
+  };
+  const rounds = setInterval(() => (inRound = 0), 0);
+  onTestFinished(() => clearInterval(rounds));
+  const slow = [
+    vi.spyOn(Guest.prototype, 'maySee').mockImplementation(() => Boolean(takeLong())),
+    vi.spyOn(Guest.prototype, 'foundBy').mockImplementation(() => void takeLong()),
+  ];
+  onTestFinished(() => slow.forEach((each) => void each.mockRestore()));
+  for (const socket of crowd) socket.send('{"t":"update"}');
+  const seeker = await enter('198.51.100.7');
+  seeker.send('{"t":"find","id":"123456782","ref":1}');
+  await heard(seeker, 'found');
+  expect(most).toBeLessThan(10);
+});
+
+test('strangers with many addresses ask a device only so often', async () => {
+  const url = await running();
+  const device = new ScriptedPeer();
+  const { socket, enter } = await newcomer(url, { peer: device });
+  enter();
+  await heard(socket, 'ready');
+  for (let network = 0; network < 5; network++) {
+    const stranger = await newcomer(url, { from: `2001:db8:1:${network}::1` });
+    stranger.enter();
+    await heard(stranger.socket, 'ready');
+    for (let ref = 0; ref < 60; ref++)
+      stranger.socket.send(JSON.stringify({ t: 'pair', to: device.fingerprint, ref, e: 'e', c: 'c' }));
+    stranger.socket.send(JSON.stringify({ t: 'pair', to: 'nobody', ref: 60 }));
+    expect(await heard(stranger.socket, 'pairReply')).toMatchObject({ ref: network < 4 ? 60 : 0 });
+  }
 });
 
 test('no device hands on more than keys and signatures', async () => {

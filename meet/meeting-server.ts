@@ -6,7 +6,7 @@ import { sha256Hex } from '../machine/encodings.ts';
 import { inTurns, type Turns } from '../machine/in-turns.ts';
 import { nextRound } from '../machine/next-round.ts';
 import { maxOpenFiles } from '../machine/processes/max-open-files.ts';
-import { networkOf } from '../runtime/net/incoming/addresses.ts';
+import { blockOf, networkOf } from '../runtime/net/incoming/addresses.ts';
 import { GuestPlaces } from '../runtime/net/incoming/guest-places.ts';
 import { AskLimit } from './ask-limit.ts';
 import { Guest, type Said } from './guest.ts';
@@ -28,6 +28,8 @@ const maxKeyChars = 128;
 const maxRefChars = 64;
 /** In a minute, of each device to another that knows it, and of a whole network's to one that doesn't. */
 const maxOpened = 120;
+/** In a minute, of strangers from one block of IPv6 addresses to one device, which has to remember each key that it was sent. */
+const maxRequested = 240;
 /** What may wait for all guests together. */
 const maxUnsent = 256 * 1024 * 1024;
 const beatMs = 20_000;
@@ -64,6 +66,7 @@ export class MeetingServer {
   readonly #requests = new Map<number, Request>();
   readonly #asks = new AskLimit(60);
   readonly #opened = new AskLimit(maxOpened);
+  readonly #requested = new AskLimit(maxRequested);
   readonly #places = new GuestPlaces<WebSocket>(guests, (socket) => socket.terminate());
   readonly #arrivals = new GuestPlaces<Socket>(arrivals, (socket) => socket.destroy());
   /** Devices, by fingerprint, whose change others have yet to hear of, by the network that they come from. */
@@ -119,16 +122,18 @@ export class MeetingServer {
   }
 
   protected take(guest: Guest, said: Fields): void {
+    // It has come again on another connection, and nothing would end what it begins on this one.
+    if (guest.fingerprint && this.guests.get(guest.fingerprint) !== guest) return;
     const message = { ...said, ref: refIn(said) };
     const { t, tid } = said;
     if (t === 'hello') {
-      if (guest.greet(message)) void nextRound().then(() => this.#login(guest));
+      if (guest.greet(message)) void nextRound(true).then(() => this.#login(guest));
       else guest.socket.close(refused, 'not proved');
     } else if (!guest.fingerprint) guest.socket.close(refused, 'no hello');
     else if (t === 'update') {
       guest.update(message);
       this.#showAround(guest);
-    } else if (t === 'find') this.#find(guest, message);
+    } else if (t === 'find') void this.#find(guest, message);
     else if (t === 'open') this.#open(guest, message);
     else if (t === 'close') this.#end(Number(tid), guest, 'peer');
     else if (t === 'pair') this.#request(guest, message);
@@ -153,7 +158,7 @@ export class MeetingServer {
   }
 
   /** A crowd may say hello at once, and each proof takes its time. */
-  #login(guest: Guest): void {
+  async #login(guest: Guest): Promise<void> {
     if (guest.socket.readyState !== guest.socket.OPEN) return;
     if (!guest.login()) {
       guest.socket.close(refused, 'not proved');
@@ -164,13 +169,22 @@ export class MeetingServer {
       this.#leave(earlier);
       earlier.socket.close(replaced, 'replaced');
     }
-    for (const other of this.guests.values())
-      if (guest.maySee(other) && guest.hasRoomFor(other)) guest.sees.set(other.fingerprint, other);
     this.guests.set(guest.fingerprint, guest);
+    await inTurns(this.#meetOthers(guest), true);
+    if (this.guests.get(guest.fingerprint) !== guest) return;
     const seen = [...guest.sees.values()].map((other) => other.presence());
     this.say(guest, { t: 'ready', online: seen.slice(0, maxInReady) });
     for (const other of seen.slice(maxInReady)) this.say(guest, { t: 'presence', online: true, ...other });
     this.#showAround(guest);
+  }
+
+  /** Each of the others may have a proof that is still to be checked. */
+  *#meetOthers(guest: Guest): Turns<void> {
+    for (const other of [...this.guests.values()]) {
+      const isThere = other !== guest && this.guests.get(other.fingerprint) === other;
+      if (isThere && guest.maySee(other) && guest.hasRoomFor(other)) guest.sees.set(other.fingerprint, other);
+      yield;
+    }
   }
 
   /**
@@ -183,7 +197,10 @@ export class MeetingServer {
     line.add(fingerprint);
     if (this.#changed.has(network)) return;
     this.#changed.set(network, line);
-    void inTurns(this.#tellOf(line)).then(() => this.#changed.delete(network));
+    // Of thousands of lines that begin together, each would take its first turn at once.
+    void nextRound()
+      .then(() => inTurns(this.#tellOf(line)))
+      .then(() => this.#changed.delete(network));
   }
 
   *#tellOf(line: Set<string>): Turns<void> {
@@ -224,27 +241,45 @@ export class MeetingServer {
   #leave(guest: Guest): void {
     if (this.guests.get(guest.fingerprint) !== guest) return;
     this.guests.delete(guest.fingerprint);
-    for (const [id, ways] of this.#tunnels) if (ways.some(({ from }) => from === guest)) this.#end(id, guest, 'gone');
+    for (const id of guest.tunnels) this.#end(id, guest, 'gone');
     this.#showAround(guest);
-    for (const [id, { from, to, ref }] of this.#requests) {
-      if (to === guest) this.say(from, { t: 'pairReply', ref, error: 'offline' });
-      if (to === guest || from === guest) this.#requests.delete(id);
+    for (const number of guest.requests) {
+      const request = this.#takeRequest(number);
+      if (request?.to === guest) this.say(request.from, { t: 'pairReply', ref: request.ref, error: 'offline' });
     }
   }
 
-  #find(guest: Guest, { id, ref }: Fields): void {
-    if (this.mayAsk(guest)) this.say(guest, { t: 'found', ref, entries: this.#foundBy(String(id)) });
+  async #find(guest: Guest, { id, ref }: Fields): Promise<void> {
+    if (this.mayAsk(guest))
+      this.say(guest, { t: 'found', ref, entries: await inTurns(this.#foundBy(String(id)), true) });
     else this.say(guest, { t: 'error', ref, code: 'busy' });
   }
 
-  #foundBy(code: string): Fields[] {
-    const found = [...this.guests.values()].map((guest) => guest.foundBy(code));
-    return found.filter((entry) => entry !== undefined).slice(0, maxFound);
+  /**
+   * Whoever was removed from a company may come as a crowd of its devices, and only the first few are asked. So one of each
+   * network comes first, by chance.
+   */
+  *#foundBy(code: string): Turns<Fields[]> {
+    const found: { entry: Fields; earlier: number }[] = [];
+    const networks = new Map<string, number>();
+    for (const guest of byChance([...this.guests.values()])) {
+      const entry = guest.foundBy(code);
+      if (entry) {
+        const network = networkOf(guest.address);
+        const earlier = networks.get(network) ?? 0;
+        networks.set(network, earlier + 1);
+        found.push({ entry, earlier });
+      }
+      yield;
+    }
+    found.sort((a, b) => a.earlier - b.earlier);
+    return found.slice(0, maxFound).map(({ entry }) => entry);
   }
 
   #open(guest: Guest, { to, e, es, ref }: Fields): void {
     const other = this.guests.get(String(to));
-    const isFull = guest.tunnels >= maxTunnels || (other && other.tunnels >= maxTunnels && !other.names(guest));
+    const isFull =
+      guest.tunnels.size >= maxTunnels || (other && other.tunnels.size >= maxTunnels && !other.names(guest));
     const code = !this.hasRoomFor(0) ? 'quota' : !other?.maySee(guest) ? 'offline' : isFull ? 'busy' : undefined;
     if (!other || code || !this.#mayOpen(guest, other)) {
       this.say(guest, { t: 'error', ref, code: code ?? 'busy' });
@@ -252,7 +287,7 @@ export class MeetingServer {
     }
     const tid = ++this.#lastNumber;
     this.#tunnels.set(tid, [this.#way(tid, guest, other), this.#way(tid, other, guest)]);
-    for (const end of [guest, other]) end.tunnels++;
+    for (const end of [guest, other]) end.tunnels.add(tid);
     this.say(guest, { t: 'opened', ref, tid });
     this.say(other, { t: 'incoming', tid, from: guest.fingerprint, ...short({ e, es }, maxKeyChars) }, forOther);
   }
@@ -298,7 +333,7 @@ export class MeetingServer {
     this.#tunnels.delete(id);
     for (const way of ways) {
       way.release();
-      way.from.tunnels--;
+      way.from.tunnels.delete(id);
       if (way.from !== by) this.say(way.from, { t: 'closed', tid: id, code });
     }
   }
@@ -306,29 +341,43 @@ export class MeetingServer {
   #request(from: Guest, { to, e, c, ref }: Fields): void {
     const other = this.guests.get(String(to));
     const isReached = other?.findable || other?.maySee(from);
-    const error = !isReached ? 'offline' : this.mayAsk(from) && !other?.isBehind ? undefined : 'busy';
+    const isBusy = () => !this.mayAsk(from) || other?.isBehind || !this.#mayRequest(from, String(to));
+    const error = !isReached ? 'offline' : isBusy() ? 'busy' : undefined;
     if (!other || error) {
       this.say(from, { t: 'pairReply', ref, error });
       return;
     }
     const number = ++this.#lastNumber;
     this.#requests.set(number, { from, to: other, ref, at: Date.now() });
+    for (const end of [from, other]) end.requests.add(number);
     const src = sha256Hex(from.address).slice(0, 16);
     const sealed = { ...short({ e }, maxKeyChars), ...short({ c }, maxSealedChars) };
     this.say(other, { t: 'pair', ref: number, from: from.fingerprint, ...sealed, src }, forOther);
   }
 
+  #mayRequest({ address }: Guest, to: string): boolean {
+    // Who has one IPv6 network often has thousands, while a provider's phones share a block of IPv4.
+    return this.#requested.allows(`${address.includes(':') ? blockOf(address) : networkOf(address)} ${to}`);
+  }
+
   #reply(guest: Guest, { ref, c, error }: Fields): void {
     const request = this.#requests.get(Number(ref));
     if (request?.to !== guest) return;
-    this.#requests.delete(Number(ref));
+    this.#takeRequest(Number(ref));
     const answer = { ...short({ c }, maxSealedChars), ...short({ error }, maxKeyChars) };
     this.say(request.from, { t: 'pairReply', ref: request.ref, ...answer }, forOther);
   }
 
+  #takeRequest(number: number): Request | undefined {
+    const request = this.#requests.get(number);
+    this.#requests.delete(number);
+    for (const end of request ? [request.from, request.to] : []) end.requests.delete(number);
+    return request;
+  }
+
   #beatAll(): void {
     const now = Date.now();
-    for (const [number, { at }] of this.#requests) if (now - at > requestMs) this.#requests.delete(number);
+    for (const [number, { at }] of this.#requests) if (now - at > requestMs) this.#takeRequest(number);
     for (const guest of this.guests.values()) {
       if (now - guest.heardAt > silentMs) guest.socket.terminate();
       else this.say(guest, { t: 'beat' });
@@ -355,6 +404,11 @@ function placesFor(most: number, share: number) {
       return all();
     },
   };
+}
+
+function byChance<Item>(items: Item[]): Item[] {
+  const drawn = items.map((item) => ({ item, lot: Math.random() }));
+  return drawn.sort((a, b) => a.lot - b.lot).map(({ item }) => item);
 }
 
 /** By which a device knows the answer. It is kept with a request. */

@@ -5,11 +5,14 @@ import { company, join } from './danas-company.ts';
 type Json = Record<string, unknown>;
 
 test('an agent writes on the owner’s phone through its link, and learns when the phone goes', async () => {
-  const { runtime, model, say, answers, chatId } = await talkToModel('chat', { peer: 'lan' });
+  const { runtime, model, say, answers, chatId, runsAre } = await talkToModel('chat', { peer: 'lan' });
   const { home, phone } = await company(runtime);
   const [danas, anns] = [phone(), phone()];
   await join(home, danas, 1);
+  // The agent hears of her.
+  model.reply('<idle/>');
   await join(home, anns, { name: 'Ann' });
+  await runsAre('done');
   const offer = { model: 'Pixel 7', screen: { width: 1080, height: 2400 }, ready: true };
   expect(await (await anns.dial()).call('phoneUse.attach', offer)).toBe('This device is not allowed to do that.');
   const link = await danas.dial();

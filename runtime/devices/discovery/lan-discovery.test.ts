@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { testDevice } from '../link/link.test-support.ts';
-import { DiscoveryResponder, searchLan } from './lan-discovery.ts';
+import { type DiscoveryHello, DiscoveryResponder, searchLan } from './lan-discovery.ts';
 import { MovedPcs } from './moved-pcs.ts';
 
 const port = 47_813;
@@ -44,7 +44,7 @@ async function answering(address: string, ids: string[], afterMs = 0, addresses 
 test('a stranger who repeats a PC’s answer with a dead address does not hide where it is', async () => {
   await answering('127.47.0.6', ['dev_home000000']);
   await answering('127.47.0.7', ['dev_home000000'], 100, ['http://127.47.0.7:5001']);
-  const [home] = await searchLan('dev_self000000', ['127.47.0.6', '127.47.0.7']);
+  const [home] = await searchLan('dev_self000000', () => true, ['127.47.0.6', '127.47.0.7']);
   expect(home?.addresses).toEqual(['http://127.47.0.7:5001', 'http://127.9.9.1:9']);
 });
 
@@ -54,8 +54,16 @@ test('a stranger who answers at once as a hundred PCs hides no other one', async
     Array.from({ length: 100 }, (_, n) => `dev_stranger${100 + n}`),
   );
   await answering('127.47.0.2', ['dev_home000000'], 100);
-  const found = await searchLan('dev_self000000', ['127.47.0.1', '127.47.0.2'], 400);
+  const found = await searchLan('dev_self000000', () => true, ['127.47.0.1', '127.47.0.2'], 400);
   expect(found.map(({ deviceId }) => deviceId)).toContain('dev_home000000');
+});
+
+test('a stranger who makes up PCs at many addresses hides none that is meant', async () => {
+  const strangers = Array.from({ length: 40 }, (_, n) => `127.47.1.${n + 1}`);
+  for (const [n, address] of strangers.entries()) await answering(address, [`dev_stranger${100 + n}`], 100);
+  await answering('127.47.0.8', ['dev_home000000']);
+  const isHome = ({ deviceId }: DiscoveryHello) => deviceId === 'dev_home000000';
+  expect(await searchLan('dev_self000000', isHome, ['127.47.0.8', ...strangers], 400)).toHaveLength(1);
 });
 
 test('who asks without end gets few answers, and costs little more', async () => {
@@ -70,7 +78,7 @@ test('who asks without end gets few answers, and costs little more', async () =>
     for (let n = 0; n < 10; n++) flooder.send('{"q":"ot-hello","v":1,"n":"a"}', port, '127.47.0.3');
     await sleep(2);
   }
-  expect(await searchLan('dev_self000000', ['127.47.0.3'], 200)).toHaveLength(1);
+  expect(await searchLan('dev_self000000', () => true, ['127.47.0.3'], 200)).toHaveLength(1);
   expect(answers).toBeLessThanOrEqual(60);
   expect(hello.mock.calls.length).toBeLessThan(5);
 });

@@ -56,8 +56,16 @@ export function discoveryTargets(env: Environment): string[] | undefined {
   return env.OSTREL_TEST_DATA && env.OSTREL_TEST_LAN !== '1' ? ['127.0.0.1'] : undefined;
 }
 
-/** Asks the network who is there. It never fails. */
-export function searchLan(self: string, targets?: readonly string[], timeoutMs = searchMs): Promise<DiscoveryHello[]> {
+/**
+ * Asks the network who is there. It never fails. Answers that are not meant take no places: a stranger with many addresses
+ * can make up more of them than there are.
+ */
+export function searchLan(
+  self: string,
+  isMeant: (answer: DiscoveryHello) => boolean,
+  targets?: readonly string[],
+  timeoutMs = searchMs,
+): Promise<DiscoveryHello[]> {
   const socket = createSocket({ type: 'udp4', reuseAddr: true });
   const nonce = toBase64Url(randomBytes(9));
   const found = new Map<string, DiscoveryHello>();
@@ -82,6 +90,7 @@ export function searchLan(self: string, targets?: readonly string[], timeoutMs =
           near.set(device, [near.get(device) ?? [], ownIn(answer, address)].flat().slice(0, maxAnswers.each));
         return;
       }
+      if (!attempt(() => isMeant(answer))) return;
       found.set(device, answer);
       places.add(device, address);
     });

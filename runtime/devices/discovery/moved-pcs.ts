@@ -2,7 +2,7 @@ import type { Device } from '../../../common/records/device.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { searchLan } from './lan-discovery.ts';
+import { type DiscoveryHello, searchLan } from './lan-discovery.ts';
 
 /**
  * PCs tell each other their new addresses over their link. A new router gives all of them new ones at once, so whoever cannot
@@ -33,8 +33,8 @@ export class MovedPcs {
 
   async #find(): Promise<void> {
     const { pcs } = this.services;
-    const answers = await searchLan(pcs.self()?.id ?? '', this.targets);
-    const known = answers.filter(({ deviceId, fingerprint }) => pcs.store.get(deviceId)?.fingerprint === fingerprint);
+    const isKnown = ({ deviceId, fingerprint }: DiscoveryHello) => pcs.store.get(deviceId)?.fingerprint === fingerprint;
+    const known = await searchLan(pcs.self()?.id ?? '', isKnown, this.targets);
     this.#answered = new Map(known.map(({ deviceId, addresses }) => [deviceId, addresses]));
   }
 }

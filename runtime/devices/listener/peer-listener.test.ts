@@ -9,7 +9,7 @@ import { PeerRouter } from './peer-router.ts';
 async function listening(handle: PairingEndpoint['handle'] = () => new Promise(() => {})) {
   const services = await testServices();
   const pairing = { wellKnown: () => ({}), handle };
-  const router = new PeerRouter({ services, pairing, phones: { acceptDirect: async () => '' } });
+  const router = new PeerRouter({ services, pairing, phones: { acceptDirect: () => new Promise(() => {}) } });
   const listener = new PeerListener({
     services,
     router,
@@ -38,18 +38,36 @@ test('neither a device that waits for its answer nor one that cannot be let in k
   await cut;
 });
 
-test('links that a crowd opens and leaves silent take no place of one that is about to speak', async () => {
+/** Opens links from addresses of one's choice. */
+async function door() {
   const { listener } = await listening();
   onTestFinished(() => listener.close());
-  const open = async (localAddress: string) => {
-    const socket = new WebSocket(`ws://127.0.0.1:${listener.port}/peer`, { localAddress }).on('error', () => {});
+  return async (localAddress: string, path = '/peer') => {
+    const socket = new WebSocket(`ws://127.0.0.1:${listener.port}${path}`, { localAddress }).on('error', () => {});
     onTestFinished(() => socket.terminate());
     await once(socket, 'open');
     return socket;
   };
+}
+
+test('links that a crowd opens and leaves silent take no place of one that is about to speak', async () => {
+  const open = await door();
   const laptop = await open('127.0.0.2');
   const closed = once(laptop, 'close');
   for (let n = 3; n < 40; n++) await open(`127.0.0.${n}`);
   laptop.send('{}');
   expect(await closed).toEqual([4000, Buffer.from('handshake failed')]);
+});
+
+test('a crowd that speaks, and is refused or proves nothing, takes no place of a phone on a slow line', async () => {
+  const open = await door();
+  const phone = await open('127.0.0.2', '/peer/phone');
+  phone.send('{}');
+  for (let n = 0; n < 400; n++) {
+    const stranger = await open(`127.0.1.${n % 200}`, n % 4 ? '/peer' : '/peer/phone');
+    stranger.send('{}');
+    stranger.pause();
+  }
+  phone.ping();
+  await once(phone, 'pong');
 });

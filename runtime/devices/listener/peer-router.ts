@@ -183,6 +183,7 @@ export class PeerRouter {
           services.log.debug(`${what} socket closed before its handshake (another way won)`, { remote });
         else services.log.info(`${what} handshake failed`, { remote, error: errorText(error) });
         socket.close(handshakeFailed, 'handshake failed');
+        this.#places.refuse(socket, remote);
       },
     );
   }

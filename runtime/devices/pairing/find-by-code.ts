@@ -10,8 +10,8 @@ const besidesMs = 5000;
 const maxUsers = 257;
 
 interface Search {
-  /** The answers of the local network. */
-  lan(): Promise<DiscoveryHello[]>;
+  /** The answers of the local network, of those that are meant. */
+  lan(isMeant: (answer: DiscoveryHello) => boolean): Promise<DiscoveryHello[]>;
   /** Those of the meeting server. */
   meeting(code: string, signal: AbortSignal): Promise<DiscoveryHello[]>;
 }
@@ -22,7 +22,7 @@ export async function findByCode(
   { lan, meeting }: Search,
   isRefused: (device: FoundDevice) => boolean = () => false,
 ): Promise<FoundDevice[]> {
-  const near = matching(await lan().catch(() => []), code);
+  const near = matching(await lan((answer) => matching([answer], code).length > 0).catch(() => []), code);
   if (near.some((device) => !isRefused(device))) return near;
   let reason = '';
   const far = await meeting(code, AbortSignal.timeout(near.length > 0 ? besidesMs : relayMs)).catch((error) => {

@@ -92,7 +92,8 @@ export class PairingService implements PairingEndpoint {
       holdListener: parts.holdListener,
       post: parts.post,
       find: (code, isRefused) => {
-        const lan = () => searchLan(identity.deviceId, parts.discoveryTargets);
+        const lan = (isMeant: (answer: DiscoveryHello) => boolean) =>
+          searchLan(identity.deviceId, isMeant, parts.discoveryTargets);
         return findByCode(code, { lan, meeting: parts.meeting }, isRefused);
       },
       offered: (answer, from, personName) =>

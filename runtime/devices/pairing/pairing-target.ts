@@ -310,6 +310,8 @@ export class PairingTarget {
     if (!session?.key || !macOk(mac(session.key, 'remote-wait', [session.session]), message.mac))
       return { status: 'expired' };
     if (session.stage === 'shown') {
+      // Only so many are answered at once through the meeting server, so its earlier wait ends.
+      this.#wake(session);
       const ms = Math.min(holdMs, session.expiresAt - this.parts.clock.now());
       await new Promise<void>((resolve) => {
         session.waiters.add(resolve);
@@ -366,9 +368,13 @@ export class PairingTarget {
     const wasShown = session.stage === 'shown';
     session.stage = stage;
     session.reason = reason;
-    for (const wake of session.waiters) wake();
-    session.waiters.clear();
+    this.#wake(session);
     if (wasShown) this.parts.changed();
+  }
+
+  #wake({ waiters }: Session): void {
+    for (const wake of waiters) wake();
+    waiters.clear();
   }
 
   #expireAt(session: Session, at: number): void {

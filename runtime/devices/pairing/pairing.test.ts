@@ -222,6 +222,20 @@ test('requests that strangers never reveal, or leave waiting, take no place of a
   expect(home.target.incoming().at(-1)).toMatchObject({ code, deviceId: laptop.id });
 });
 
+test('a stranger who waits for one answer many times has only the last wait held', async () => {
+  const home = meeting();
+  const asked = await ask(home, '10.0.0.1');
+  await asked?.show();
+  if (!asked) throw new Error('turned away');
+  const { session, key } = asked.exchange;
+  const wait = () =>
+    home.target.handle({ kind: 'remote3', session, mac: mac(key, 'remote-wait', [session]) }, asked.caller);
+  const [first, last] = [wait(), wait()];
+  expect(await first).toMatchObject({ status: 'pending' });
+  home.target.closeAll();
+  expect(await last).toMatchObject({ status: 'declined' });
+});
+
 test('the person sees that strangers at the meeting server keep others out, and lets the next one in', async () => {
   const home = meeting();
   const fromTwo = async () => {

@@ -34,7 +34,7 @@ import { RelayTunnels } from './relay-tunnels.ts';
 const answerMs = 10 * secondMs;
 const maxChallengeChars = 64;
 const maxCodeChars = 20;
-const maxFound = 4;
+const maxFound = 8;
 /** Requests that this PC answers at the same time. */
 const maxAnswering = 64;
 /** In a minute, by one device that this PC knows, or by all others of the company. Each uses up a little of the box. */

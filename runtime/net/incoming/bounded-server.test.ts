@@ -6,7 +6,8 @@ import { boundedServer, countAsKnown } from './bounded-server.ts';
 async function listening(): Promise<number> {
   const server = boundedServer({}, (request, response) => {
     if (request.url === '/known') countAsKnown(request.socket);
-    response.end();
+    if (request.url === '/slow') response.write('<');
+    else response.end();
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void server.close().closeAllConnections());
@@ -32,4 +33,17 @@ test('idle connections to any server take a bounded part of the files, and no kn
   expect(open()).toBeGreaterThan(1000);
   expect(page.closed).toBe(false);
   expect((await fetch(`http://127.0.0.1:${pages}/`)).status).toBe(200);
+});
+
+test('a crowd that says nothing cuts off no page that a phone loads slowly over several connections', async () => {
+  const port = await listening();
+  const silent = async (count: number) => {
+    for (let n = 0; n < count; n++) await idle(port, `127.0.1.${1 + (n % 250)}`);
+  };
+  await silent(1050);
+  const page = await Promise.all(Array.from({ length: 6 }, () => idle(port, '127.0.0.2')));
+  for (const socket of page) socket.write('GET /slow HTTP/1.1\r\nHost: localhost\r\n\r\n');
+  await Promise.all(page.map((socket) => once(socket, 'data')));
+  await silent(1050);
+  expect(page.map(({ closed }) => closed)).not.toContain(true);
 });

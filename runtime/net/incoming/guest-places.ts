@@ -5,6 +5,8 @@ import { blockOf, networkOf } from './addresses.ts';
 interface Most {
   readonly each: number;
   readonly all: number;
+  /** A network with no more than that is no fuller than others. */
+  readonly few?: number;
 }
 
 /**
@@ -53,7 +55,7 @@ export class FairPlaces<Guest> {
   #fullest(): Set<Guest> | undefined {
     const blocks = Array.from(this.#blocks.values(), (networks) => [...networks.values()]);
     const block = largest(blocks, (networks) => networks.reduce((sum, { size }) => sum + size, 0));
-    return largest(block ?? [], ({ size }) => size);
+    return largest(block ?? [], ({ size }) => Math.max(size, this.most.few ?? 0));
   }
 }
 
