@@ -6,7 +6,7 @@ import { method, type Ok } from './method.ts';
 
 const id = is.text(128);
 /** Devices that whoever is removed had brought in. */
-export const also = is.list(id, 1000).maybe();
+export const also = is.list(id, 10_000).maybe();
 
 export const deviceMethods = {
   'devices.list': method<DeviceView[]>().takes("The company's devices, this one first."),

@@ -1,6 +1,7 @@
 import { type Device, withoutPublicKey } from '../../common/records/device.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
+import { ReadOnce } from '../storage/read-once.ts';
 import { seatOf } from '../sync/members/seat.ts';
 import { type LinkRole, linkRole } from './link-role.ts';
 
@@ -8,9 +9,12 @@ import { type LinkRole, linkRole } from './link-role.ts';
 export class CompanyPcs {
   /** The rows of all devices, phones and browsers among them. */
   readonly store: DeviceStore;
+  /** Asked for each of all PCs whenever one comes or goes. */
+  readonly #read: ReadOnce;
 
   constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'agents' | 'workStop' | 'kv'>) {
     this.store = new DeviceStore(services.db, services.clock);
+    this.#read = new ReadOnce(services.db);
   }
 
   /** Tells of a device whose row was written. */
@@ -38,8 +42,7 @@ export class CompanyPcs {
 
   /** The linked PCs that are the person's own, as against a colleague's or an employer's: all keep the same records. */
   own(isMeant: (pc: Device) => boolean = () => true): Device[] {
-    const { db } = this.services;
-    const personAt = (n = 0) => seatOf(db, n)?.personId;
+    const personAt = (n = 0) => this.#read.get(`person at ${n}`, () => seatOf(this.services.db, n)?.personId);
     const person = personAt(this.self()?.n);
     return this.linked().filter((pc) => isMeant(pc) && linkRole(pc) === 'ceo' && personAt(pc.n) === person);
   }
@@ -83,7 +86,7 @@ export class CompanyPcs {
   }
 
   isOwn(deviceId: string): boolean {
-    return this.own().some(({ id }) => id === deviceId);
+    return this.own(({ id }) => id === deviceId).length > 0;
   }
 
   /** On an employee's PC the company's data is that of the firm which the person works for. */

@@ -15,6 +15,8 @@ const mostADay = {
   appointments: 60,
   calendars: 20,
   files: 1000,
+  /** Into the lists of the company, as its own PCs tell of them: one may be stolen. A hundred people have fewer in all. */
+  devices: 500,
 } as const;
 
 export type Brought = keyof typeof mostADay;
@@ -32,10 +34,15 @@ const keyOf = (personId: string, kind: Brought) => `${personId}/${kind}`;
 
 /** Whether one more may come in now. Then it counts. */
 export function mayBring(services: Needs, personId: string, kind: Brought): boolean {
+  return bringsOf(services, personId, kind, 1) === 1;
+}
+
+/** How many of so many may come in now. Those count. */
+export function bringsOf(services: Needs, personId: string, kind: Brought, wanted: number): number {
   const count = countNow(services, personId, kind);
-  if (count > mostADay[kind] - 1) return false;
-  note(services, personId, kind, count + 1);
-  return true;
+  const given = Math.min(wanted, Math.max(0, Math.floor(mostADay[kind] - count)));
+  if (given > 0) note(services, personId, kind, count + given);
+  return given;
 }
 
 /** The owner takes in so many more. */

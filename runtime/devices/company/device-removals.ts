@@ -4,6 +4,7 @@ import type { Device } from '../../../common/records/device.ts';
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { knows } from '../known-since.ts';
 import { ceoDevice, isCeo, isGone, isIn, liveDevice, restsOn } from './company-rights.ts';
@@ -17,6 +18,9 @@ type Needs = Pick<
   Services,
   'identity' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'log' | 'notifications' | 'workStop' | 'kv'
 >;
+
+/** A thief may have let in hundreds. */
+const endedAtOnce = 25;
 
 /** Takes devices out of the company, and settles what becomes of those that they had brought in. */
 export class DeviceRemovals {
@@ -53,7 +57,7 @@ export class DeviceRemovals {
     }
     // First: without a voucher, they would lose their links for a moment.
     numbers.setAddedBy(numbersOf(kept), numbers.self()?.device);
-    await Promise.all(devices.map(({ id }) => this.#end(id)));
+    await this.#endAll(devices.map(({ id }) => id));
     restOnNobodyGone(numbers);
   }
 
@@ -70,6 +74,7 @@ export class DeviceRemovals {
   take(removals: readonly DeviceRemoval[], teller: string): boolean {
     const { numbers, pcs } = this.services;
     let before: DeviceEntry[] | undefined;
+    const gone: string[] = [];
     for (const removal of removals) {
       if (removal.key === this.#selfKey) {
         if (this.own.heard(removals, { key: teller, isProven: true })) return true;
@@ -81,10 +86,10 @@ export class DeviceRemovals {
       if (!this.signed.keepRemoval(removal)) continue;
       before ??= numbers.devices().filter((device) => isIn(numbers, device));
       this.#passOn(removal);
-      const { id } = pcs.store.list().find(({ publicKey, self }) => publicKey === removal.key && !self) ?? {};
-      if (id) void this.#end(id);
+      gone.push(...pcs.store.withKey(removal.key).filter((id) => pcs.store.get(id)?.revokedAt === undefined));
     }
-    if (before) this.#tellOfStranded(before);
+    const were = before;
+    if (were) void this.#endAll(gone).then(() => this.#tellOfStranded(were));
     return before !== undefined;
   }
 
@@ -212,6 +217,13 @@ export class DeviceRemovals {
       body: 'The device that had brought it in was removed. Remove it too in Settings › Devices, or add it again there.',
       route: '#/settings/devices',
     });
+  }
+
+  async #endAll(ids: readonly string[]): Promise<void> {
+    for (let ended = 0; ended < ids.length; ended += endedAtOnce) {
+      if (ended > 0) await nextRound();
+      await Promise.all(ids.slice(ended, ended + endedAtOnce).map((id) => this.#end(id)));
+    }
   }
 
   async #end(deviceId: string): Promise<void> {

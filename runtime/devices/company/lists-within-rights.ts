@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { completeDevice, type PeerDevice, type PeerLists } from '../../numbers/merge/peer-lists.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
 import type { Services } from '../../services.ts';
+import { bringsOf } from '../../visibility/bring-limit.ts';
 import { isCeo, isOnesOwn, liveDevice, maxDevicesOfMember } from './company-rights.ts';
 import { entryWithinRights, freeNumber } from './entries-within-rights.ts';
 
@@ -56,14 +57,20 @@ export function withRemovals(
 
 /** At a time. */
 const maxNewAgents = 200;
-/** At a time, too. Each costs time, and a company of a hundred people has fewer in all. */
-const maxNewDevices = 500;
 
-/** Of a CEO's PC, which a thief may hold. Those that are left out come with its next lists. */
-export function withFewNewDevices(numbers: Numbers, { users, devices }: PeerLists): PeerLists {
-  const known = new Set(numbers.devices({ withRemoved: true }).flatMap(({ ref, key }) => [ref, key]));
-  const isNew = ({ ref = '', key = '' }: PeerDevice) => !known.has(ref) && !known.has(key);
-  const left = new Set(devices.filter(isNew).slice(maxNewDevices));
+/** How many of so many new devices come in now, of which others have told. A thief may hold one of the owner's PCs. */
+export function takesNewDevices(services: Pick<Services, 'kv' | 'clock'>, told: number): number {
+  return bringsOf(services, 'company', 'devices', told);
+}
+
+/** Of a CEO's PC. Those that are left out come with later lists of it. */
+export function withFewNewDevices(
+  services: Pick<Services, 'kv' | 'clock' | 'numbers'>,
+  { users, devices }: PeerLists,
+): PeerLists {
+  const known = new Set(services.numbers.devices({ withRemoved: true }).flatMap(({ ref, key }) => [ref, key]));
+  const news = devices.filter(({ ref = '', key = '' }) => !known.has(ref) && !known.has(key));
+  const left = new Set(news.slice(takesNewDevices(services, news.length)));
   return { users, devices: devices.filter((device) => !left.has(device)) };
 }
 

@@ -50,8 +50,8 @@ export class SignedRows {
     const removals = [removal, ...stored.filter((other) => other !== known)];
     // A stolen laptop that removes made-up devices must not have it forgotten which real ones it had removed. Of none: the last.
     if (removals.length > maxRemovals) {
-      const seen = this.services.pcs.store.list({ includeRevoked: true }).filter(({ lastSeenAt }) => lastSeenAt);
-      const isReal = ({ key }: DeviceRemoval) => seen.some(({ publicKey }) => publicKey === key);
+      const { store } = this.services.pcs;
+      const isReal = ({ key }: DeviceRemoval) => store.withKey(key).some((id) => store.get(id)?.lastSeenAt);
       removals.splice(
         removals.findLastIndex((one) => !isReal(one)),
         1,

@@ -25,7 +25,7 @@ import { readLists } from './read-lists.ts';
 /** Whoever looks at all devices after each of these does so for each slice. */
 const toldAtOnce = 25;
 
-type Needs = Pick<Services, 'db' | 'sync' | 'numbers' | 'pcs' | 'devices' | 'log' | 'clock'>;
+type Needs = Pick<Services, 'db' | 'kv' | 'sync' | 'numbers' | 'pcs' | 'devices' | 'log' | 'clock'>;
 type Ask = (ours: unknown) => Promise<unknown>;
 
 class Placed extends Error {
@@ -149,7 +149,7 @@ export class NumbersExchange {
     const { numbers } = this.services;
     const told = withRemovals(this.services, readLists(lists), this.#isRemoved);
     const isCeos = ceoDevice(numbers, this.#keyOf(deviceId)) !== undefined;
-    return isCeos ? withFewNewDevices(numbers, told) : listsOfOwnPc(numbers, told);
+    return isCeos ? withFewNewDevices(this.services, told) : listsOfOwnPc(numbers, told);
   }
 
   readonly #isRemoved = (key: string) => key !== '' && this.services.devices.hooks.company?.isRemoved(key) === true;

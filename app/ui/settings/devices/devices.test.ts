@@ -1,9 +1,11 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { RelayState } from '../../../../common/devices/relay-state.ts';
 import type { DeviceView } from '../../../../common/records/device.ts';
 import type { SessionInfo } from '../../../../common/records/session-info.ts';
+import { answerAsk, askRequest } from '../../controls/layers/ask.ts';
 import { session } from '../../foundation/link/session.ts';
 import { meetingServerHint, phoneHint } from './connection/connection-texts.ts';
+import { askRemoval } from './list/ask-removal.ts';
 import { deviceHint, isStale } from './list/device-texts.ts';
 import { pcsToUpdate } from './update/pc-action.ts';
 import { versionText } from './update/pc-versions.ts';
@@ -57,6 +59,20 @@ test('a PC is behind the newest other one that is still in the company; phones t
   const lastSeenAt = minutesAgo(30 * 24 * 60);
   const resting = [{ kind: 'phone', lastSeenAt }, { kind: 'phone' }, { kind: 'pc', lastSeenAt }] as const;
   expect(resting.map((one) => isStale(device(one), now))).toEqual([true, false, false]);
+});
+
+test('what a stolen PC has made up goes with one tick, and what was ever linked here is chosen by itself', async () => {
+  const laptop = device({ id: 'laptop', n: 2 });
+  const made = Array.from({ length: 300 }, (_, at) => device({ id: `made${at}`, n: 10 + at, addedBy: 2 }));
+  const phone = device({ id: 'phone', kind: 'phone', n: 3, addedBy: 2, lastSeenAt: now });
+  const removal = { through: 'Laptop', title: 'Remove?', body: '', confirmLabel: 'Remove' };
+  const remove = vi.fn(async () => false);
+  const asked = askRemoval(removal, [laptop], [laptop, phone, ...made], remove);
+  const [first, ...others] = askRequest.value?.checks?.map(({ value }) => value) ?? [];
+  expect(others).toEqual(['phone']);
+  answerAsk({ text: '', checked: [first ?? ''], isRead: true });
+  await asked;
+  expect(remove).toHaveBeenCalledWith({ also: made.map(({ id }) => id), back: [] });
 });
 
 test('only the person’s own PCs offer an update', () => {

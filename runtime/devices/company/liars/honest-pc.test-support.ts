@@ -111,7 +111,13 @@ export class HonestPc {
     sync.gates = new CompanyGates(services);
     const gossip = { heard() {}, merge() {}, grew() {} };
     Object.assign(sync, {
-      links: { numbers: new NumbersExchange(services), wasAsked() {}, hearing: () => () => {}, gossip },
+      links: {
+        numbers: new NumbersExchange(services),
+        wasAsked() {},
+        heardSoon: async () => {},
+        hearing: () => () => {},
+        gossip,
+      },
     });
     Object.assign(this.methods, syncMethods(services));
   }

@@ -122,4 +122,5 @@ test('a member’s device speaks for itself and for new devices of that member, 
     undefined,
     undefined,
   ]);
+  expect(() => says({ ...pc, name: 'x'.repeat(1000) })).toThrow('not a device entry');
 });

@@ -1,13 +1,17 @@
 import { asNumber, type JsonObject } from '../../../../common/json.ts';
 import type { NumberedList } from '../../../../common/records/numbers.ts';
 import { entryWithinRights, type ListedEntry } from '../../../devices/company/entries-within-rights.ts';
-import { listedRemoval } from '../../../devices/company/lists-within-rights.ts';
+import { listedRemoval, takesNewDevices } from '../../../devices/company/lists-within-rights.ts';
 import { computerName } from '../../../devices/computer-name.ts';
 import type { Services } from '../../../services.ts';
+import { ComesAgain } from '../../members/piles.ts';
 import { mark } from '../../records/mark-changes.ts';
 import type { Arrival, RecordKind, Written } from '../sync-kind.ts';
 
-type Needs = Pick<Services, 'numbers' | 'pcs' | 'devices' | 'clock' | 'bus' | 'db'>;
+type Needs = Pick<Services, 'kv' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'bus' | 'db'>;
+
+/** No name, id or key is longer. Another PC, also a colleague's, may say anything. */
+const maxChars = 200;
 
 /** The company's users and devices, each entry by itself under its number. */
 export function listKinds(services: Needs): RecordKind[] {
@@ -56,6 +60,8 @@ class ListKind implements RecordKind {
     const { numbers, clock, devices: mesh } = this.services;
     const given = admittedEntry(this.services, { k: this.name, id: key, s: state }, from);
     if (!given) throw new Error('that device has no say in this');
+    const isNew = given.list === 'devices' && !numbers.device(given.entry.n);
+    if (isNew && takesNewDevices(this.services, 1) === 0) throw new ComesAgain('more new devices than come in a day');
     // Whoever heard of a removal before the device itself must not let it in.
     const isGone =
       given.list === 'devices' && !numbers.device(given.entry.n) && mesh.hooks.company?.isRemoved(given.entry.key);
@@ -103,26 +109,31 @@ function numberOf(key: string): number | undefined {
 
 function readEntry(list: NumberedList, key: string, state: JsonObject): ListedEntry {
   const { n, name, ref, addedAt = 0 } = state;
-  const isNamed = n === numberOf(key) && n !== undefined && typeof name === 'string' && typeof ref === 'string';
+  const isNamed = n === numberOf(key) && n !== undefined && isShort(name) && isShort(ref);
   if (list === 'users') {
-    const { kind, role, status, manager } = state;
+    const { kind, role, status, manager, title } = state;
     const isEntry =
       isOneOf(kind, 'human', 'ai') &&
       isOneOf(role, 'ceo', 'member') &&
       isOneOf(status, 'active', 'archived', 'removed') &&
-      (manager === undefined || Number.isSafeInteger(manager));
+      (manager === undefined || Number.isSafeInteger(manager)) &&
+      (title === undefined || isShort(title));
     if (!isNamed || !isEntry) throw new Error('not a user entry');
   } else {
     const { user, kind, key: publicKey, commOnly, removedAt, addedBy } = state;
     const isEntry =
       Number.isSafeInteger(user) &&
       isOneOf(kind, 'pc', 'phone', 'web') &&
-      typeof publicKey === 'string' &&
+      isShort(publicKey) &&
       typeof commOnly === 'boolean' &&
       [removedAt, addedBy].every((value) => value === undefined || asNumber(value) !== undefined);
     if (!isNamed || !isEntry || asNumber(addedAt) === undefined) throw new Error('not a device entry');
   }
   return { list, entry: { ...state, addedAt } } as ListedEntry;
+}
+
+function isShort(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= maxChars;
 }
 
 function isOneOf(value: unknown, ...options: string[]): boolean {

@@ -32,6 +32,21 @@ const newId = {
   hint: 'Removed devices keep the old one, and could answer in the company’s place. All codes change: the Company ID and everybody’s My ID',
 };
 
+/** So many are chosen one by one. A thief may make up hundreds, which go with one tick. */
+const few = 10;
+
+/** Those that were never linked here are listed as one: a removed device may have made them up. */
+function groupsOf(left: readonly DeviceView[]) {
+  const unseen = left.filter(({ lastSeenAt }) => lastSeenAt === undefined);
+  const strangers = unseen.length > few ? unseen : [];
+  const known = left.filter((device) => !strangers.includes(device));
+  const groups = [
+    { value: 'strangers', label: `${strangers.length} devices that have never linked here`, devices: strangers },
+    { value: 'known', label: `All ${known.length} of the following`, devices: known.length > few ? known : [] },
+  ];
+  return { known, groups: groups.filter(({ devices }) => devices.length > 0) };
+}
+
 /**
  * Asks before somebody is removed, and which of the devices go with them that theirs had let into the company. `remove` says
  * whether it worked: only then, the company gets a new ID if the person wishes.
@@ -49,7 +64,8 @@ export async function askRemoval(
   );
   // A browser is signed in, and holds no key of the company.
   const renews = theirs.some(({ kind }) => kind !== 'browser') && canCall('remote.newCompanyId') ? [newId] : [];
-  const goesToo = left.map(({ id, name, kind, userName, pairedAt }) => {
+  const { known, groups } = groupsOf(left);
+  const goesToo = known.map(({ id, name, kind, userName, pairedAt }) => {
     const since = pairedAt === undefined ? undefined : `Joined ${relativeTime(pairedAt)}`;
     return { value: id, label: name, hint: presentTexts([kinds[kind], userName, since]).join(' · ') };
   });
@@ -57,12 +73,13 @@ export async function askRemoval(
     return { value: pc.id, label: stillHasText(pc), hint: `${through} removed it. Ticked, it may link again` };
   });
   const note = left.length > 0 ? `${through} let these in. Tick what goes too:` : undefined;
-  const checks = [...goesToo, ...comesBack, ...renews];
+  const checks = [...groups, ...goesToo, ...comesBack, ...renews];
   const asked = { ...removal, note, checks: checks.length > 0 ? checks : undefined, danger: true };
   const ticked = await confirmWithChecks(asked);
   if (!ticked) return;
   const tickedOf = (rows: readonly { value: string }[]) =>
     rows.flatMap(({ value }) => (ticked.includes(value) ? value : []));
-  const isRemoved = await remove({ also: tickedOf(goesToo), back: tickedOf(comesBack) });
+  const inGroups = groups.flatMap(({ value, devices: all }) => (ticked.includes(value) ? all.map(({ id }) => id) : []));
+  const isRemoved = await remove({ also: [...inGroups, ...tickedOf(goesToo)], back: tickedOf(comesBack) });
   if (isRemoved && ticked.includes(newId.value)) await makeNewCompanyId();
 }
