@@ -43,6 +43,10 @@ export const scenes: Record<string, Scene> = {
   [fillsLog]: async ({ page, company }) => {
     const body = 'Which invoice is overdue? '.repeat(750);
     const conversationId = company.chats[7]!;
+    // Nobody reads them: a model's request of 19 MB is a matter of its own.
+    const { members } = await page.call('chats.get', { id: conversationId });
+    for (const { kind, memberId } of members)
+      if (kind === 'agent') await page.call('agents.update', { id: memberId, patch: { status: 'paused' } });
     for (let n = 0; n < 1000; n++) await page.call('messages.send', { conversationId, body: `${n} ${body}` });
   },
   'a shell command that doubles': async (work) => {
