@@ -60,7 +60,7 @@ async function ownPc(n: number, other: () => OwnPc, link: { isUp: boolean }): Pr
   }
     ? D
     : never;
-  vi.spyOn(services.pcs, 'own').mockReturnValue([device]);
+  vi.spyOn(services.pcs, 'own').mockImplementation((isMeant = () => true) => [device].filter(isMeant));
   let counter = 0;
   Object.assign(services.numbers, {
     self: () => ({ user: 1, device: n }),
