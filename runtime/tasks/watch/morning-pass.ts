@@ -3,7 +3,8 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
-import { guarded } from '../../../machine/log/log.ts';
+import { atOnce, inTurns, type Turns } from '../../../machine/in-turns.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { questSteps } from '../../org/agent-texts/tasks/quest-steps.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
 import { othersBehind } from '../../org/agent-texts/tasks/task-reader.ts';
@@ -25,6 +26,7 @@ export class MorningPass {
   readonly #timer: DueTimer;
   #dueAt = 0;
   #unsubscribe?: () => void;
+  #isStopped = false;
 
   constructor(
     private readonly services: Services,
@@ -38,6 +40,7 @@ export class MorningPass {
   }
 
   start(): void {
+    this.#isStopped = false;
     this.arm();
     this.#unsubscribe = this.services.host.onPower((event) => {
       if (event !== 'resume' && event !== 'unlock') return;
@@ -47,19 +50,27 @@ export class MorningPass {
   }
 
   stop(): void {
+    this.#isStopped = true;
     this.#timer.stop();
     this.#unsubscribe?.();
   }
 
   /** Gives the number of agents woken. */
   run(now = this.services.clock.now()): number {
+    return atOnce(this.#wakeAll(now));
+  }
+
+  /** Agent by agent: to read the work of all takes long. */
+  *#wakeAll(now: number): Turns<number> {
     const { services } = this;
     const zone = personZone(services);
     const today = localDate(now, zone);
     if (now < localInstant(today, morningMinutes, zone)) return 0;
     // What an agent that is coming in was told elsewhere is on its way, too.
     const here = this.#agentsOwed(today).filter((agentId) => !services.sync.moves.holdsTurns(agentId));
-    return here.filter((agentId) => {
+    let woken = 0;
+    for (const agentId of here) {
+      if (this.#isStopped) break;
       // First, so that a failure below is not repeated all day.
       services.kv.set(ns, markKey(agentId), today, now);
       const read = () => morningNotes(services, agentId, today, zone);
@@ -68,8 +79,10 @@ export class MorningPass {
         const coalesceKey = key ? `morning:${key}` : 'morning';
         services.wakes.wake({ agentId, reason: 'schedule', coalesceKey, dueAt: now, note, wokenBy });
       }
-      return notes.length > 0;
-    }).length;
+      if (notes.length > 0) woken++;
+      yield;
+    }
+    return woken;
   }
 
   arm(): void {
@@ -87,8 +100,8 @@ export class MorningPass {
   #look(): void {
     if (this.services.clock.now() < this.#dueAt) this.#timer.arm(this.#dueAt);
     else {
-      guarded(this.services.log, 'morning pass failed', () => this.run());
-      this.arm();
+      const run = () => inTurns(this.#wakeAll(this.services.clock.now()));
+      void guardedAsync(this.services.log, 'morning pass failed', run).then(() => this.#isStopped || this.arm());
     }
   }
 
