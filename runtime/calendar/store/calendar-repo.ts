@@ -4,6 +4,7 @@ import { type CalendarEntry, entryColumns, entryFromRow } from '../../../common/
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { longestDaysMs } from '../../../common/time/durations.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
+import { insertRow } from '../../storage/write-row.ts';
 import { overlaps } from './busy.ts';
 import { todoEntry } from './todo-entry.ts';
 
@@ -31,7 +32,7 @@ export class CalendarRepo {
   }
 
   insert(entry: CalendarEntry): void {
-    const columns = {
+    insertRow(this.db, 'calendar_events', {
       id: entry.id,
       owner_id: entry.ownerId,
       kind: entry.kind,
@@ -40,9 +41,7 @@ export class CalendarRepo {
       created_by: entry.createdBy,
       created_at: entry.createdAt,
       ...entryColumns(entry),
-    };
-    const names = Object.keys(columns);
-    this.db.run(`INSERT INTO calendar_events (${names.join(', ')}) VALUES (:${names.join(', :')})`, columns);
+    });
   }
 
   /** False when the row changed or went since `expectedRev` was read. */
