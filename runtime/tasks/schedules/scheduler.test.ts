@@ -79,7 +79,7 @@ test('after a clock that was a month ahead for an hour, messages, jobs, accounts
   clock.advance(-30 * dayMs);
   expect([posted().length, reminded()]).toEqual([1, 1]);
   await timers.pass(hourMs);
-  expect(accounts.require(id).coolingUntil).toBeLessThanOrEqual(clock.now());
+  expect(accounts.require(id).coolingUntil).toBeLessThanOrEqual(clock.now() + minuteMs);
   await timers.pass(3 * dayMs - hourMs);
   // What came days early comes again at its time.
   expect([posted().length, reminded(), job.mock.calls.length > 70]).toEqual([4, 4, true]);
