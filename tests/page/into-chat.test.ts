@@ -87,6 +87,11 @@ test('a chat keeps its message field and the name beside a wide sidebar and an o
   await expect.poll(async () => (await page.locator('.chat-column').boundingBox())?.width).toBeGreaterThanOrEqual(319);
   await chat.field.fill('Hello');
   await page.getByRole('button', { name: 'Send', exact: true }).waitFor();
-  const name = page.locator('.chat-title .ellipsis');
-  expect(await name.evaluate((element) => element.scrollWidth <= element.clientWidth)).toBe(true);
+  await page.getByText('Paused · answers when resumed').waitFor({ state: 'attached' });
+  const isWhole = (name: Element) => {
+    const text = document.createRange();
+    text.selectNodeContents(name);
+    return text.getBoundingClientRect().width <= name.getBoundingClientRect().width + 0.1;
+  };
+  expect(await page.locator('.chat-title .ellipsis').evaluate(isWhole)).toBe(true);
 });
