@@ -58,7 +58,8 @@ function utcMidnight(date: string): number {
   return Date.parse(`${date}T00:00:00Z`);
 }
 
-function offsetAt(at: number, zone: string | undefined): number {
+/** How far the zone's clocks are ahead of UTC. */
+export function offsetAt(at: number, zone: string | undefined): number {
   const { date, minutes } = localParts(at, zone);
   return utcMidnight(date) + minutes * minuteMs - Math.floor(at / minuteMs) * minuteMs;
 }
