@@ -19,6 +19,7 @@ interface Onset {
 
 /** More than any program writes. */
 const maxDescribed = 20;
+const maxChanges = 10;
 
 /**
  * The zones that a calendar describes in a VTIMEZONE under names that say nothing, such as "Customized Time Zone". Each
@@ -26,16 +27,17 @@ const maxDescribed = 20;
  */
 export function* describedZones({ children }: IcsComponent, year: number, own: string): Turns<Map<string, string>> {
   const zones = new Map<string, string>();
-  for (const component of children) {
-    const name = component.name === 'VTIMEZONE' ? propOf(component, 'TZID')?.value.trim() : undefined;
-    if (!name || namedZone(name) || zones.size === maxDescribed) continue;
-    const zone = yield* zoneLike(yield* onsetsOf(component, year), year, own);
-    if (zone) zones.set(name, zone);
+  const nameOf = (component: IcsComponent) => propOf(component, 'TZID')?.value.trim() ?? '';
+  const unknown = children.filter((one) => one.name === 'VTIMEZONE' && nameOf(one) && !namedZone(nameOf(one)));
+  const budget = new RuleBudget();
+  for (const component of unknown.slice(0, maxDescribed)) {
+    const zone = yield* zoneLike(yield* onsetsOf(component, year, budget), year, own);
+    if (zone) zones.set(nameOf(component), zone);
   }
   return zones;
 }
 
-function* onsetsOf({ children }: IcsComponent, year: number): Turns<Onset[]> {
+function* onsetsOf({ children }: IcsComponent, year: number, budget: RuleBudget): Turns<Onset[]> {
   const onsets: Onset[] = [];
   for (const part of children) {
     const start = parseIcsTime(propOf(part, 'DTSTART')?.value ?? '', new Map(), 'UTC');
@@ -45,7 +47,7 @@ function* onsetsOf({ children }: IcsComponent, year: number): Turns<Onset[]> {
     const instantOf = (date: string) => Date.parse(date) + start.seconds * 1000;
     const [firstDate, lastDate] = [`${year - 1}-01-01`, `${year}-12-31`];
     const dates = rule
-      ? yield* expandRecurrence({ rule, start: start.date, firstDate, lastDate, instantOf, budget: new RuleBudget() })
+      ? yield* expandRecurrence({ rule, start: start.date, firstDate, lastDate, instantOf, budget })
       : [start.date];
     const added = propsOf(part, 'RDATE').flatMap(({ value }) => parseIcsTime(value, new Map(), 'UTC')?.at ?? []);
     for (const at of [...dates.map(instantOf), ...added]) onsets.push({ at: at - from, from, to });
@@ -64,7 +66,7 @@ function* zoneLike(onsets: readonly Onset[], year: number, own: string): Turns<s
   const [first] = onsets;
   if (!first) return undefined;
   const months = Array.from({ length: 12 }, (_, month) => Date.UTC(year, month, 15));
-  const changes = onsets.filter(({ at }) => new Date(at).getUTCFullYear() === year);
+  const changes = onsets.filter(({ at }) => new Date(at).getUTCFullYear() === year).slice(-maxChanges);
   const offsets = [...months, ...changes.flatMap(({ at }) => [at - minuteMs, at])].map((at) => {
     return [at, onsets.findLast((onset) => onset.at <= at)?.to ?? first.from] as const;
   });
