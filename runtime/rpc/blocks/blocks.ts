@@ -19,6 +19,7 @@ export const readOrStoreBlockState: Handler<'blocks.state'> = ({ messageId, bloc
   }
   rejectOversizedParam('state', state, maxStateChars);
   services.kv.set(blockStateNamespace, key, state, services.clock.now());
+  services.bus.emit('block.state', { messageId, blockIndex });
   return { state };
 };
 
