@@ -37,9 +37,10 @@ export function wireRuntimeNotices(): void {
   systemInfo.subscribe((info) => info && 'notice' in info && info.notice && showStartNotice(info.notice));
 }
 
-type Place = Pick<Notice, 'conversationId' | 'taskId' | 'unlisted' | 'toldIn'>;
+type Place = Pick<Notice, 'conversationId' | 'taskId' | 'unlisted' | 'toldIn' | 'due'>;
 
-function noticeOnScreen({ conversationId, taskId, unlisted, toldIn }: Place): boolean {
+function noticeOnScreen({ conversationId, taskId, unlisted, toldIn, due }: Place): boolean {
+  if (due) return false;
   const shown = route.value;
   if (shown.view === 'chat') return [conversationId ?? askedIn(taskId), toldIn].includes(shown.id);
   if (shown.view !== 'tasks') return false;
@@ -62,11 +63,11 @@ function showStartNotice({ id, text, at, failed }: StartNotice): void {
 }
 
 function showNotice(notice: Notice): void {
-  const { title, body, conversationId, taskId, unlisted, toldIn, tag } = notice;
+  const { title, body, conversationId, taskId, unlisted, toldIn, due, tag } = notice;
   const ms = timeOnScreen(notice);
   // What goes by itself may be the very news that the task has ended.
   const stays = ms === 0 || undefined;
-  showToast({ title, body, conversationId, taskId, unlisted, toldIn, stays, tag, route: notice.route }, ms);
+  showToast({ title, body, conversationId, taskId, unlisted, toldIn, due, stays, tag, route: notice.route }, ms);
 }
 
 function timeOnScreen({ kind, closeAfterMs = 0, conversationId, taskId }: Notice): number | undefined {

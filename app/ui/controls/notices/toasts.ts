@@ -14,6 +14,7 @@ interface Toast {
   taskId?: string;
   /** As of the notice that it shows. */
   unlisted?: true;
+  due?: true;
   toldIn?: string;
   /** Until its task is over, or the person closes it. */
   stays?: true;
