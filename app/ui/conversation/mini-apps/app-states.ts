@@ -64,8 +64,10 @@ function handOver(): void {
   void sendAppStates();
 }
 
-async function send({ messageId, blockIndex, state = null }: AppState): Promise<Outcome> {
-  return rpc.call('blocks.state', { messageId, blockIndex, state }).then(
+async function send({ messageId, blockIndex, at, state = null }: AppState): Promise<Outcome> {
+  // What the person has typed on another device since then stays.
+  const age = Math.max(0, Date.now() - at);
+  return rpc.call('blocks.state', { messageId, blockIndex, state, age }).then(
     () => 'sent',
     (error) => (isPassingFailure(error) ? 'waiting' : 'refused'),
   );
