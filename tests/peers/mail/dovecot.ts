@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { chmodSync, chownSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
@@ -21,6 +21,8 @@ export interface Dovecot {
   login(user: string): MailLogin;
   /** Puts mails into somebody's inbox, past the server. */
   fill(user: string, mails: Iterable<Buffer>): void;
+  /** Somebody's inbox comes from a backup: it counts anew, and every mail seems to have arrived just now. */
+  restore(user: string): void;
   stop(): Promise<void>;
 }
 
@@ -63,6 +65,13 @@ export async function startDovecot(): Promise<Dovecot> {
       let count = 0;
       for (const mail of mails) writeFileSync(join(inbox, `${1_700_000_000 + count}.${count++}.test`), mail);
       execFileSync('chown', ['-R', `${uid}:${gid}`, join(folder, 'mail')]);
+    },
+    restore(name) {
+      const inbox = join(folder, 'mail', name);
+      for (const file of readdirSync(inbox)) if (file.startsWith('dovecot')) rmSync(join(inbox, file));
+      const later = Date.now() / 1000 + 5;
+      for (const file of ['cur', 'new'].flatMap((part) => readdirSync(join(inbox, part)).map((one) => join(part, one))))
+        utimesSync(join(inbox, file), later, later);
     },
     async stop() {
       server.kill();
