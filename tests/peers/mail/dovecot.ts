@@ -23,6 +23,8 @@ export interface Dovecot {
   fill(user: string, mails: Iterable<Buffer>): void;
   /** Somebody's inbox comes from a backup: it counts anew, and every mail seems to have arrived just now. */
   restore(user: string): void;
+  /** For everybody, from the next login on. */
+  changePassword(password: string): void;
   stop(): Promise<void>;
 }
 
@@ -39,7 +41,9 @@ export async function startDovecot(): Promise<Dovecot> {
   };
   put('key.pem', testCertificate.key);
   put('cert.pem', testCertificate.cert);
-  put('dovecot.conf', configuration(folder, user, idOf('-gn', user), plain, encrypted));
+  const configure = (word: string) =>
+    put('dovecot.conf', configuration(folder, user, idOf('-gn', user), plain, encrypted, word));
+  configure(password);
   chmodSync(folder, 0o700);
   chownSync(folder, uid, gid);
   const server = spawn(program, ['-F', '-c', join(folder, 'dovecot.conf')], {
@@ -73,6 +77,10 @@ export async function startDovecot(): Promise<Dovecot> {
       for (const file of ['cur', 'new'].flatMap((part) => readdirSync(join(inbox, part)).map((one) => join(part, one))))
         utimesSync(join(inbox, file), later, later);
     },
+    changePassword(next) {
+      configure(next);
+      server.kill('SIGHUP');
+    },
     async stop() {
       server.kill();
       await exited;
@@ -85,7 +93,14 @@ function idOf(what: string, user: string): string {
   return execFileSync('id', [what, user]).toString().trim();
 }
 
-function configuration(folder: string, user: string, group: string, plain: number, encrypted: number): string {
+function configuration(
+  folder: string,
+  user: string,
+  group: string,
+  plain: number,
+  encrypted: number,
+  word: string,
+): string {
   const roles = { Drafts: 'Drafts', Sent: 'Sent', Trash: 'Trash', Junk: 'Junk', Archive: 'Archive' };
   const mailboxes = Object.entries(roles).map(
     ([name, role]) => `mailbox ${name} {\n auto = subscribe\n special_use = \\${role}\n}`,
@@ -113,7 +128,7 @@ namespace inbox {
 }
 passdb {
   driver = static
-  args = password=${password}
+  args = password=${word}
 }
 userdb {
   driver = static

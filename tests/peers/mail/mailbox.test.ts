@@ -8,7 +8,7 @@ import type { MailTarget } from '../../../runtime/connectors/mail/mail-target.ts
 import { buildMessage } from '../../../runtime/connectors/mail/mime/build-message.ts';
 import { openMailbox } from '../../../runtime/connectors/mail/tools/mailbox-connector.ts';
 import { type Dovecot, startDovecot } from './dovecot.ts';
-import { composed, japanese, judge, openPostOffice, type PostOffice } from './post-office.ts';
+import { composed, deliveryReport, japanese, judge, openPostOffice, type PostOffice } from './post-office.ts';
 
 let dovecot: Dovecot;
 const offices = {} as Record<MailServer['tls'], PostOffice>;
@@ -325,29 +325,15 @@ test('a letter that was answered on the phone says so, and is known before a sec
   expect(await Promise.all(known)).toMatchObject([{ answered: false }, { answered: true }, { answered: true }]);
 });
 
-/** As Postfix writes it. */
-const report = (letter: Buffer, action: string) =>
-  Buffer.from(
-    [
-      'From: MAILER-DAEMON@x.de (Mail Delivery System)\r\nSubject: Undelivered Mail Returned to Sender',
-      'Auto-Submitted: auto-replied\r\nMIME-Version: 1.0',
-      'Content-Type: multipart/report; report-type=delivery-status;\r\n boundary="b"\r\n',
-      '--b\r\nContent-Type: text/plain\r\n\r\nI am sorry.',
-      '--b\r\nContent-Type: message/delivery-status\r\n',
-      `Reporting-MTA: dns; x.de\r\n\r\nFinal-Recipient: rfc822; bob@x.de\r\nAction: ${action}\r\nStatus: 5.1.1`,
-      `--b\r\nContent-Type: message/rfc822\r\n\r\n${letter.toString('latin1')}`,
-      '--b--\r\n',
-    ].join('\r\n'),
-    'latin1',
-  );
-
 test('a letter that comes back is told of, and no report on a late one or on somebody else’s', async () => {
   const { call, news, receive, office } = await mailbox();
   const { messageId } = await call('send', { to: 'bob@x.de', subject: 'Offer für Bob', text: 'x' });
   const { raw } = office.delivered.at(-1)!;
-  await receive(report(raw, 'delayed'));
-  await receive(report(await composed({ from: 'spam@x.de', to: 'eve@x.de', subject: 'Buy', text: 'x' }), 'failed'));
-  await receive(report(raw, 'failed'));
+  await receive(deliveryReport(raw, 'delayed'));
+  await receive(
+    deliveryReport(await composed({ from: 'spam@x.de', to: 'eve@x.de', subject: 'Buy', text: 'x' }), 'failed'),
+  );
+  await receive(deliveryReport(raw, 'failed'));
   await expect
     .poll(() => news)
     .toMatchObject([
