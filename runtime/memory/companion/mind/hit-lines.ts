@@ -53,8 +53,7 @@ function hitLine(
 ): string {
   if (note) return noteLine(services, mind.agentId, mind.show(noteEntry(note), note.recordedAt), note);
   const isPublic = hit.kind === 'public-skill';
-  const fixed = isPublic || hit.kind === 'secret' || hit.kind === 'reference';
-  const number = mind.show({ key, open: openCall(services, hit), fixed });
+  const number = mind.show({ key, open: openCall(services, hit) });
   const origin = isPublic && hit.origin ? ` – ${shownText(services, hit.origin, 140)}` : '';
   return `#${number} ${isPublic ? `public skill (${strangersText})` : hit.kind}: ${titleAndDescription(services, hit)}${origin}`;
 }

@@ -148,10 +148,15 @@ function mindKey(agentId: string, bound: WordsBound): string {
 async function applyAnswer(services: Services, mind: AgentMind, request: LookRequest, said: LineAnswer) {
   const answer = answerObject(said);
   if (!answer) throw new Error('the answer was no JSON object');
-  const { kept, dropped } = await keepNotes(services, mind, request, answer.keep);
+  const { kept, dropped, hints } = await keepNotes(services, mind, request, answer.keep);
   const picked = pickHints(services, mind, answer.hints);
   attempt(() => keepThoughts(services, request.agent, asText(answer.thought)));
   const effort = proposedEfforts.find((level) => level === trimmed(answer.effort).toLowerCase());
   const why = oneLine(trimmed(answer.why) || asText(answer.hardest));
-  return { effort: effort && { effort, why }, hints: picked.hints, kept, dropped: dropped + picked.dropped };
+  return {
+    effort: effort && { effort, why },
+    hints: [...hints, ...picked.hints],
+    kept,
+    dropped: dropped + picked.dropped,
+  };
 }
