@@ -6,7 +6,8 @@ import { messageMark, ownersMark } from '../../../../common/records/note-marks.t
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { speakersOf } from '../../../turns/input/speakers.ts';
-import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
+import { seesPlace } from '../../../visibility/colleague-memory.ts';
+import { colleagueView, namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { noteId, notePath } from '../../folder/memory-paths.ts';
 import { scopeFolder } from '../../folder/scopes.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
@@ -67,7 +68,7 @@ async function keepNote(services: Services, mind: AgentMind, request: LookReques
   if (!approvalBacked(`${title}. ${text}`, personsWords.join('\n'))) return { end: 'unbacked' };
 
   const heard = {
-    folder: noteFolder(request, item.folder),
+    folder: noteFolder(services, request, item.folder),
     title,
     text,
     kind: keptKinds.find((known) => known === item.kind),
@@ -111,9 +112,11 @@ function sourceOfLines(
   return lines.length === named.length && lines.every(isOwnersOwn) ? ownersWord(own) : own;
 }
 
-function noteFolder({ agent, conversationId }: LookRequest, word: unknown): string {
-  if (word === 'people') return peopleFolder;
-  if (word === 'agent') return scopeFolder('agent', agent.id);
-  if (word === 'chat' && conversationId) return scopeFolder('conversation', conversationId);
-  return word === 'branch' && agent.spaceId ? scopeFolder('space', agent.spaceId) : scopeFolder('global');
+function noteFolder(services: Services, { agent, runId, conversationId }: LookRequest, word: unknown): string {
+  const chat = conversationId && scopeFolder('conversation', conversationId);
+  const branch = agent.spaceId && scopeFolder('space', agent.spaceId);
+  const folders = { people: peopleFolder, agent: scopeFolder('agent', agent.id), chat, branch };
+  const folder = folders[word as keyof typeof folders] || scopeFolder('global');
+  const view = colleagueView(services, runId);
+  return view && chat && !seesPlace(services, view, folder) ? chat : folder;
 }

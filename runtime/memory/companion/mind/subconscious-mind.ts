@@ -42,6 +42,12 @@ export class SubconsciousMind {
     return this.#live.size;
   }
 
+  /** Gives what tells whether something was forgotten since this call. */
+  forgottenSince(): () => boolean {
+    const era = this.#era;
+    return () => era !== this.#era;
+  }
+
   ready(agentId: string): boolean {
     return this.opener(agentId) !== undefined;
   }
