@@ -141,7 +141,9 @@ async function play(seed: number) {
     }
     const runner = async ({ prompt }: StructuredRequest) => ({ text: '{}', by: String(texts.push(prompt)) });
     for (const conversationId of people.includes(humanId) ? [] : chats.keys())
-      await noteColleaguesWords(services, { agent, thread: 'main', runId, conversationId }, runner, () => false);
+      await noteColleaguesWords(services, { agent, thread: 'main', runId, conversationId }, runner, {
+        heard: () => new Map(),
+      });
     await ask('files.search', { query: 'zq', content: true, path: join(knowledge.memoryRoot, 'company') });
     return texts.join('\n');
   }

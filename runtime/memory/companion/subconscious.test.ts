@@ -166,9 +166,16 @@ test('what a colleague says in a group is noted under their name; what they say 
   say(openDirectChat(services, ann, ben), `@Ben ${said}`, { authorId: ann });
   await (await nextTurn()).end('Good to know.');
   expect(asked).toEqual([]);
-  say(chat([ben], { people: [ann] }), `@Ben ${said}`, { authorId: ann });
-  await (await nextTurn()).end('Good to know.');
-  await subconscious.settle();
+  const group = chat([ben], { people: [ann] });
+  for (const body of [`@Ben ${said}`, '@Ben the garden has a pond.']) {
+    say(group, body, { authorId: ann });
+    await (await nextTurn()).end('Good to know.');
+    await subconscious.settle();
+  }
+  expect(asked.map(({ prompt }) => prompt.match(/\[\d+\] .*/g))).toEqual([
+    [expect.stringContaining(said)],
+    [expect.stringContaining('pond')],
+  ]);
   const notes = await services.knowledge.list();
   expect(notes.map(({ body, source }) => [body, saidBy(source)])).toEqual([[said, 'said by Ann']]);
 });

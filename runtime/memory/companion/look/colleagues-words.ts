@@ -1,5 +1,7 @@
 // What colleagues tell an agent in a group is noted in a look of its own. The companion beside the agent knows what the owner
 // said in private; this one is shown what those colleagues may read, notes their words under their names, and forgets all else.
+
+import { isPersonId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { lastChars } from '../../../../common/text/cut-text.ts';
 import { isMeaningfulText } from '../../../../common/text/meaningful-text.ts';
@@ -7,7 +9,6 @@ import { answerObject, strictObject } from '../../../models/helper-calls/answer-
 import { boundWords } from '../../../models/helper-calls/bound-words.ts';
 import type { StructuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import type { Services } from '../../../services.ts';
-import { speakersOf } from '../../../turns/input/speakers.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { subconsciousId } from '../author.ts';
 import { chatLines, readableLines, withoutPicked, withoutStrangers } from '../chat-lines.ts';
@@ -16,6 +17,7 @@ import { keptNotes } from '../mind/answer-format.ts';
 import { hitLines } from '../mind/hit-lines.ts';
 import { keepNotes } from '../mind/keep-notes.ts';
 import { colleaguesPrompt } from '../mind/mind-prompt.ts';
+import type { SubconsciousMind } from '../mind/subconscious-mind.ts';
 import { headed, paragraphs } from '../texts.ts';
 
 const linesRead = 12;
@@ -29,26 +31,28 @@ export interface ColleaguesTurn {
   conversationId: string;
 }
 
-/** `isForgotten`: something was, since the lines were read. Then the answer may hold it. */
 export async function noteColleaguesWords(
   services: Services,
   { agent, thread, runId, conversationId }: ColleaguesTurn,
   runner: StructuredRunner,
-  isForgotten: () => boolean,
+  minds: Pick<SubconsciousMind, 'heard'>,
 ): Promise<void> {
+  const heard = minds.heard();
+  const key = `${agent.id} ${conversationId}`;
   const view = colleagueView(services, runId);
   const bound = boundWords(services, agent.id);
   const read = readableLines(services, agent.id, conversationId, { limit: linesRead }).filter((line) =>
     view?.reads(line),
   );
-  const heard = withoutStrangers(services, agent.id, bound.picked ? read : withoutPicked(read));
+  const open = withoutStrangers(services, agent.id, bound.picked ? read : withoutPicked(read));
   const mind = new AgentMind(agent.id, [], services.clock.now(), bound);
   const said: string[] = [];
-  const lines = chatLines(services, agent.id, heard, { chars: maxChars, ownMark: ' (the agent)' }).map((line) => {
-    // A note is from their lines alone, so only these have numbers.
-    if (speakersOf(services, agent.id, [line.message]).colleagues.length === 0) return line.text;
+  const lines = chatLines(services, agent.id, open, { chars: maxChars, ownMark: ' (the agent)' }).map((line) => {
+    const { id, seq, authorId } = line.message;
+    // A note is from new lines of theirs alone, so only these have numbers.
+    if (!isPersonId(authorId) || seq <= (heard.get(key) ?? 0)) return line.text;
     said.push(line.body);
-    return `[${mind.tell(line.message.id)}] ${line.text}`;
+    return `[${mind.tell(id)}] ${line.text}`;
   });
   if (!said.some(isMeaningfulText)) return;
 
@@ -67,5 +71,8 @@ export async function noteColleaguesWords(
       schema,
     }),
   );
-  if (answer && !isForgotten()) await keepNotes(services, mind, request, answer.keep);
+  // An answer from before a forgetting could bring the forgotten words back.
+  if (!answer || minds.heard() !== heard) return;
+  heard.set(key, open.at(-1)?.seq ?? 0);
+  await keepNotes(services, mind, request, answer.keep);
 }

@@ -70,7 +70,7 @@ export class Looks {
 
   /** Notes colleagues' words while their turn runs. */
   noteColleagues(turn: ColleaguesTurn, runner: StructuredRunner): void {
-    this.#track(noteColleaguesWords(this.services, turn, runner, this.minds.forgottenSince()));
+    this.#track(noteColleaguesWords(this.services, turn, runner, this.minds));
   }
 
   async settle(): Promise<void> {

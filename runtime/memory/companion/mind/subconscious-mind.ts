@@ -30,6 +30,7 @@ const recentLines = 5;
 export class SubconsciousMind {
   readonly #live = new Map<string, AgentMind>();
   #listeners?: (() => void)[];
+  #heard = new Map<string, number>();
   /** Counts the times that everything was forgotten. */
   #era = 0;
 
@@ -42,10 +43,10 @@ export class SubconsciousMind {
     return this.#live.size;
   }
 
-  /** Gives what tells whether something was forgotten since this call. */
-  forgottenSince(): () => boolean {
-    const era = this.#era;
-    return () => era !== this.#era;
+  /** How far colleagues were heard, by agent and chat. It is another map once something was forgotten. */
+  heard(): Map<string, number> {
+    this.#listen();
+    return this.#heard;
   }
 
   ready(agentId: string): boolean {
@@ -89,6 +90,7 @@ export class SubconsciousMind {
 
   forgetAll(): void {
     this.#era++;
+    this.#heard = new Map();
     for (const mind of this.#live.values()) this.#drop(mind);
   }
 
