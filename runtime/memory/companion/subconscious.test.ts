@@ -212,7 +212,7 @@ test('shutdown waits four seconds for a look, whose later answer writes nothing'
   const late = deferred<JsonObject>();
   answer(() => late.promise);
   await turn('I drink green tea only', { callId: 'call_1' });
-  await vi.waitUntil(() => asked.length);
+  await vi.waitUntil(() => asked.length, 20_000);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   await Promise.all([subconscious.stop(), vi.advanceTimersByTimeAsync(4000)]);

@@ -1,6 +1,5 @@
 // What colleagues tell an agent in a group is noted in a look of its own. The companion beside the agent knows what the owner
 // said in private; this one is shown what those colleagues may read, notes their words under their names, and forgets all else.
-
 import { isPersonId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { lastChars } from '../../../../common/text/cut-text.ts';

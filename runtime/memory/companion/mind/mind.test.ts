@@ -95,7 +95,7 @@ test.each(['by its number', 'by its title'])(
       return pointers();
     };
     expect(await tell('The office is at Dock Street 1.')).toBe('');
-    for (const text of ['The office is at Pier 9.', 'The office is at Hill Road 3.']) {
+    for (const text of ['The office is at Pier 9.', 'The office is at Hill Road 3.', 'The office is at Hill Road 3.']) {
       const told = await tell(text);
       expect(told).toContain(text);
       expect(told).toContain('company/pinned/office-address.md does not say so');

@@ -40,18 +40,12 @@ export async function placeNote(services: Services, given: HeardNote, namedId = 
   const entry = currentNote(services, namedId);
   const named = entry && !isFixedNote(entry) ? entry : undefined;
   const heard = named ? { ...given, folder: folderOf(named) } : given;
-  const titled = await folderNotes(services, heard.folder);
-  const own = named && isBySame(named, heard) ? named : undefined;
-  const target =
-    own ??
-    noteOfTitle(
-      titled.filter((note) => !isFixedNote(note)),
-      heard,
-    ) ??
-    named;
+  const there = await folderNotes(services, heard.folder);
+  const open = there.filter((note) => !isFixedNote(note));
+  const target = named && isBySame(named, heard) ? named : (noteOfTitle(open, heard) ?? named);
   const isOutdated = target && saidAt(target) > heard.at;
   if (named && named !== target && !isOutdated && !saidBy(heard.source)) takeOut(services, named, heard.instead);
-  const against = entry && !named ? entry : noteOfTitle(titled.filter(isFixedNote), heard);
+  const against = entry && !named ? entry : noteOfTitle(there.filter(isFixedNote), heard);
   if (against && newSentences(against.body, heard.text).length === 0) return { end: 'known' };
   return { ...addFacts(services, heard, target), against };
 }
@@ -74,7 +68,7 @@ function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | 
     stamp: `${dateOf(heard.at)}, ${heard.place}`,
     instead: isLate ? '' : heard.instead,
   });
-  if (!text) return { end: 'known' };
+  if (!text) return { end: 'known', path };
   if (target && !own && saidAt(target) <= heard.at && !saidBy(heard.source)) takeOut(services, target, heard.instead);
   return write(services, heard, { path, title, text, validFrom: Math.max(heard.at, old ? saidAt(old) : 0) });
 }
@@ -82,7 +76,7 @@ function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | 
 /** The owner puts right what others have said. */
 function takeOut({ knowledge }: Services, { id }: KnowledgeItem, fact: string): void {
   const note = knowledge.memoryRead(notePath(id));
-  // What they had said before that would stand there as their last word.
+  // An older value of theirs would stand there as their last word.
   if (!note || sameButForValue(note.text, fact).length > 1) return;
   const text = withoutFact(note.text, fact);
   if (text) knowledge.memoryWrite({ ...note, text, source: note.source ?? storedSource('') });
