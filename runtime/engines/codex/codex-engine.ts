@@ -16,11 +16,11 @@ import { cleanTerminals, codexHelperThread, deleteThread, releaseThread } from '
 import { threadSettings } from './threads/thread-settings.ts';
 import type { CodexTurn } from './turn/codex-turn.ts';
 import { runCodexTurn } from './turn/run-codex-turn.ts';
-import { textInput } from './turn/turn-input.ts';
 
 /** Runs turns on Codex, through one `codex app-server` for each account. */
 export class CodexEngine implements Engine {
   readonly id = 'codex';
+  readonly steerConfirms = true;
   readonly caps: EngineCaps = {
     sessions: true,
     dynamicTools: true,
@@ -67,8 +67,12 @@ export class CodexEngine implements Engine {
     return runCodexTurn(this.#context, request, this.#running);
   }
 
-  async steer(runId: string, text: string): Promise<boolean> {
-    return this.#running.get(runId)?.steer([textInput(text)]) ?? false;
+  async steer(runId: string, text: string, taken?: () => void): Promise<boolean> {
+    return this.#running.get(runId)?.steer(text, taken) ?? false;
+  }
+
+  recall(taken: () => void): boolean {
+    return [...this.#running.values()].some((turn) => turn.recall(taken));
   }
 
   async tell(runId: string, call: TraceCall): Promise<boolean> {
