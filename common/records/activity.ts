@@ -53,6 +53,8 @@ export interface HeldWork {
   busy?: boolean;
   /** The local model server that is not running, by name. */
   notRunning?: string;
+  /** The account whose key its provider refuses, by name. */
+  keyRefused?: string;
   offer?: OtherModelOffer;
 }
 

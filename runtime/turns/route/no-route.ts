@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { ErrorData } from '../../../common/errors.ts';
-import { coolingState } from '../../../common/models/accounts/blocked.ts';
+import { accountReady, coolingState } from '../../../common/models/accounts/blocked.ts';
 import { isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
 import { isLocalProvider, providerName } from '../../../common/models/providers.ts';
@@ -20,14 +20,17 @@ export function noRouteOf({ accounts, clock }: Services, error: ErrorData): NoRo
   const now = clock.now();
   const paid = isPaidUseOffError(error);
   const runnable = paid || error.details?.setup ? [] : runnableAccounts(accounts.list());
-  const blocks = runnable.flatMap((account) => coolingState(account, now) ?? []);
+  // One that is known to be broken rests too, and waiting does not mend it.
+  const blocks = runnable.filter(accountReady).flatMap((account) => coolingState(account, now) ?? []);
   const stopped = runnable.find(({ state }) => state === 'unreachable');
+  const refused = runnable.find(({ state, auth }) => state === 'needs_login' && auth !== 'cli');
   return dropUndefined({
     why: error.message,
     until: error.retryAfterMs === undefined ? undefined : now + error.retryAfterMs,
     paid: paid || undefined,
     busy: blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs) || undefined,
     notRunning: stopped && (isLocalProvider(stopped.provider) ? providerName(stopped.provider) : stopped.label),
+    keyRefused: refused?.label,
     bound: error.details?.bound as NoRoute['bound'],
   });
 }

@@ -23,7 +23,7 @@ interface ModelTrouble {
   /** "Allow" switches paid use on; the others lead to the models' settings. */
   /** The agent that another model may help, and that model. */
   offer?: HeldWork['offer'];
-  wayOut?: 'Allow' | 'Set up a model' | 'Use another account' | 'Connect';
+  wayOut?: 'Allow' | 'Set up a model' | 'Use another account' | 'Connect' | 'Enter a new key';
 }
 
 /** Why agent work cannot start. */
@@ -47,12 +47,15 @@ export function modelTrouble({
   return undefined;
 }
 
-function heldTrouble({ notRunning, offer, busy, paid, until = 0 }: HeldWork, now: number): ModelTrouble {
+function heldTrouble({ notRunning, keyRefused, offer, busy, paid, until = 0 }: HeldWork, now: number): ModelTrouble {
   const nextTry = until > now ? ` Next try ${comingTime(until, now)}.` : '';
   if (notRunning)
     return { text: `${notRunning} is not running on this PC. Start ${notRunning} – your work goes on by itself.` };
   if (offer) return { text: 'Work is waiting for the model that you chose.' };
   if (busy) return { text: `The model is slow or busy – work starts again by itself.${nextTry}` };
+  if (keyRefused) {
+    return { text: `Work is waiting: ${keyRefused} refuses the API key.`, wayOut: 'Enter a new key' };
+  }
   if (paid)
     return { text: `Work is waiting: only paid use could run it, and paid use is off.${nextTry}`, wayOut: 'Allow' };
   return {
