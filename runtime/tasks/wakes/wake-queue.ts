@@ -4,7 +4,15 @@ import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../../storage/database.ts';
 import { answersNow, colleaguesNow } from '../../visibility/turn-now.ts';
 import { joinedWords, mattersIn, ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
-import { reasonPriority, type Unsigned, type Wake, type WakeReason, type WakeRequest, type WakeTrips } from './wake.ts';
+import {
+  type ClaimedWake,
+  reasonPriority,
+  type Unsigned,
+  type Wake,
+  type WakeReason,
+  type WakeRequest,
+  type WakeTrips,
+} from './wake.ts';
 import { apartKey, baseId, claimId, requestId, wakeKeyId, wakeKeyOf, withApartSuffix } from './wake-ids.ts';
 import { mergeNotes, replaceRetryNote } from './wake-notes.ts';
 import { withMailProvenance } from './wake-origin.ts';
@@ -82,7 +90,7 @@ export class WakeQueue {
   }
 
   /** Takes the agent's due wakes for one turn, which ends with `done` or `release` of the ids given here. */
-  claim(agentId: string, now = this.clock.now()): Wake[] {
+  claim(agentId: string, now = this.clock.now()): ClaimedWake[] {
     return this.db.tx(() =>
       this.#store.dueIds(agentId, now).flatMap((id) => this.#store.claim(id, claimId(id, now), now) ?? []),
     );

@@ -12,7 +12,7 @@ import {
 import { newId } from '../../../common/ids.ts';
 import type { Database } from '../../storage/database.ts';
 import { nobodysWords, storedWords, type WhoseWords } from '../../visibility/whose-words.ts';
-import type { Unsigned, Wake, WakeReason, WakeTrips } from './wake.ts';
+import type { ClaimedWake, Unsigned, Wake, WakeReason, WakeTrips } from './wake.ts';
 import { movedWakeId, wakeKeyPrefix } from './wake-ids.ts';
 import { mailOriginJson, originFromRow } from './wake-origin.ts';
 
@@ -69,12 +69,12 @@ export class WakeStore {
   }
 
   /** Gives the claimed wake, or nothing when somebody else holds it. */
-  claim(id: string, claimedId: string, now: number): Wake | undefined {
+  claim(id: string, claimedId: string, now: number): ClaimedWake | undefined {
     const row = this.db.get(
       `UPDATE wakes SET id = ?, claimed_at = ?, attempts = attempts + 1 WHERE id = ? AND ${waiting} RETURNING *`,
       [claimedId, now, id],
     );
-    return row && wakeFromRow(row);
+    return row && { ...wakeFromRow(row), claimedAt: now };
   }
 
   /** After other records' ids have moved, of which these ids are made: each wake is found by its key again. */

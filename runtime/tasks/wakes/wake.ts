@@ -66,6 +66,10 @@ export interface Wake extends WakeSubject {
   attempts: number;
 }
 
+export interface ClaimedWake extends Wake {
+  claimedAt: number;
+}
+
 export function reasonPriority(reason: WakeReason): number {
   // A stored reason may come from another version of the app.
   return reasonPriorities[reason] ?? unknownReasonPriority;

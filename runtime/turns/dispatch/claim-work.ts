@@ -1,3 +1,4 @@
+import { OstrelError } from '../../../common/errors.ts';
 import { mailOriginKey, type Origin } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { isNewMail } from '../../connectors/mail/watch/mail-wake-key.ts';
@@ -6,7 +7,7 @@ import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import type { PartNote, SplitFacts } from '../../splits/split-facts.ts';
-import { reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
+import { type ClaimedWake, reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 import { peopleOfWake } from '../input/speakers.ts';
 import { dueReminders, isReminder } from './reminders-first.ts';
@@ -15,8 +16,7 @@ import { dueReminders, isReminder } from './reminders-first.ts';
 export interface TurnWork {
   agent: Agent;
   reason: WakeReason;
-  /** Once they are claimed, the turn finishes or releases them. */
-  wakes: Wake[];
+  wakes: readonly Wake[];
   conversationId?: string;
   taskId?: string;
   origin?: Origin;
@@ -29,6 +29,22 @@ export interface TurnWork {
   notes?: PartNote[];
 }
 
+/** Work that waits: nobody has taken its wakes yet. */
+export interface DueWork extends TurnWork {
+  wakes: readonly [Wake, ...Wake[]];
+  split?: undefined;
+}
+
+/** The turn finishes or releases these wakes. One that has none would begin again without end. */
+export interface ClaimedWork extends DueWork {
+  wakes: readonly [ClaimedWake, ...ClaimedWake[]];
+}
+
+export interface PartWork extends TurnWork {
+  wakes: readonly [];
+  split: SplitFacts;
+}
+
 /**
  * The due wakes about one chat and task: those of a reminder, of `nextChatId`, or else the most pressing. They are not
  * claimed yet. `aside`: the subjects that are passed over, but for their reminders.
@@ -37,23 +53,23 @@ export function nextWork(
   services: Services,
   agent: Agent,
   { nextChatId, aside = [] }: { nextChatId?: string; aside?: readonly string[] } = {},
-): TurnWork | undefined {
+): DueWork | undefined {
   const isAside = (wake: Wake) => aside.includes(subjectOf(services, wake));
   const waiting = dueWakes(services, agent.id).filter((wake) => !isAside(wake) || isReminder(wake));
   const spent = waiting.filter((wake) => isSpent(services, wake));
   if (spent.length > 0) services.wakes.done(idsOf(spent));
 
   const rank = (wake: Wake) => (nextChatId && wake.conversationId === nextChatId ? -1 : reasonPriority(wake.reason));
-  const others = waiting.filter((wake) => !spent.includes(wake) && !isReminder(wake));
-  const due = [...dueReminders(waiting), ...others.sort((a, b) => rank(a) - rank(b))];
+  const ordinary = waiting.filter((wake) => !spent.includes(wake) && !isReminder(wake));
+  const due = [...dueReminders(waiting), ...ordinary.sort((a, b) => rank(a) - rank(b))];
   const first = due[0] && firstOfChat(services, due[0], due);
   if (!first) return undefined;
   const subject = subjectOf(services, first);
-  const wakes = due.filter((wake) => subjectOf(services, wake) === subject);
+  const others = due.filter((wake) => wake !== first && subjectOf(services, wake) === subject);
   const { reason, conversationId, taskId, origin } = first;
   const inChat = conversationId !== undefined && services.chats.isMember(conversationId, agent.id);
   const about = { conversationId: inChat ? conversationId : undefined, taskId, origin };
-  return { agent, reason, wakes, ...about, linesWait: isAside(first) };
+  return { agent, reason, wakes: [first, ...others], ...about, linesWait: isAside(first) };
 }
 
 /** In one chat the owner comes first: they may take back what somebody else has ordered there. */
@@ -65,16 +81,28 @@ function firstOfChat(services: Services, first: Wake, due: readonly Wake[]): Wak
 }
 
 /** Claims the wakes of that work; the agent's others keep waiting. */
-export function claimWork(services: Services, work: TurnWork): TurnWork {
-  const claimed = services.wakes.claim(work.agent.id);
-  const subject = subjectOf(services, work);
-  const isOwn = (wake: Wake) => subjectOf(services, wake) === subject;
-  // A running turn was given the lines, and has heard of nothing else.
-  const isGiven = (wake: Wake) => !work.isBehind || isForLines(wake);
-  const isTaken = (wake: Wake) => isGiven(wake) && (!work.linesWait || isReminder(wake));
-  const wakes = claimed.filter((wake) => isOwn(wake) && isTaken(wake));
-  services.wakes.release(idsOf(claimed.filter((wake) => !wakes.includes(wake))), undefined, true);
+export function claimWork(services: Services, work: DueWork): ClaimedWork {
+  const wakes = claimSubject(services, work, (wake) => !work.linesWait || isReminder(wake));
+  if (!hasAny(wakes)) throw new OstrelError('internal', 'None of the work that is due could be claimed.');
   return { ...work, wakes };
+}
+
+/** What has come in behind an answer: the running turn was given the lines, and has heard of nothing else. */
+export function claimLinesBehind(services: Services, work: ClaimedWork): ClaimedWake[] {
+  return claimSubject(services, work, isForLines);
+}
+
+/** By the wake that the work began with: its chat may be gone, or the agent may have left it. */
+function claimSubject(services: Services, work: DueWork, isTaken: (wake: Wake) => boolean): ClaimedWake[] {
+  const subject = subjectOf(services, work.wakes[0]);
+  const claimed = services.wakes.claim(work.agent.id);
+  const wakes = claimed.filter((wake) => subjectOf(services, wake) === subject && isTaken(wake));
+  services.wakes.release(idsOf(claimed.filter((wake) => !wakes.includes(wake))), undefined, true);
+  return wakes;
+}
+
+export function hasAny<Item>(items: Item[]): items is [Item, ...Item[]] {
+  return items.length > 0;
 }
 
 export function dueWakes(services: Services, agentId: string): Wake[] {
@@ -91,12 +119,11 @@ export function idsOf(wakes: readonly Wake[]): string[] {
  * done with another's rights. Only letters that came within a minute are one matter: else each mail of a flood would cost
  * a turn.
  */
-export function subjectOf(services: Pick<Services, 'db' | 'chats' | 'tasks'>, about: Wake | TurnWork): string {
-  const { conversationId, taskId, origin } = about;
-  const [wake] = 'wakes' in about ? about.wakes : [about];
-  if (wake && isNewMail(wake)) return [wake.coalesceKey, wake.dueAt].join('\n');
+export function subjectOf(services: Pick<Services, 'db' | 'chats' | 'tasks'>, wake: Wake): string {
+  const { conversationId, taskId, origin } = wake;
+  if (isNewMail(wake)) return [wake.coalesceKey, wake.dueAt].join('\n');
   const mail = origin?.mailScope && mailOriginKey(origin);
-  return [conversationId, taskId, mail, wake && peopleOfWake(services, wake).join(' ')].join('\n');
+  return [conversationId, taskId, mail, peopleOfWake(services, wake).join(' ')].join('\n');
 }
 
 /** A wake for lines that an earlier turn has taken in, or that are gone. */

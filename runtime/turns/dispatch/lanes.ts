@@ -8,7 +8,7 @@ import { routePlan } from '../route/route-plan.ts';
 import { Turn } from '../run/turn.ts';
 import type { RunningTurns } from '../running-turns.ts';
 import { restFromCircle } from './busy-circle.ts';
-import type { TurnWork } from './claim-work.ts';
+import type { DueWork } from './claim-work.ts';
 import { claimWork, dueWakes, nextWork, subjectOf } from './claim-work.ts';
 import { isSwitchedOn } from './is-switched-on.ts';
 import { WorkHolds } from './work-holds.ts';
@@ -74,10 +74,11 @@ export class Lanes {
     if ('why' in route) {
       const isPicked = route.bound?.by === 'pick';
       this.held.hold(agentId, route, isPicked ? planned.wakes : dueWakes(services, agentId));
-      return isPicked ? this.#startWork(agentId, [...aside, subjectOf(services, planned)]) : undefined;
+      return isPicked ? this.#startWork(agentId, [...aside, subjectOf(services, planned.wakes[0])]) : undefined;
     }
     this.held.lift(agentId);
-    if (subjectOf(services, work) !== subjectOf(services, planned)) return this.pump([agentId]);
+    const isSame = subjectOf(services, work.wakes[0]) === subjectOf(services, planned.wakes[0]);
+    if (!isSame) return this.pump([agentId]);
     if (this.turns.runner.lacksSlot(route.engine)) {
       this.waitingForSlot.add(agentId);
       return;
@@ -88,7 +89,7 @@ export class Lanes {
     this.turns.runner.launch(turn);
   }
 
-  #nextWork(agentId: string, aside: readonly string[]): TurnWork | undefined {
+  #nextWork(agentId: string, aside: readonly string[]): DueWork | undefined {
     const agent = this.freeAgent(agentId);
     return agent && nextWork(this.services, agent, { nextChatId: this.turns.nextChat.get(agentId), aside });
   }

@@ -6,7 +6,7 @@ import type { Services } from '../../services.ts';
 import type { NoRoute } from '../route/no-route.ts';
 import { partRoute } from '../route/part-route.ts';
 import { Turn } from '../run/turn.ts';
-import type { TurnWork } from './claim-work.ts';
+import type { PartWork } from './claim-work.ts';
 import { isSwitchedOn } from './is-switched-on.ts';
 import type { TurnRunner } from './turn-runner.ts';
 
@@ -58,7 +58,7 @@ export class PartLanes {
     if (!agent || !split || hasLane) return undefined;
     const notes = splits.inputFor(splitId);
     const own = { ...agent, mode: split.modeKey ?? agent.mode };
-    const work = { agent: own, reason: 'split', wakes: [], origin: split.origin, split, notes } satisfies TurnWork;
+    const work = { agent: own, reason: 'split', wakes: [], origin: split.origin, split, notes } satisfies PartWork;
     return { ...work, text: notes.map(({ text }) => text).join('\n') };
   }
 

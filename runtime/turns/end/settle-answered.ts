@@ -1,6 +1,7 @@
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { claimWork } from '../dispatch/claim-work.ts';
+import type { ClaimedWake } from '../../tasks/wakes/wake.ts';
+import { claimLinesBehind, hasAny } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
 import { settleLines } from './settle-lines.ts';
 
@@ -10,13 +11,18 @@ import { settleLines } from './settle-lines.ts';
  */
 export function settleAnswered(services: Services, turn: Turn): void {
   const settle = () => {
-    if (!turn.draft.closeBeforeNewLines()) return;
-    settleLines(services, turn, 'answered');
     const { work } = turn;
+    if (work.split || !turn.draft.closeBeforeNewLines()) return;
+    settleLines(services, turn, 'answered');
     work.isBehind = true;
-    const { wakes } = claimWork(services, work);
+    const wakes = claimLinesBehind(services, work);
     // Where none waits, those that are done still tell for whom the turn is.
-    work.wakes = wakes.length > 0 ? wakes : work.wakes.map((wake) => ({ ...wake, note: undefined, attempts: 1 }));
+    const [first, ...others] = work.wakes;
+    work.wakes = hasAny(wakes) ? wakes : [asDone(first), ...others.map(asDone)];
   };
   guarded(services.log, 'answered lines not settled', () => services.db.tx(settle), { runId: turn.runId });
+}
+
+function asDone(wake: ClaimedWake): ClaimedWake {
+  return { ...wake, note: undefined, attempts: 1 };
 }

@@ -19,7 +19,7 @@ import type { WrittenStop } from '../../work-stop/written-stop.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { AnswerDraft } from '../answer/answer-draft.ts';
 import { isPersonWaiting } from '../answer/answer-rule.ts';
-import type { TurnWork } from '../dispatch/claim-work.ts';
+import type { ClaimedWork, PartWork } from '../dispatch/claim-work.ts';
 import { answeredIn, noteAnswered } from '../input/answered-line.ts';
 import { earlierAttempts, isResumed } from '../input/earlier-attempts.ts';
 import { colleaguesOfTurn } from '../input/speakers.ts';
@@ -81,7 +81,7 @@ export class Turn {
 
   constructor(
     private readonly services: Services,
-    readonly work: TurnWork,
+    readonly work: ClaimedWork | PartWork,
     public plan: RoutePlan,
     public route: TurnRoute,
   ) {
