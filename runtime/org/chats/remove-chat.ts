@@ -27,7 +27,7 @@ export function removeChat(services: Services, chat: Conversation, { linesLater 
     for (const { id, kind } of services.scheduler.list({ conversationId: chat.id })) {
       if (kind === 'message') services.scheduler.remove(id);
     }
-    const name = isDirectChat(chat) ? '' : chatTitleOf(services, chat.id, humanId);
+    const name = isDirectChat(chat) ? '' : chat.title.trim() || chatTitleOf(services, chat.id, humanId);
     const { taskIds, scheduleIds } = detachWork(db, chat, name, clock.now());
     deleteChat(services, chat, { linesLater });
     db.afterCommit(() => {
