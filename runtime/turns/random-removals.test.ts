@@ -56,7 +56,7 @@ async function playRemovals(seed: number): Promise<void> {
     split() {
       const [turn] = attempts;
       const run = turn && services.runs.get(turn.runId);
-      if (!run || run.splitId) return;
+      if (!run || run.splitId || turn.signal.aborted) return;
       const caller = { agentId: run.agentId, runId: run.id, thread: 'main', conversationId: run.conversationId };
       services.splits.create(caller, { goal: 'The trip', parts: [aPart('the train'), aPart('the room')] });
     },
