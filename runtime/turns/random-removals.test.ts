@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { OstrelError } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import { isClosedStatus } from '../../common/tasks/task-state.ts';
 import { dayMs, hourMs, minuteMs } from '../../common/time/durations.ts';
@@ -28,7 +29,6 @@ async function playRemovals(seed: number): Promise<void> {
   const open = () => tasks.list().filter(({ status }) => !isClosedStatus(status));
   let words = 0;
 
-  const begin = (what: string) => log.push(`  ${what}`);
   const steps: Record<string, () => unknown> = {
     say() {
       const room = pick(groups())?.id;
@@ -47,7 +47,7 @@ async function playRemovals(seed: number): Promise<void> {
       const at = services.clock.now() + random(180) * minuteMs;
       const spec = random(2) === 0 ? { at } : { everyMs: (1 + random(24)) * hourMs };
       const payload = { note: `Matter ${++words}` };
-      begin(`${ownerId} in ${room.id} on ${taskId}: ${JSON.stringify(spec)}`);
+      log.push(`  ${ownerId} in ${room.id} on ${taskId}: ${JSON.stringify(spec)}`);
       scheduler.create({ kind: 'reminder', ownerId, conversationId: room.id, taskId, title: 'Note', payload, spec });
     },
     give: () => tasks.create({ title: `Matter ${++words}`, assigneeId: pick(team()), createdBy: humanId }),
@@ -56,7 +56,7 @@ async function playRemovals(seed: number): Promise<void> {
     split() {
       const [turn] = attempts;
       const run = turn && services.runs.get(turn.runId);
-      if (!run || run.splitId || turn.signal.aborted) return;
+      if (!run || run.splitId) return;
       const caller = { agentId: run.agentId, runId: run.id, thread: 'main', conversationId: run.conversationId };
       services.splits.create(caller, { goal: 'The trip', parts: [aPart('the train'), aPart('the room')] });
     },
@@ -119,7 +119,13 @@ async function playRemovals(seed: number): Promise<void> {
   for (let n = 0; n < 100; n++) {
     const name = pick(names) ?? '';
     log.push(name);
-    await steps[name]?.();
+    try {
+      await steps[name]?.();
+    } catch (error) {
+      // Such as work that is given to an agent who was archived meanwhile.
+      if (!(error instanceof OstrelError) || error.code === 'internal') throw error;
+      log.push(`  refused: ${error.message}`);
+    }
     await settled();
     if (random(8) === 0) await finish();
   }
