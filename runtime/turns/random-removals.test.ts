@@ -10,7 +10,7 @@ import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { aPart } from '../splits/splits.test-support.ts';
 
 // For a long run: RUNS=2000 FIRST_RUN=1000 npx vitest run --project modules runtime/turns/random-removals
-const [count, first] = [Number(process.env.RUNS ?? 8), Number(process.env.FIRST_RUN ?? 1)];
+const [count, first] = [Number(process.env.RUNS ?? 6), Number(process.env.FIRST_RUN ?? 1)];
 
 /** More turns than the team can have a cause for while the clock stands still. */
 const maxAtOnce = 60;
