@@ -1,11 +1,13 @@
+import { isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { isCompanyRoom, systemId } from '../../../common/ids.ts';
+import { humanId, isCompanyRoom, systemId } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { appAnchor } from '../../../common/tasks/app-anchor.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
+import { chatTitleOf } from './chat-title-of.ts';
 import { readBlockFiles } from './files/block-files.ts';
 import { chatFileIds, reclaimFiles } from './files/line-files.ts';
 import { forgetChatWords } from './forget-words.ts';
@@ -25,7 +27,8 @@ export function removeChat(services: Services, chat: Conversation, { linesLater 
     for (const { id, kind } of services.scheduler.list({ conversationId: chat.id })) {
       if (kind === 'message') services.scheduler.remove(id);
     }
-    const { taskIds, scheduleIds } = detachWork(db, chat, clock.now());
+    const name = isDirectChat(chat) ? '' : chat.title.trim() || chatTitleOf(services, chat.id, humanId);
+    const { taskIds, scheduleIds } = detachWork(db, chat, name, clock.now());
     deleteChat(services, chat, { linesLater });
     db.afterCommit(() => {
       for (const id of scheduleIds) services.scheduler.emit(id);

@@ -9,10 +9,11 @@ export const appFilesNamespace = 'app_files';
 // Keys of both namespaces begin with a line's id and a colon.
 const ofChatLine = `EXISTS (SELECT 1 FROM messages WHERE id = substr(kv.key, 1, instr(kv.key, ':') - 1) AND conversation_id = ?)`;
 
-/** Tasks outlive their chat, and so do their reminders. Gives the ids of what changed. */
+/** Tasks outlive their chat, and so do reminders, which keep its name. Gives the ids of what changed. */
 export function detachWork(
   db: Database,
   chat: Conversation,
+  name: string,
   now: number,
 ): { taskIds: string[]; scheduleIds: string[] } {
   const tasks = db.all(
@@ -21,9 +22,10 @@ export function detachWork(
     [orNull(chat.spaceId), now, chat.id],
   );
   const schedules = db.all(
-    `UPDATE schedules SET conversation_id = NULL
-     WHERE conversation_id = ? AND kind <> 'message' AND task_id IS NOT NULL RETURNING id`,
-    [chat.id],
+    `UPDATE schedules SET conversation_id = iif(task_id IS NULL, conversation_id, NULL),
+       payload = iif(task_id IS NULL, json_set(coalesce(payload, '{}'), '$.chatGone', ?), payload)
+     WHERE conversation_id = ? AND kind <> 'message' RETURNING id`,
+    [name, chat.id],
   );
   return { taskIds: tasks.map(({ id }) => String(id)), scheduleIds: schedules.map(({ id }) => String(id)) };
 }
