@@ -224,10 +224,11 @@ test('an agent that is archived on another PC stops working', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
   await meet();
-  const stop = vi.spyOn(home.turns, 'interrupt').mockResolvedValue(true);
+  vi.spyOn(home.turns, 'activity').mockReturnValue([{ agentId: mara, runId: 'run', startedAt: 1 }]);
+  const stop = vi.spyOn(home.turns, 'cancelRun').mockResolvedValue(true);
   laptop.agents.archive(mara);
   await meet();
-  expect(stop).toHaveBeenCalledWith(mara);
+  expect(stop).toHaveBeenCalledWith('run');
 });
 
 test("agents here answer a member's line, and nobody answers what the owner's other PC has heard already", async () => {
