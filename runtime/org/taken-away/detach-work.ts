@@ -1,10 +1,12 @@
-import { systemId } from '../../../common/ids.ts';
+import { isDirectChat } from '../../../common/chats/direct-pair.ts';
+import { humanId, systemId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { appAnchor } from '../../../common/tasks/app-anchor.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { releaseDependents } from '../../tasks/work/structure/release-dependents.ts';
+import { chatTitleOf } from '../chats/chat-title-of.ts';
 import { detachNotes, detachTasks } from '../chats/stores/chat-dependents.ts';
 
 /** They live on without their chat. */
@@ -26,9 +28,14 @@ function announceDetached(services: Services, taskId: string): void {
   } else services.bus.emit('task.upserted', task);
 }
 
-/** Those for its tasks. */
-export function keepNotes({ db, scheduler }: Services, { chatId }: { chatId: string }): void {
-  const ids = detachNotes(db, chatId);
+/** They come without it. */
+export function keepNotes(services: Services, { chatId }: { chatId: string }): void {
+  const { db, scheduler, chats } = services;
+  const ids = detachNotes(
+    db,
+    chatId,
+    isDirectChat(chats.require(chatId)) ? '' : chatTitleOf(services, chatId, humanId),
+  );
   db.afterCommit(() => {
     for (const id of ids) scheduler.emit(id);
   });

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { openDirectChat } from '../chats/direct/open-direct-chat.ts';
 
 type Company = Awaited<ReturnType<typeof testTurns>>;
 
@@ -11,27 +12,32 @@ async function benAtWork(about: 'line' | 'task', deaf = false) {
   const { services, chat, say, next, ben, theo } = company;
   const room = chat([ben, theo]);
   if (about === 'line') say(room, '@Ben Book the train', { mentions: [ben] });
-  else
-    services.tasks.create({ title: 'Book the train', assigneeId: ben, createdBy: humanId, conversationId: room });
+  else services.tasks.create({ title: 'Book the train', assigneeId: ben, createdBy: humanId, conversationId: room });
   return { ...company, room, turn: await next() };
 }
 
 const places: [string, (company: Company & { room: string }) => unknown][] = [
   ['a chat that is deleted', ({ services, room }) => services.chats.remove(room)],
-  ['an agent that is taken out', ({ services, room, ben }) => services.chats.setMembers(room, { remove: [ben] }, humanId)],
+  [
+    'an agent that is taken out',
+    ({ services, room, ben }) => services.chats.setMembers(room, { remove: [ben] }, humanId),
+  ],
 ];
 
-test.each(places)('work there ends with %s, though the app ends right then, and nothing begins again', async (_, take) => {
-  for (const deaf of [false, true]) {
-    const company = await benAtWork('line', deaf);
-    take(company);
-    await settled();
-    expect(company.turn.signal.aborted).toBe(true);
-    if (deaf) await company.crash();
-    await company.pass(hourMs);
-    expect([company.attempts.map(({ text }) => text), company.services.wakes.list(company.ben)]).toEqual([[], []]);
-  }
-});
+test.each(places)(
+  'work there ends with %s, though the app ends right then, and nothing begins again',
+  async (_, take) => {
+    for (const deaf of [false, true]) {
+      const company = await benAtWork('line', deaf);
+      take(company);
+      await settled();
+      expect(company.turn.signal.aborted).toBe(true);
+      if (deaf) await company.crash();
+      await company.pass(hourMs);
+      expect([company.attempts.map(({ text }) => text), company.services.wakes.list(company.ben)]).toEqual([[], []]);
+    }
+  },
+);
 
 test.each(places)('work on a task outlives %s', async (_, take) => {
   const company = await benAtWork('task');
@@ -61,14 +67,15 @@ test('the reminders of an archived agent go with its tasks, and are back with it
   services.agents.archive(ben);
   await pass(dayMs);
   const turn = await next();
-  expect(turn.text).toContain('I am awake again for the note that I took over from Ben (archived) (every day');
+  expect(services.runs.list(mara, 1)).toMatchObject([{ conversationId: openDirectChat(services, humanId, mara) }]);
+  expect(turn.text).toContain('I am awake again for the note that I took over from Ben (archived) (every 1d)');
   expect(services.runs.list(mara, 1)).toMatchObject([{ trigger: 'schedule' }]);
   await turn.end('Watered');
   services.agents.restore(ben);
   await pass(dayMs);
   await (await next()).end('Watered');
   expect(services.runs.list(ben, 1)).toMatchObject([{ trigger: 'schedule' }]);
-  expect(attempts).toHaveLength(0);
+  expect(attempts.map(({ text }) => text)).toEqual([]);
 });
 
 test('a single reminder or line that came due while its agent was archived, and that nobody took, comes after all', async () => {
@@ -90,7 +97,7 @@ test('a single reminder or line that came due while its agent was archived, and 
 });
 
 test('what only a colleague who leaves had ordered and read ends, and the owner is told', async () => {
-  const { services, chat, pass, next, attempts, ann, ben, theo } = await testTurns();
+  const { services, chat, ann, ben, theo } = await testTurns();
   const notify = vi.spyOn(services.notifications, 'notify');
   const [theirs, everybodys] = [false, true].map((humans) => chat([ben, theo], { people: [ann], humans }));
   const order = (title: string, conversationId: string | undefined, behind: string[]) =>
@@ -107,15 +114,21 @@ test('what only a colleague who leaves had ordered and read ends, and the owner 
   order('Tell all the weather', everybodys, [ann]);
   order('Count the stock', theirs, []);
   services.people.revoke(ann);
-  expect(services.scheduler.list({ active: true }).map(({ title }) => title).sort()).toEqual([
-    'Count the stock',
-    'Tell all the weather',
+  expect(
+    services.scheduler
+      .list({ active: true })
+      .map(({ title }) => title)
+      .sort(),
+  ).toEqual(['Count the stock', 'Tell all the weather']);
+  const body = 'Ben did this for Ann alone, who no longer reads it.';
+  expect(notify.mock.calls).toEqual([
+    [expect.objectContaining({ title: 'Ended: Tell Ann the weather', body })],
+    [expect.objectContaining({ title: 'Ended: Tell Ann the news', body })],
   ]);
-  expect(notify.mock.calls.map(([{ title, body }]) => ({ title, body }))).toEqual([]);
 });
 
 test('a line to nobody goes past a manager who is paused, also one that already waits for it', async () => {
-  const { services, chat, say, next, restart, woken, mara, ben, ida } = await testTurns();
+  const { services, chat, say, next, woken, mara, ben, ida } = await testTurns();
   const [busy, room] = [chat([mara]), chat([mara, ben, ida])];
   say(busy, 'Write the report');
   await next();

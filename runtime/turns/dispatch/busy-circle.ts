@@ -33,7 +33,7 @@ export function restFromCircle(services: Services, { agent, ...work }: TurnWork)
   const putOff = dueWakes(services, agent.id).filter((wake) => isFromTeam(services, wake));
   services.db.tx(() => {
     kv.set(namespace, agent.id, rest, clock.now());
-    wakes.release(idsOf(putOff), rest.until);
+    wakes.release(idsOf(putOff), 'rest', { dueAt: rest.until });
   });
   if (!going) tellOfRest(services, agent);
   return true;
@@ -57,7 +57,7 @@ function endRests(services: Services): void {
     const putOff = wakes.list(agentId).filter(({ claimedAt, dueAt }) => !claimedAt && dueAt === rest?.until);
     services.db.tx(() => {
       kv.delete(namespace, agentId);
-      wakes.release(idsOf(putOff), clock.now());
+      wakes.release(idsOf(putOff), 'rest', { dueAt: clock.now() });
     });
   }
 }

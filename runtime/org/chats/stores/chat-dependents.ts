@@ -15,11 +15,12 @@ export function detachTasks(db: Database, chatId: string, spaceId: string | unde
   return db.all(sql, [orNull(spaceId), now, chatId]).map(({ id }) => String(id));
 }
 
-/** Gives the ids of their reminders. */
-export function detachNotes(db: Database, chatId: string): string[] {
-  const sql = `UPDATE schedules SET conversation_id = NULL
-    WHERE conversation_id = ? AND kind <> 'message' AND task_id IS NOT NULL RETURNING id`;
-  return db.all(sql, [chatId]).map(({ id }) => String(id));
+/** Gives the ids of the reminders, which outlive it, too. Those that are about no task keep its name. */
+export function detachNotes(db: Database, chatId: string, name: string): string[] {
+  const sql = `UPDATE schedules SET conversation_id = iif(task_id IS NULL, conversation_id, NULL),
+      payload = iif(task_id IS NULL, json_set(coalesce(payload, '{}'), '$.chatGone', ?), payload)
+    WHERE conversation_id = ? AND kind <> 'message' RETURNING id`;
+  return db.all(sql, [name, chatId]).map(({ id }) => String(id));
 }
 
 /** The wakes for its tasks stay too. */
