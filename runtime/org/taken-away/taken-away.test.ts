@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
-import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../chats/direct/open-direct-chat.ts';
 
@@ -70,10 +70,10 @@ test('the reminders of an archived agent go with its tasks, and are back with it
   expect(services.runs.list(mara, 1)).toMatchObject([{ conversationId: openDirectChat(services, humanId, mara) }]);
   expect(turn.text).toContain('I am awake again for the note that I took over from Ben (archived) (every 1d)');
   expect(services.runs.list(mara, 1)).toMatchObject([{ trigger: 'schedule' }]);
-  await turn.end('Watered');
+  await turn.end('Watered <idle/>');
   services.agents.restore(ben);
   await pass(dayMs);
-  await (await next()).end('Watered');
+  await (await next()).end('Watered <idle/>');
   expect(services.runs.list(ben, 1)).toMatchObject([{ trigger: 'schedule' }]);
   expect(attempts.map(({ text }) => text)).toEqual([]);
 });
