@@ -49,7 +49,9 @@ function stopThose(services: Services, isMeant: (turn: LiveActivity) => boolean)
   }
 }
 
-export function endParts(services: Services, { chatId, agentId }: Place): void {
+export function endParts(services: Services, { chatId, agentId, by }: Place): void {
+  // An agent that leaves a chat by itself goes on with its turn, and with what that has split.
+  if (chatId && agentId && agentId === by) return;
   const name = agentId && services.agents.get(agentId)?.name;
   const gone = name ? (chatId ? `${name} was taken out of the chat` : `${name} was archived`) : splitThere;
   services.splits.end({ conversationId: chatId, agentId }, `Stopped: ${gone}.`);
