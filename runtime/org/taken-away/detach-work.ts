@@ -31,11 +31,9 @@ function announceDetached(services: Services, taskId: string): void {
 /** They come without it. */
 export function keepNotes(services: Services, { chatId }: { chatId: string }): void {
   const { db, scheduler, chats } = services;
-  const ids = detachNotes(
-    db,
-    chatId,
-    isDirectChat(chats.require(chatId)) ? '' : chatTitleOf(services, chatId, humanId),
-  );
+  const chat = chats.require(chatId);
+  const name = isDirectChat(chat) ? '' : chat.title.trim() || chatTitleOf(services, chatId, humanId);
+  const ids = detachNotes(db, chatId, name);
   db.afterCommit(() => {
     for (const id of ids) scheduler.emit(id);
   });

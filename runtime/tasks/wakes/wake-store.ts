@@ -138,7 +138,8 @@ export class WakeStore {
   /** Whether the agent has still to read a line of somebody outside the team, or was answered by one. */
   isForPerson({ agentId, conversationId, reason }: Wake): boolean {
     const sql = `SELECT 1 FROM messages m JOIN members u ON u.conversation_id = m.conversation_id
-      WHERE u.member_id = ? AND m.conversation_id = ? AND m.seq > u.read_seq AND m.author_kind IN ('human', 'external')`;
+      WHERE u.member_id = ? AND u.left_at IS NULL AND m.conversation_id = ? AND m.seq > u.read_seq
+        AND m.author_kind IN ('human', 'external')`;
     if (reason === 'answer' || reason === 'manual') return true;
     return this.db.get(sql, [agentId, orNull(conversationId)]) !== undefined;
   }
