@@ -18,6 +18,8 @@ export interface SchedulePayload {
   behind?: string[];
   /** The lines of turns for others that the owner had answered then. */
   answers?: string[];
+  /** The archived agents that had it, the last one last. It goes back to whichever is restored. */
+  left?: string[];
   /** The name of a reminder's chat, once that was deleted. */
   chatGone?: string;
 }

@@ -95,8 +95,8 @@ test.each(cases)('%s after %s: the agent hears of it once at most, and answers o
     }
     await turn.end('Done. <idle/>');
   }
-  // Parts end with their chat.
-  const isOver = trigger === 'split work comes back' && way === 'the chat is deleted';
+  // What it had begun there ends with its place in the chat.
+  const isOver = ['split work comes back', 'a failed turn is tried again'].includes(trigger);
   expect(turns).toEqual(isOver ? [] : [expect.stringMatching(heard)]);
 
   const other = chat([ben]);

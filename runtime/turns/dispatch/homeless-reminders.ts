@@ -32,6 +32,8 @@ function homeOf(services: Services, { agentId, wokenBy }: Wake): string | undefi
 
 function whyHere(services: Services, { agentId, conversationId = '', origin }: Wake): string {
   const { payload } = services.scheduler.get(originScheduleId(origin) ?? '') ?? {};
+  // Whose it was, it says itself.
+  if (payload?.left) return '';
   const isGone = !services.chats.get(conversationId);
   const title = isGone ? payload?.chatGone : chatTitleOf(services, conversationId, agentId);
   const chat = `the chat${title ? ` "${title}"` : ''} in which I set this`;

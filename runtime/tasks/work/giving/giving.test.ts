@@ -245,7 +245,6 @@ test("an archived agent's work goes to its manager, and without any waits for th
   services.agents.archive(ida);
   const alone = add('Taxes', theo);
   services.agents.archive(theo);
-  services.bus.emit('agent.removed', { id: theo });
   expect(tasks.require(alone)).toMatchObject({ rev: 1, waitingOn: { who: humanId, why: 'Owner archived: Theo' } });
   expect(takeNotices()).toMatchObject([{ kind: 'blocker', title: 'Taxes' }]);
 });
