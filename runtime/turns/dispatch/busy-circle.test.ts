@@ -3,10 +3,11 @@ import { humanId } from '../../../common/ids.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { journalNewFile } from '../../org/delivery/brakes/journal-new-file.test-support.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 
 /** Ben gives Ida a task, she drops it and tells him so, for as long as anybody starts a turn. */
-async function circle(work?: string, answer = 'Not mine') {
+async function circle(work?: (turn: number) => string) {
   const company = await testTurns();
   const { services, attempts, pass, ben, ida, heard } = company;
   const direct = openDirectChat(services, ben, ida);
@@ -15,7 +16,7 @@ async function circle(work?: string, answer = 'Not mine') {
     let turns = 0;
     for (; attempts.length > 0 && turns < most; turns++) {
       const turn = await company.next();
-      if (work && turns % 20 === 0) await turn.callTool(work, { path: 'a.txt', content: 'x' }, 'work');
+      if (work) await turn.callTool('files.write', { path: work(turns), content: `Words ${turns}` }, 'work');
       const [task] = services.tasks.repo.openFor(ida);
       const isIda = turn.agentId === ida;
       if (!isIda)
@@ -25,7 +26,7 @@ async function circle(work?: string, answer = 'Not mine') {
         await turn.callTool('tasks.update', drop, 'd');
       }
       services.clock.advance(minuteMs / 4);
-      await turn.end(isIda ? `<chat to="${direct}">${answer}</chat>` : '<idle/>');
+      await turn.end(isIda ? `<chat to="${direct}">Not mine</chat>` : '<idle/>');
       await pass(0);
     }
     return turns;
@@ -47,8 +48,36 @@ test('agents that only keep each other busy rest after a while, until the person
   expect(await play(5)).toBe(5);
 });
 
-test('agents whose messages and tasks have work behind them do not rest', async () => {
-  expect(await (await circle('files.write')).play(64)).toBe(64);
+test('the first rest ends after three hours, the second when the person writes, and they are told once', async () => {
+  const { services, ben, chat, say, pass, next, attempts, heard } = await testTurns();
+  const notices = heard('notify');
+  const bens = chat([ben]);
+  const keepBusy = (agentId = ben) => {
+    for (let turn = 0; turn < 30; turn++) {
+      services.clock.advance(minuteMs);
+      services.runs.end(services.runs.start({ agentId, trigger: 'message' }).id, { status: 'done' });
+    }
+    services.wakes.wake({ agentId, reason: 'message', wokenBy: ownersWords, note: 'Ping' });
+    return pass(0);
+  };
+  await keepBusy();
+  expect(attempts).toHaveLength(0);
+  await pass(3 * hourMs);
+  await (await next()).end('<idle/>');
+  await keepBusy();
+  for (let days = 0; days < 5; days++) await pass(24 * hourMs);
+  expect(attempts).toHaveLength(0);
+  expect(notices.filter(({ title }) => title.endsWith(' takes a rest'))).toHaveLength(1);
+  say(bens, 'Go on');
+  await pass(0);
+  expect(attempts).toHaveLength(1);
+});
+
+test.each<[string, (turn: number) => string, number]>([
+  ['that make a new file now and then do not rest', (turn) => `${Math.floor(turn / 20)}.txt`, 64],
+  ['that rewrite a file each time rest', () => 'a.txt', 62],
+])('agents %s', async (_, file, turns) => {
+  expect(await (await circle(file)).play(64)).toBe(turns);
 });
 
 test('an agent that does nothing but set itself the next note rests too', async () => {
@@ -64,10 +93,6 @@ test('an agent that does nothing but set itself the next note rests too', async 
     await turn.end('<idle/>');
   }
   expect(turns).toBeLessThan(40);
-});
-
-test('agents whose work is a text do not rest', async () => {
-  expect(await (await circle(undefined, 'A line of the novel. '.repeat(100))).play(64)).toBe(64);
 });
 
 test("what was put off goes on for the whole team once the person writes, and a customer's event never waits", async () => {
@@ -128,7 +153,7 @@ test('a manager whose managers have people at work does not rest', async () => {
   let turns = 0;
   for (; turns < 40; turns++) {
     services.clock.advance(minuteMs);
-    services.runs.item(works.id, { kind: 'tool_call', name: 'files.write', data: {} });
+    journalNewFile(services, works.id);
     services.wakes.wake({
       wokenBy: ownersWords,
       agentId: mara,

@@ -1,9 +1,12 @@
-import { toJson } from '../../../common/columns.ts';
-import { newestLines } from '../../org/delivery/brakes/worked-since.ts';
+import { numberOrUndefined, textOrUndefined, toJson } from '../../../common/columns.ts';
 import type { Database } from '../../storage/database.ts';
 
-const recentRuns = `SELECT * FROM (SELECT id, agent_id, task_id, ended_at FROM runs ORDER BY rowid DESC LIMIT 1000)
+const recentRuns = `SELECT * FROM (SELECT * FROM runs ORDER BY rowid DESC LIMIT 1000)
   WHERE ended_at IS NULL OR ended_at >= :since`;
+
+/** The company's newest lines, but those that a schedule posts in a person's name. */
+const newestLines = `(SELECT conversation_id, author_id, author_kind, created_at FROM messages
+  WHERE meta ->> '$.scheduleId' IS NULL ORDER BY rowid DESC LIMIT 2000)`;
 
 const isPerson = (id: string) => `(${id} = 'human' OR ${id} GLOB 'per_*')`;
 
@@ -46,7 +49,15 @@ export function workersBelow(db: Database, agentId: string, since: number): stri
   return db.all(sql, { agentId, since }).map(({ id }) => String(id));
 }
 
-export function runsOf(db: Database, agentIds: readonly string[], since: number): string[] {
-  const sql = `SELECT id FROM (${recentRuns}) WHERE agent_id IN (SELECT value FROM json_each(:agentIds))`;
-  return db.all(sql, { agentIds: toJson(agentIds), since }).map(({ id }) => String(id));
+/** The newest first. */
+export function runsOf(db: Database, agentIds: readonly string[], since: number) {
+  const sql = `SELECT id, "trigger", source, task_id, started_at FROM (${recentRuns})
+    WHERE agent_id IN (SELECT value FROM json_each(:agentIds)) ORDER BY started_at DESC`;
+  return db.all(sql, { agentIds: toJson(agentIds), since }).map((row) => ({
+    id: String(row.id),
+    reason: String(row.trigger),
+    origin: { source: String(row.source), label: '' },
+    taskId: textOrUndefined(row.task_id),
+    startedAt: numberOrUndefined(row.started_at),
+  }));
 }

@@ -6,7 +6,7 @@ import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { tellDealtWith } from '../../connectors/mail/tell-dealt-with.ts';
 import { type ParsedText, parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
-import { callsDidWork } from '../../org/delivery/brakes/run-did-work.ts';
+import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import type { Services } from '../../services.ts';
 import type { TaskTurnEnd } from '../../tasks/watch/after-turn.ts';
 import { isSilent, leftUnanswered, wasOnlyThanked } from '../answer/answer-rule.ts';
@@ -115,7 +115,7 @@ function tellWatchers(services: Services, turn: Turn, { outcome, comesBack, erro
   // Work that was handed over goes on by its own wake.
   if (split || (outcome === 'interrupted' && turn.handOver !== undefined)) return;
   const agentId = agent.id;
-  const didWork = callsDidWork(services, runId);
+  const didWork = guarded(services.log, 'news of a turn not read', () => broughtNews(services, runId)) ?? false;
   const afterTurn = () =>
     taskId && services.ownership.afterTurn({ agentId, taskId, runId, outcome, progressed: didWork });
   guarded(services.log, 'ownership.afterTurn failed', afterTurn, { runId });
