@@ -2,7 +2,7 @@
 
 import { humanId } from '../../../common/ids.ts';
 import type { Run } from '../../../common/records/run.ts';
-import type { TaskView } from '../../../common/records/task.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
@@ -20,9 +20,11 @@ export function statesOf({ steps, ...task }: TaskView, agentId: string, tonight:
     const isKnown = id === task.id || createdBy !== agentId || isClosedStatus(status);
     return isKnown && { id, isDone: isClosedStatus(status), isDue: at < tonight, ticked, files };
   });
-  const changes = [task, ...steps].flatMap(({ ledger }) => ledger.changes ?? []);
-  const byOthers = changes.flatMap(({ id, by }) => (by === agentId ? [] : `change ${id}`));
-  return [sha256Hex(JSON.stringify(facts.filter(Boolean))).slice(0, 16), ...byOthers];
+  const byOthers = [task, ...steps].flatMap((one) => [
+    ...(noterOf(one) === agentId ? [] : [[one.id, one.notes]]),
+    ...(one.ledger.changes ?? []).flatMap((change) => (change.by === agentId ? [] : [change.id])),
+  ]);
+  return [facts.filter(Boolean), ...byOthers].map((state) => sha256Hex(JSON.stringify(state)).slice(0, 16));
 }
 
 /** The agent's turns since then that brought anything new. */
@@ -39,8 +41,11 @@ export function newsOf({ id, steps }: TaskView, turns: readonly Run[]): string[]
 }
 
 export function hasTried({ steps, ...task }: TaskView, agentId: string, since: number): boolean {
-  const changes = [task, ...steps].flatMap(({ ledger }) => ledger.changes ?? []);
-  return changes.some(({ by, at }) => by === agentId && at >= since);
+  return [task, ...steps].some((one) => noterOf(one) === agentId && one.updatedAt >= since);
+}
+
+function noterOf({ createdBy, ledger }: Task): string {
+  return ledger.notedBy ?? createdBy;
 }
 
 /** Else it would lie there, and nobody would know. */
