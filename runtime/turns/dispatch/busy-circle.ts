@@ -22,6 +22,8 @@ interface Rest {
   until: number;
   /** The how many-th in a row. An older version had no others. */
   nth?: number;
+  /** The person knows of the team's rests. */
+  isTold?: boolean;
 }
 
 /**
@@ -40,12 +42,11 @@ export function restFromCircle(services: Services, { agent, wakes }: TurnWork): 
   const isHeld = (wake: Wake) => !isFree(wake) && (scheduleOf(services, wake)?.createdAt ?? now) >= (rest?.since ?? 0);
   if (!rest || !wakes.every(isHeld)) return false;
   const until = rest.until > now ? rest.until : now + restMs;
-  const isTold = restOfTeam(services, agent.id, rest.since) !== undefined;
   services.db.tx(() => {
-    kv.set(namespace, agent.id, { ...rest, until }, now);
+    kv.set(namespace, agent.id, { ...rest, until, isTold: true }, now);
     services.wakes.release(idsOf(dueWakes(services, agent.id).filter(isHeld)), until);
   });
-  if (!isTold) tellOfRest(services, agent);
+  if (rest !== last && !rest.isTold) tellOfRest(services, agent);
   return true;
 }
 
@@ -84,26 +85,24 @@ function newRest(services: Services, agentId: string): Rest | undefined {
   const turns = services.runs.listTopLevel(agentId, maxTurns);
   const since = turns.at(-1)?.startedAt ?? 0;
   if (turns.length < maxTurns || since < now - windowMs) return undefined;
-  const last = restOfTeam(services, agentId, since);
+  const circle = circleOf(services, agentId, since);
+  const [last] = circle.flatMap((id) => services.kv.get<Rest>(namespace, id) ?? []).sort((a, b) => b.until - a.until);
   const isShared = last !== undefined && isOn(last, now);
-  if ((last && !isShared && since < last.until) || !isIdle(services, agentId, since)) return undefined;
-  const runs = runsOf(services.db, circleOf(services, agentId, since), since);
-  if (runs.some((run) => isFromOutside(services, run))) return undefined;
-  if (isShared) return { ...last, since };
+  if ((last && !isShared && since < last.until) || !isIdle(services, agentId, since, circle)) return undefined;
+  if (runsOf(services.db, circle, since).some((run) => isFromOutside(services, run))) return undefined;
+  if (isShared) return { ...last, since, isTold: true };
   const isNext = last !== undefined && isIdle(services, agentId, last.since);
-  return { since, until: now + restMs, nth: isNext ? lastRest : 1 };
-}
-
-/** The latest. */
-function restOfTeam(services: Services, agentId: string, since: number): Rest | undefined {
-  const rests = circleOf(services, agentId, since).flatMap((id) => services.kv.get<Rest>(namespace, id) ?? []);
-  return rests.sort((a, b) => b.until - a.until)[0];
+  return { since, until: now + restMs, nth: isNext ? lastRest : 1, isTold: last !== undefined };
 }
 
 /** Whether nothing new came of what the agent and all around it did since then, and no person had a word. */
-function isIdle(services: Services, agentId: string, since: number): boolean {
+function isIdle(
+  services: Services,
+  agentId: string,
+  since: number,
+  circle = circleOf(services, agentId, since),
+): boolean {
   const { db } = services;
-  const circle = circleOf(services, agentId, since);
   if (heardFromOutside(db, circle, since)) return false;
   const runs = runsOf(db, [...circle, ...workersBelow(db, agentId, since)], since);
   return !runs.some(({ id }) => broughtNews(services, id));

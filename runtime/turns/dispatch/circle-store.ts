@@ -4,17 +4,20 @@ import type { Database } from '../../storage/database.ts';
 const recentRuns = `SELECT * FROM (SELECT * FROM runs ORDER BY rowid DESC LIMIT 1000)
   WHERE ended_at IS NULL OR ended_at >= :since`;
 
-/** The company's newest lines, but those that a schedule posts in a person's name. */
-const newestLines = `(SELECT conversation_id, author_id, author_kind, created_at FROM messages
-  WHERE meta ->> '$.scheduleId' IS NULL ORDER BY rowid DESC LIMIT 2000)`;
+const newestLines = `(SELECT conversation_id, author_id, author_kind, created_at, meta
+  FROM messages ORDER BY rowid DESC LIMIT 2000)`;
 
 const isPerson = (id: string) => `(${id} = 'human' OR ${id} GLOB 'per_*')`;
 
-/** Whether somebody from outside the team wrote where one of these agents reads, gave it work, or had some done by it. */
+/**
+ * Whether somebody from outside the team wrote where one of these agents reads, gave it work, or had some done by it. What a
+ * schedule posts in a person's name says nothing of them.
+ */
 export function heardFromOutside(db: Database, agentIds: readonly string[], since: number): boolean {
   const agents = '(SELECT value FROM json_each(:agentIds))';
   const sql = `SELECT 1 FROM ${newestLines} m JOIN members u ON u.conversation_id = m.conversation_id
       WHERE m.created_at >= :since AND author_kind IN ('human', 'external') AND u.member_id IN ${agents} AND u.left_at IS NULL
+        AND m.meta ->> '$.scheduleId' IS NULL
     UNION ALL SELECT 1 FROM tasks WHERE assignee_id IN ${agents} AND status IN ('open', 'waiting') AND updated_at >= :since
       AND ((created_at >= :since AND ${isPerson('created_by')}) OR EXISTS (SELECT 1 FROM json_each(ledger, '$.changes')
         WHERE value ->> '$.at' >= :since AND ${isPerson("(value ->> '$.by')")}))

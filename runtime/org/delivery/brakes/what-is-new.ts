@@ -96,6 +96,6 @@ function filesWritten(resource: string, args: JsonObject, contentChars: number):
 
 /** The arguments that name a thing, such as an address or an id. What has spaces in it says something. */
 function namesIn(args: JsonObject): string {
-  const isName = (value: unknown) => typeof value !== 'string' || !/\s/.test(value.trim());
+  const isName = (value: unknown) => !/\s/.test(typeof value === 'string' ? value.trim() : JSON.stringify(value));
   return JSON.stringify(Object.entries(args).filter(([, value]) => isName(value)));
 }
