@@ -16,8 +16,11 @@ export function fillLogin({ origin, username, password }: PageLogin): string[] |
     namePattern.test([name, id, autocomplete, placeholder].join(' '));
   const isUserField = (field: HTMLInputElement) => ['text', 'email', 'tel'].includes(field.type) || isName(field);
 
+  // Pages keep fields for robots, or for later, that take no room.
+  const hasSize = ({ offsetWidth, offsetHeight }: HTMLElement) => offsetWidth > 1 && offsetHeight > 1;
   const fields = [...document.querySelectorAll('input')].filter(
-    (field) => !field.disabled && !field.readOnly && field.checkVisibility({ visibilityProperty: true }),
+    (field) =>
+      !field.disabled && !field.readOnly && hasSize(field) && field.checkVisibility({ visibilityProperty: true }),
   );
   const focused = fields.find((field) => field === document.activeElement);
   const secrets = fields.filter(({ type }) => type === 'password');

@@ -9,7 +9,9 @@ import {
   type ImportSummary,
   type InputLog,
   type Listed,
+  maxFieldChars,
   maxImportChars,
+  maxSecretChars,
   type SecretFolder,
   type SecretGroupInfo,
   type SecretInfo,
@@ -18,7 +20,7 @@ import {
 import { tryParseUrl } from '../web-hosts.ts';
 import { method } from './method.ts';
 
-const value = is.text(16_384, { multiline: true });
+const value = is.text(maxSecretChars, { multiline: true });
 const description = is.text(4000, { multiline: true, allowEmpty: true }).maybe();
 const route = is.text(40, { allowEmpty: true }).maybe();
 const tags = is.texts(12, 120).maybe();
@@ -27,7 +29,7 @@ const groupField = {
   id: is.id.maybe(),
   field: is.text(40),
   kind: is.oneOf(fieldKinds),
-  value: is.text(4096, { multiline: true, allowEmpty: true }).maybe(),
+  value: is.text(maxFieldChars, { multiline: true, allowEmpty: true }).maybe(),
 };
 
 const groupFields = is.field<ReadOf<typeof groupField>[], readonly SentOf<typeof groupField>[]>(
@@ -67,7 +69,7 @@ export const secretMethods = {
       id: is.id.maybe(),
       label: is.text(120),
       kind: is.oneOf(secretKinds),
-      value: is.text(16_384, { multiline: true, allowEmpty: true }).maybe(),
+      value: is.text(maxSecretChars, { multiline: true, allowEmpty: true }).maybe(),
       hint: is.text(40, { allowEmpty: true }).maybe(),
       route,
       tags,

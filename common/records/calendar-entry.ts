@@ -36,6 +36,8 @@ export interface MeetingFacts {
   organizer?: string;
   attendees?: string[];
   response?: MeetingStanding;
+  /** The entry's own mark, where it says other than usual: a whole day that is taken, or an hour that stays free. */
+  takesTime?: boolean;
   /** Where a CalDAV server keeps the entry. */
   ref?: string;
 }

@@ -18,7 +18,7 @@ export interface CalendarList {
   /** In the owner's calendar only. */
   agentRuns: AgentRunTime[];
   tz: string;
-  /** The connected calendars that were not read for a day. */
+  /** The connected calendars that can't be read now, or were not for a day. */
   staleSources: string[];
 }
 

@@ -50,6 +50,8 @@ export interface CalendarSourceView {
   lastSyncAt?: number;
   pcDeviceId?: string;
   meetingKinds?: MeetingKind[];
+  /** Its server sends no invitations, changes or answers. */
+  tellsNobody?: true;
   /** Where an account has several calendars: those that may take new appointments. */
   calendars?: { id: string; name: string; takesNew: boolean }[];
 }

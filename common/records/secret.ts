@@ -102,6 +102,9 @@ export interface FillChoice {
   suggested?: true;
 }
 
+/** Of a single secret, and of a field of a group. Nothing longer is cut: it is refused. */
+export const maxSecretChars = 16_384;
+export const maxFieldChars = 4096;
 export const maxImportChars = 5 * mebibyte;
 
 /** An entry of an imported file that is not in the vault, or not all of it. */

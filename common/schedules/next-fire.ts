@@ -1,4 +1,4 @@
-import { addDays, clockMinutes, localDate, localInstant, localParts } from '../time/local-time.ts';
+import { addDays, clockMinutes, laterBy, localDate, localInstant, localParts } from '../time/local-time.ts';
 import { inTimeWindow } from '../time/time-window.ts';
 import { nextCronTime } from './cron.ts';
 import { anchorRepeat, isOnceSpec, lastInstant, type ScheduleSpec } from './schedule-spec.ts';
@@ -50,7 +50,14 @@ function nextCandidate({ at, cron, times, everyMs, tz }: ScheduleSpec, after: nu
   // Planned times are stored as whole milliseconds.
   if (at !== undefined && at > after) return Math.ceil(at);
   if (at === undefined || everyMs === undefined) return undefined;
-  return Math.ceil(at + (Math.floor((after - at) / everyMs) + 1) * everyMs);
+  return Math.ceil(nextOfInterval(at, everyMs, tz, after));
+}
+
+function nextOfInterval(at: number, everyMs: number, zone: string | undefined, after: number): number {
+  const passed = Math.floor((after - at) / everyMs);
+  // Where clocks have changed since, the one before or after may be it.
+  const near = [passed, passed + 1, passed + 2].map((count) => laterBy(at, everyMs, zone, count));
+  return near.find((next) => next > after) ?? Number.POSITIVE_INFINITY;
 }
 
 function nextClockTime(times: string[], zone: string | undefined, after: number): number | undefined {

@@ -1,7 +1,7 @@
 // The friendlier form in which agents' tools take a schedule. Each step gives its result or, as text, its problem.
 import { isGiven, isPlainObject, type JsonObject } from '../json.ts';
 import { minuteMs } from '../time/durations.ts';
-import { clockMinutes } from '../time/local-time.ts';
+import { clockMinutes, laterBy } from '../time/local-time.ts';
 import { amountMs, parseWhen, soleTimePhrase } from '../time/parse-when.ts';
 import { isValidZone } from '../time/zone.ts';
 import { endOfDay, nextFire } from './next-fire.ts';
@@ -46,7 +46,7 @@ function readRule({ every, times, cron, start }: JsonObject, now: number, tz: st
   if (isGiven(every)) {
     const everyMs = readInterval(every);
     if (everyMs === undefined) return `Cannot read "every": "${every}" (use e.g. "30m", "2h", "1d", "2w").`;
-    return everyMs < minuteMs ? 'Repeat at most every minute.' : { everyMs, at: startAt ?? now + everyMs };
+    return everyMs < minuteMs ? 'Repeat at most every minute.' : { everyMs, at: startAt ?? laterBy(now, everyMs, tz) };
   }
   const at = startAt !== undefined && startAt > now ? startAt : undefined;
   if (isGiven(cron)) return { cron: String(cron).trim(), at };

@@ -1,3 +1,4 @@
+import { laterBy } from '../time/local-time.ts';
 import type { TimeWindow } from '../time/time-window.ts';
 
 /** What happens to the times missed while the PC was off: the first of them runs, all run, or none. */
@@ -38,7 +39,7 @@ export function anchorRepeat(spec: ScheduleSpec, anchor: number): ScheduleSpec {
 
 /** A new interval without a start first fires one interval from now. */
 export function anchorEvery(spec: ScheduleSpec, now: number): ScheduleSpec {
-  return anchorRepeat(spec, now + (spec.everyMs ?? 0));
+  return anchorRepeat(spec, laterBy(now, spec.everyMs ?? 0, spec.tz));
 }
 
 /** Infinite without `maxRuns`. */

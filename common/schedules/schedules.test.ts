@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { parseWhen } from '../time/parse-when.ts';
 import { describeSchedule, isoInZone } from './describe-schedule.ts';
-import { nextFire } from './next-fire.ts';
+import { fireTimes, nextFire } from './next-fire.ts';
 import { nextFireTimes } from './next-fire-times.ts';
 import { scheduleFromInput } from './schedule-from-input.ts';
 import { nextTodoRepeat, todoRepeatSpec } from './todo-repeat.ts';
@@ -88,6 +89,24 @@ test.each<[UncheckedSpec, Parameters<typeof nextFireTimes>[2], number[]]>([
   [{ at: now + hour, except: ['2026-03-02'], tz }, {}, []],
 ])('the coming times of %j with %j', (spec, options, hours) => {
   expect(nextFireTimes(spec, now, options).map((at) => (at - now) / hour)).toEqual(hours);
+});
+
+test.each([
+  ['2026-03-22T09:00', { every: '2w' }, ['2026-04-05T09:00+02:00', '2026-04-19T09:00+02:00']],
+  ['2026-10-24T09:00', { every: '1d' }, ['2026-10-25T09:00+01:00', '2026-10-26T09:00+01:00']],
+  [
+    '2026-03-28T02:30',
+    { every: '1d', start: '2026-03-28T02:30' },
+    ['2026-03-29T03:30+02:00', '2026-03-30T02:30+02:00'],
+  ],
+  ['2026-10-24T02:30', { every: '1d' }, ['2026-10-25T02:30+01:00', '2026-10-26T02:30+01:00']],
+  ['2026-03-28T09:00', { every: '36h' }, ['2026-03-29T22:00+02:00', '2026-03-31T10:00+02:00']],
+])('over a change of the clocks, from %s on, %j keeps its time on the clock', (start, repeat, expected) => {
+  const from = parseWhen(start, now, tz)!;
+  const spec = scheduleFromInput({ repeat }, from, tz);
+  if (typeof spec === 'string') throw new Error(spec);
+  const times = fireTimes(spec, from, from + 100 * 24 * hour, 2);
+  expect(times.map((at) => isoInZone(at, tz))).toEqual(expected);
 });
 
 test.each<[unknown, string]>([

@@ -68,7 +68,7 @@ export function applyUndo(task: Task, change: TaskChange, by: string, byName: st
     if (change.before[name] === null) delete task[name];
     else if (name in change.before) Object.assign(task, { [name]: structuredClone(change.before[name]) });
   }
-  addFact(task.ledger, `Undone by ${byName}: ${undoWords(change.after)}.`);
+  addFact(task.ledger, `Undone by ${byName}: ${undoWords(change)}.`);
   task.ledger.changes = task.ledger.changes?.map((entry) =>
     entry.id === change.id ? { ...entry, undone: now, undoneBy: by } : entry,
   );
@@ -102,7 +102,8 @@ function asSet(wait: WaitingOn, recorded: WaitingOn): WaitingOn {
   };
 }
 
-function undoWords(after: TrackedValues): string {
+function undoWords({ kind, after }: TaskChange): string {
+  if (kind === 'finish' && !after.status) return 'it was done for that time';
   if (after.status === 'done' || after.status === 'dropped') return `it was closed as ${after.status}`;
   if (after.status === 'waiting') return 'it was set to waiting';
   if (after.status === 'open') return 'it was opened again';

@@ -2,6 +2,9 @@
 import { dayMs, minuteMs } from './durations.ts';
 import { zoneFormatter } from './zone.ts';
 
+/** Dates beyond it have five-digit years. */
+const farthest = Date.UTC(9999, 0);
+
 export interface LocalParts {
   date: string;
   minutes: number;
@@ -28,6 +31,15 @@ export function localInstant(date: string, minutes: number, zone: string | undef
   return first === second || second + offsetAt(second, zone) === wall ? second : Math.max(first, second);
 }
 
+/** So many intervals later. Those of whole days keep the time on the zone's clock when that changes. */
+export function laterBy(at: number, intervalMs: number, zone: string | undefined, count = 1): number {
+  const later = at + intervalMs * count;
+  if (intervalMs % dayMs !== 0 || Math.abs(later) > farthest) return later;
+  const { date, minutes } = localParts(at, zone);
+  const withinMinute = at - Math.floor(at / minuteMs) * minuteMs;
+  return localInstant(addDays(date, (intervalMs / dayMs) * count), minutes, zone) + withinMinute;
+}
+
 export function addDays(date: string, days: number): string {
   return new Date(utcMidnight(date) + days * dayMs).toISOString().slice(0, 10);
 }
@@ -46,7 +58,8 @@ function utcMidnight(date: string): number {
   return Date.parse(`${date}T00:00:00Z`);
 }
 
-function offsetAt(at: number, zone: string | undefined): number {
+/** How far the zone's clocks are ahead of UTC. */
+export function offsetAt(at: number, zone: string | undefined): number {
   const { date, minutes } = localParts(at, zone);
   return utcMidnight(date) + minutes * minuteMs - Math.floor(at / minuteMs) * minuteMs;
 }

@@ -1,6 +1,6 @@
 import type { CalendarEntry, MeetingFacts, TimeSpan } from '../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../common/records/calendar-source.ts';
-import type { MeetingAnswer, MeetingChange, MeetingInput } from './meetings/meeting.ts';
+import type { MeetingChange, MeetingInput, MeetingReply } from './meetings/meeting.ts';
 
 /** One entry of a connected calendar, as its provider read it. */
 export interface ProviderEntry extends TimeSpan {
@@ -31,17 +31,28 @@ export type ReadResult = (
 
 export type AddressBusy = { address: string; busy: TimeSpan[] } | { address: string; unknown: string };
 
+/** What a write to a connected calendar came to: all of them give it. */
+export interface Written<Entry = ProviderEntry | undefined> {
+  /** As the calendar holds it afterwards; nothing when it left the person's calendar. */
+  entry: Entry;
+  /** The calendar's server lets the other people of the entry know. Nobody else does. */
+  tellsOthers: boolean;
+}
+
+export interface Answered<Entry = ProviderEntry> extends Written<Entry | undefined> {
+  /** What of a series was answered. */
+  answered?: 'date' | 'series';
+}
+
 /**
  * An entry as its calendar was found to hold it. What is done with it is for this state alone: where the calendar can
  * tell that it changed since, it is a "conflict".
  */
 export interface HeldEntry {
   now: ProviderEntry;
-  /** Gives the entry as the calendar holds it afterwards. */
-  change(change: MeetingChange): Promise<ProviderEntry>;
-  remove(comment?: string): Promise<void>;
-  /** Nothing when the entry left the person's calendar. */
-  reply(answer: MeetingAnswer, comment?: string): Promise<ProviderEntry | undefined>;
+  change(change: MeetingChange): Promise<Written<ProviderEntry>>;
+  remove(comment?: string): Promise<Written<undefined>>;
+  reply(reply: MeetingReply): Promise<Answered>;
 }
 
 /**
@@ -50,8 +61,8 @@ export interface HeldEntry {
  */
 export interface CalendarProvider {
   read(source: CalendarSource, window: ReadWindow, zone: string): Promise<ReadResult>;
-  /** Makes a new entry, and gives it as the calendar holds it. */
-  put?(source: CalendarSource, meeting: MeetingInput): Promise<ProviderEntry>;
+  /** Makes a new entry. */
+  put?(source: CalendarSource, meeting: MeetingInput): Promise<Written<ProviderEntry>>;
   /** The only way to an entry that is there already. Nothing when it has left the person's calendar. */
   hold?(source: CalendarSource, entry: CalendarEntry): Promise<HeldEntry | undefined>;
   freeBusy?(source: CalendarSource, addresses: readonly string[], from: number, to: number): Promise<AddressBusy[]>;

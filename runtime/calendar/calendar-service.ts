@@ -58,8 +58,13 @@ export class CalendarService {
       tasks: todos.map(({ task }) => task),
       agentRuns: ownerId === humanId ? agentRunsIn(services, from, to, agentId) : [],
       tz: personZone(services),
-      staleSources: repo.staleSources(ownerId, services.clock.now() - dayMs),
+      staleSources: this.staleSources(ownerId),
     };
+  }
+
+  /** Their appointments may be missing or old here. */
+  staleSources(ownerId: string): string[] {
+    return this.repo.staleSources(ownerId, this.services.clock.now() - dayMs);
   }
 
   /** The time that is taken. What is done takes none. */

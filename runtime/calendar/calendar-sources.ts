@@ -233,12 +233,14 @@ export class CalendarSources {
 
   #viewOf(source: CalendarSource): CalendarSourceView {
     const isReading = this.#reader.isReading(source.id);
+    const isDav = source.kind === 'caldav';
     const takesBlocks = this.#blocks.writer(source.ownerId)?.id === source.id;
     return sourceView(source, {
       writable: takesBlocks || !this.meetings.whyNot(source),
       isReading,
       makesTeams: Boolean(this.#sources.state(source.id).meetingProvider),
-      calendars: source.kind === 'caldav' ? calendarsToChoose(this.#sources, source) : undefined,
+      calendars: isDav ? calendarsToChoose(this.#sources, source) : undefined,
+      tellsOthers: !isDav || this.#sources.state(source.id).tellsOthers !== false,
     });
   }
 }

@@ -21,6 +21,7 @@ async function calendarServer(): Promise<string> {
       'DURATION:PT1H',
       `SUMMARY:${title}`,
       'LOCATION:Hall 2',
+      'ORGANIZER:mailto:bo@example.org',
       'X-GOOGLE-CONFERENCE:https://meet.google.com/abc-defg-hij',
     ];
     return ['BEGIN:VCALENDAR', 'X-WR-CALNAME:Club', ...lines, 'END:VEVENT', 'END:VCALENDAR'].join('\r\n');
@@ -82,6 +83,7 @@ test.each([mouse, finger, keys])(
     await hand.press(view.section('Next').getByRole('button', { name: /Dentist/ }));
     const details = page.getByRole('dialog', { name: 'Dentist' });
     await details.getByText('Hall 2').waitFor();
+    await details.getByText('This calendar sends no invitations').waitFor();
     await details.getByRole('button', { name: 'meet.google.com' }).waitFor();
     await view.looksRight();
     await page.keyboard.press('Escape');

@@ -104,9 +104,29 @@ test('before Enter it stands there who gets a line, and one press keeps it and t
   await expect.poll(() => view.field.inputValue()).toBe('Buy bread');
   await page.keyboard.press('Enter');
   await view.standsIn('Buy bread', 'Yours');
+  await view.field.fill('Pay the rent every 1st of the month');
+  const comesOnce = page.getByText('This to-do comes once.');
+  await comesOnce.waitFor();
+  await view.field.press('Enter');
+  await view.standsIn('Pay the rent', 'Yours');
+  await comesOnce.waitFor();
   await page.getByRole('button', { name: /^Chats/ }).click();
   await page.getByRole('button', { name: /^Tasks/ }).click();
   await expect.poll(who).toBe('Team');
+});
+
+test('a repeating to-do that was done by mistake is taken back', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { view } = await openTasks(runtime, {});
+  const at = new Date(Date.now() + hourMs).toISOString();
+  const label = 'Water the plants';
+  const widget = { type: 'timer', label, at, repeat: 'daily' };
+  const { id } = await runtime.call('tasks.create', { title: label, to: 'me', widget });
+  const time = async () => (await runtime.call('tasks.get', { id })).at;
+  await view.page.locator('.task-row', { hasText: label }).getByRole('button').first().click();
+  await expect.poll(time).toBeGreaterThan(Date.parse(at) + 20 * hourMs);
+  await view.button('Undo').click();
+  await expect.poll(time).toBe(Date.parse(at));
 });
 
 test('a quest opens with its parts and "Done" above the conversation, and a to-do says its title no third time', async () => {

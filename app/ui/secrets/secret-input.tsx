@@ -3,7 +3,8 @@ import { Field } from '../controls/fields/field.tsx';
 import { TextAreaInput } from '../controls/fields/text-field.tsx';
 import './secret-input.css';
 
-type SecretInputProps = Parameters<typeof TextAreaInput>[0] & { masked?: boolean };
+/** Without `maxLength`, which would cut what is pasted: half a key opens nothing. */
+type SecretInputProps = Omit<Parameters<typeof TextAreaInput>[0], 'maxLength'> & { masked?: boolean };
 
 /** An area, so that a key of several lines keeps them and no password manager offers to save it. */
 export function SecretInput({ masked = true, ...area }: SecretInputProps) {
@@ -12,7 +13,6 @@ export function SecretInput({ masked = true, ...area }: SecretInputProps) {
       class={classes('secret-input', masked && 'masked')}
       rows={1}
       wrap="off"
-      maxLength={16_384}
       spellcheck={false}
       autocomplete="off"
       autocorrect="off"

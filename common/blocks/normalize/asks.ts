@@ -6,6 +6,7 @@ import { parseCues } from '../values/cues.ts';
 import { parseDurationMs } from '../values/duration.ts';
 import { cellText, firstText, looseBoolean, objectList, scalarText } from '../values/loose-values.ts';
 import { parseMoney } from '../values/numbers.ts';
+import { timerTime } from '../values/timer-time.ts';
 import type { Draft, Normalized } from './normalizer.ts';
 
 /** A bullet or "2.", then a box. What only looks like one stays: "-5 °C", "2.5 kg", "**Now**", "[x](link)". */
@@ -53,14 +54,20 @@ export function checklist(block: Draft<'checklist'>, source: JsonObject): Normal
 
 export function timer(block: Draft<'timer'>, source: JsonObject): Normalized<'timer'> {
   const duration = block.duration ?? withUnit(source.minutes, 'm') ?? withUnit(source.seconds, 's');
+  const at = block.at ?? firstText(source, ['time', 'when', 'datetime']);
   if (duration !== undefined && parseDurationMs(duration) === undefined) return '"duration" unreadable';
-  return {
-    ...block,
-    label: block.label ?? firstText(source, ['text', 'title', 'message']),
-    at: block.at ?? firstText(source, ['time', 'when', 'datetime']),
-    duration,
-  };
+  if (at !== undefined && timerTime({ at }, anyDay, 'UTC') === undefined) return '"at" unreadable';
+  const { repeat } = source;
+  if (!block.repeat && typeof repeat === 'string' && !noRepeat.test(repeat)) {
+    return '"repeat" must be daily, weekdays or weekly';
+  }
+  return { ...block, label: block.label ?? firstText(source, ['text', 'title', 'message']), at, duration };
 }
+
+const noRepeat = /^\s*(no|none|never|once|off|false)?\s*$/i;
+
+/** Whether a time can be read is the same on every day. */
+const anyDay = Date.UTC(2028, 0, 1);
 
 function withUnit(count: unknown, unit: string): string | undefined {
   return isGiven(count) ? cellText(count) + unit : undefined;

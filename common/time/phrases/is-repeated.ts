@@ -14,7 +14,18 @@ const before = new RegExp(
 );
 /** In "at 9 weekly report" the word belongs to the next one. */
 const after = new RegExp(String.raw`^[\s,]+(?:on\s+)?(?:${spans}|(?:${adverbs})(?!\s+\p{L}))(?!\p{L})`, 'iu');
+const days = String.raw`\d+(?:st|nd|rd|th|\.)|first|erste[nrsm]?|(?:mon|tues|wednes|thurs|fri|satur|sun)day|(?:mon|diens|donners|frei|sams|sonn)tag|mittwoch`;
+/** Also where no time is named: "every 1st of the month". */
+const anywhere = new RegExp(
+  String.raw`(?<!\p{L}|\b(?:the|our|my|das|zum|im)\s)(?:${each}(?:${days})|${spans}|(?:${adverbs})(?!\s+(?!(?:on|at|am|um)\s)\p{L}))(?!\p{L})`,
+  'iu',
+);
 const charsAround = 40;
+
+/** Whether a line asks for something that comes again. */
+export function asksForRepeat(text: string): boolean {
+  return anywhere.test(text);
+}
 
 export function isRepeated(text: string, start: number, end: number): boolean {
   const [left = ''] = text

@@ -8,8 +8,10 @@ import { fillLogin } from './fill-login.ts';
 
 const icon = '<svg xmlns="http://www.w3.org/2000/svg"/>';
 const form = '<form><input name=search><input id=mail type=email><input id=secret type=password></form>';
+const unseen = '<input id=trap name=login style="width:0;height:0;padding:0;border:0">';
 const pages: Record<string, string> = {
   '/login': `<input id=q><main>${form}</main>`,
+  '/trap': form.replace('<input id=secret', `${unseen}<input id=secret`),
   '/password': '<input type=password id=secret>',
   // These want the password to be read by whoever looks on, or by another field.
   '/reveal': `${form}<script>secret.onfocus = () => (secret.type = 'text')</script>`,
@@ -36,6 +38,10 @@ test('a login is typed where the person would type it, and nowhere else', async 
   await tab.load(at('1', '/password'));
   await fill();
   expect(await shown()).toBe(values.password);
+
+  await tab.load(at('1', '/trap'));
+  await fill();
+  expect(await shown()).toBe(`|${values.username}||${values.password}`);
 
   for (const path of ['/reveal', '/steal']) {
     await tab.load(at('1', path));

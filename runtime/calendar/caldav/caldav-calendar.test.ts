@@ -130,6 +130,18 @@ test('a new password goes into the same account, also when that is added again',
   expect([calendarSources.list('human').length, secrets.list().length, titles()]).toEqual([1, 1, ['R&D']]);
 });
 
+test.each([
+  ['1, 2, calendar-access, calendar-auto-schedule', true],
+  ['1, 2, calendar-access', false],
+  [undefined, false],
+])('a server that speaks "%s" tells the guests: %s', async (dav, tellsOthers) => {
+  const { services, play, account } = await connected();
+  await services.calendarSources.addCaldav({ ...account, address: 'dana@example.org', user: 'dana' }, 'human');
+  play.fault = (response) => response.writeHead(201, dav ? { dav } : {}).end();
+  const meeting = { title: 'Plan', startAt: 0, endAt: 1, attendees: ['ann@example.org'] };
+  expect(await services.calendarSources.meetings.put('human', meeting)).toMatchObject({ tellsOthers });
+});
+
 const say =
   (status: number, body: string, headers = {}): Play =>
   (response) =>

@@ -4,17 +4,23 @@ import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import type { CalendarProvider, HeldEntry, ProviderEntry, ReadResult, ReadWindow } from '../calendar-provider.ts';
+import type {
+  CalendarProvider,
+  HeldEntry,
+  ProviderEntry,
+  ReadResult,
+  ReadWindow,
+  Written,
+} from '../calendar-provider.ts';
 import { icsOccurrences } from '../ics/ics-occurrences.ts';
 import { placeOnlineLink } from '../ics/meeting-links.ts';
-import { answerIcsInvitation } from '../ics/write/answer-ics-invitation.ts';
+import { answerIcsDate, answerIcsInvitation } from '../ics/write/answer-ics-invitation.ts';
 import { changeIcsObject } from '../ics/write/change-ics-object.ts';
 import { newIcsObject, type WriteContext } from '../ics/write/new-ics-object.ts';
 import { isSeriesObject } from '../ics/write/object-lines.ts';
 import type { MeetingInput } from '../meetings/meeting.ts';
 import type { ProviderParts } from '../sources/provider-parts.ts';
 import { DavAccount, onlyVersion, pathOfEntry, readDavState } from './dav-account.ts';
-import type { DavAnswer } from './dav-client.ts';
 import { davEntry, readCalendars } from './read-calendars.ts';
 
 const noCalendarText = 'This CalDAV account has no calendar Tamsel may write to.';
@@ -48,7 +54,7 @@ export class CalDavCalendar implements CalendarProvider {
     return readDavState(this.parts.sources.state(id)).writeHref ? undefined : noCalendarText;
   }
 
-  async put(source: CalendarSource, meeting: MeetingInput): Promise<ProviderEntry> {
+  async put(source: CalendarSource, meeting: MeetingInput): Promise<Written<ProviderEntry>> {
     const account = await this.#open(source);
     const { writeHref } = account.state;
     if (!writeHref) throw new OstrelError('forbidden', noCalendarText);
@@ -56,7 +62,8 @@ export class CalDavCalendar implements CalendarProvider {
     const uid = `tamsel-${randomUUID()}`;
     const path = `${writeHref.replace(/\/+$/, '')}/${uid}.ics`;
     const text = newIcsObject(placeOnlineLink(meeting), uid, context);
-    return this.#written(account, path, text, await account.put(path, text, { 'if-none-match': '*' }));
+    const { etag, tellsOthers } = await account.put(path, text, { 'if-none-match': '*' });
+    return { entry: await this.#readBack(account, path, text, etag), tellsOthers };
   }
 
   async hold(source: CalendarSource, entry: CalendarEntry): Promise<HeldEntry | undefined> {
@@ -72,20 +79,26 @@ export class CalDavCalendar implements CalendarProvider {
         refuseSeries(text);
         const changed = changeIcsObject(text, change, this.#context(account, change.invite));
         if (!changed) throwBadRequest('This entry cannot be changed here; read the calendar again.');
-        return this.#written(account, path, changed, await account.put(path, changed, onlyVersion(etag)));
+        const written = await account.put(path, changed, onlyVersion(etag));
+        return { ...written, entry: await this.#readBack(account, path, changed, written.etag) };
       },
       remove: async () => {
         refuseSeries(text);
-        await account.delete(path, onlyVersion(etag));
+        return { ...(await account.delete(path, onlyVersion(etag))), entry: undefined };
       },
-      reply: async (answer) => {
-        const { address } = account.state;
-        const answered = address && answerIcsInvitation(text, address, answer);
+      reply: async ({ answer, wholeSeries }) => {
+        const context = this.#context(account);
+        const isDate = isSeriesObject(text) && !wholeSeries;
+        const answered = isDate
+          ? await answerIcsDate(text, found, answer, context)
+          : answerIcsInvitation(text, answer, context);
         if (!answered) throwBadRequest('This entry is no invitation to the person.');
         const written = await account.put(path, answered, onlyVersion(etag));
         const after = await this.#find(account, answered, found);
-        if (after) return davEntry(after, path, written.etag);
-        if (answer === 'declined') return undefined;
+        const { tellsOthers } = written;
+        const scope = isSeriesObject(text) ? (isDate ? 'date' : 'series') : undefined;
+        if (after) return { entry: davEntry(after, path, written.etag), tellsOthers, answered: scope };
+        if (answer === 'declined') return { entry: undefined, tellsOthers, answered: scope };
         throw new OstrelError(
           'unavailable',
           'The answer was sent, but the entry could not be read back; read the calendar again.',
@@ -105,7 +118,7 @@ export class CalDavCalendar implements CalendarProvider {
     return { now: this.services.clock.now(), zone: this.parts.zone(), self };
   }
 
-  async #written(account: DavAccount, path: string, text: string, { etag }: DavAnswer): Promise<ProviderEntry> {
+  async #readBack(account: DavAccount, path: string, text: string, etag?: string): Promise<ProviderEntry> {
     const [entry] = await this.#read(account, text, anyTime);
     if (entry) return davEntry(entry, path, etag);
     throw new OstrelError('unavailable', 'The entry was saved, but could not be read back; read the calendar again.');
@@ -118,7 +131,11 @@ export class CalDavCalendar implements CalendarProvider {
     { externalId, startAt, endAt }: Pick<CalendarEntry, 'externalId' | 'startAt' | 'endAt'>,
   ) {
     const window = isSeriesObject(text) ? { from: startAt - yearMs, to: endAt + yearMs } : anyTime;
-    return (await this.#read(account, text, window)).find((entry) => entry.externalId === externalId);
+    const entries = await this.#read(account, text, window);
+    // Once it was answered by itself, the only known date of a series has an id of its own.
+    const isAnswered = (entry: ProviderEntry) =>
+      entry.startAt === startAt && entry.externalId.startsWith(`${externalId}#`);
+    return entries.find((entry) => entry.externalId === externalId) ?? entries.find(isAnswered);
   }
 
   async #read({ state: { address: self } }: DavAccount, text: string, window: ReadWindow) {

@@ -24,9 +24,26 @@ export interface DavState {
   writeHref?: string;
   /** The names of those that take entries, by their paths. */
   writable?: Record<string, string>;
+  /** The server lets guests and hosts know of what is written. */
+  tellsOthers?: boolean;
 }
 
-export function readDavState({ server, user, address, home, calendars, writeHref, writable }: JsonObject): DavState {
+/** What became of an object that was written. */
+interface DavWritten {
+  etag?: string;
+  tellsOthers: boolean;
+}
+
+export function readDavState({
+  server,
+  user,
+  address,
+  home,
+  calendars,
+  writeHref,
+  writable,
+  tellsOthers,
+}: JsonObject): DavState {
   return {
     server: asText(server),
     user: asText(user),
@@ -37,6 +54,7 @@ export function readDavState({ server, user, address, home, calendars, writeHref
     writable: isPlainObject(writable)
       ? Object.fromEntries(Object.entries(writable).map(([path, name]) => [path, asText(name)]))
       : undefined,
+    tellsOthers: typeof tellsOthers === 'boolean' ? tellsOthers : undefined,
   };
 }
 
@@ -73,7 +91,8 @@ export class DavAccount {
     const { server, calendars, home = calendars[0]?.replace(/[^/]+\/?$/, '') ?? '/', writeHref } = this.state;
     const listed = (await listCalendars(this.client, new URL(home, server))) ?? [];
     if (!listed.some(({ path }) => calendars.includes(path))) return this;
-    return new DavAccount({ ...this.state, home, ...keptCalendars(listed, writeHref) }, this.client);
+    const tellsOthers = await this.#tellsOthers(home);
+    return new DavAccount({ ...this.state, home, tellsOthers, ...keptCalendars(listed, writeHref) }, this.client);
   }
 
   send(method: string, path: string, request?: DavRequest): Promise<DavAnswer> {
@@ -87,15 +106,26 @@ export class DavAccount {
   }
 
   /** `only` names the version to replace, or that there must be none. */
-  async put(path: string, text: string, only: Record<string, string>): Promise<DavAnswer> {
+  async put(path: string, text: string, only: Record<string, string>): Promise<DavWritten> {
     const headers = { 'content-type': 'text/calendar; charset=utf-8', ...only };
-    return checkWrite(await this.send('PUT', path, { body: text, headers }));
+    const tellsOthers = await this.#tellsOthers(path);
+    const { etag } = checkWrite(await this.send('PUT', path, { body: text, headers }));
+    return { etag, tellsOthers };
   }
 
   /** What is gone already counts as deleted. */
-  async delete(path: string, only: Record<string, string>): Promise<void> {
+  async delete(path: string, only: Record<string, string>): Promise<DavWritten> {
+    const tellsOthers = await this.#tellsOthers(path);
     const answer = await this.send('DELETE', path, { headers: only });
     if (answer.status !== 404 && answer.status !== 410) checkWrite(answer);
+    return { tellsOthers };
+  }
+
+  /** Only a server that says so sends invitations, changes and answers on. */
+  async #tellsOthers(path: string): Promise<boolean> {
+    const folder = path.slice(0, path.lastIndexOf('/') + 1);
+    const { speaks = '' } = await this.send('OPTIONS', folder).catch((): Partial<DavAnswer> => ({}));
+    return /\bcalendar-auto-schedule\b/i.test(speaks);
   }
 }
 

@@ -21,6 +21,8 @@ export interface DavAnswer {
   status: number;
   text: string;
   etag?: string;
+  /** The parts of the standard that the server says it speaks. */
+  speaks?: string;
   /** The address that answered, after redirects. */
   url: string;
 }
@@ -86,14 +88,15 @@ export class CalDavClient {
 async function answerOf(response: Response, method: string): Promise<Omit<DavAnswer, 'url'>> {
   const { status, headers } = response;
   const etag = headers.get('etag') ?? undefined;
+  const speaks = headers.get('dav') ?? undefined;
   if (method === 'DELETE' || status === 204) {
     await response.body?.cancel();
-    return { status, etag, text: '' };
+    return { status, etag, speaks, text: '' };
   }
   const text = await readBoundedBody(response, davLimits.bytes, "The calendar server's answer").catch((error) => {
     throw error instanceof OstrelError ? error : unreadableAnswer(error);
   });
-  return { status, etag, text };
+  return { status, etag, speaks, text };
 }
 
 export function unreadableAnswer(cause?: unknown): OstrelError {

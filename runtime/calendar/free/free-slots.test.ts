@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { TimeSpan } from '../../../common/records/calendar-entry.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import type { DeviceMesh } from '../../devices/mesh/device-mesh.ts';
 import { addLinkedPc } from '../linked-pc.test-support.ts';
@@ -87,6 +88,28 @@ test('on a day with a clock change the working hours and appointments keep to th
   };
   expect(await slots('2026-03-29', '2026-03-29T10:00:00+02:00')).toBe('08:00–09:50 11:10–20:00');
   expect(await slots('2026-10-25', '2026-10-25T10:00:00+01:00')).toBe('08:00–09:50 11:10–20:00');
+});
+
+test.each([
+  ['a whole day', { all_day: 1 }, '08:00–20:00'],
+  ['a whole day that is marked as taken', { all_day: 1, meeting: { takesTime: true } }, ''],
+  ['an hour', {}, '08:00–09:50 11:10–20:00'],
+  ['an hour that is marked as free', { meeting: { takesTime: false } }, '08:00–20:00'],
+])('%s leaves "%s"', async (_, mark, free) => {
+  const { services } = await withAnnsPc();
+  const [span] = spans('all_day' in mark ? '00:00-23:59' : '10:00-11:00');
+  const times = { start_at: span!.startAt, end_at: span!.endAt };
+  insertRows(services.db, 'calendar_sources', { id: 'dav', owner_id: 'human' });
+  insertRows(services.db, 'calendar_events', {
+    id: 'cev_1',
+    owner_id: 'human',
+    kind: 'event',
+    source_id: 'dav',
+    ...times,
+    ...mark,
+  });
+  const dana = [calendarWho(services, 'human', () => 'Dana')];
+  expect(texts((await freeSlotsOn(services, dana, { date: '2026-03-03', minutes: 30, zone, now: 0 })).free)).toBe(free);
 });
 
 test('who cannot be reached is named, and the others are answered', async () => {

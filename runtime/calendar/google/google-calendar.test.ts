@@ -116,7 +116,7 @@ test('a change names nothing but what the person changed', async () => {
     calendarSources.meetings.change('human', asSeen(entries()[0]), () => fields);
 
   const moved = await change({ time: { startAt: startAt + dayMs, endAt: startAt + dayMs + hourMs } });
-  expect(moved).toMatchObject({ id: entry?.id, startAt: startAt + dayMs, title: 'Plan' });
+  expect(moved.entry).toMatchObject({ id: entry?.id, startAt: startAt + dayMs, title: 'Plan' });
   expect(google.event('a')).toMatchObject({ ...stored, start: { timeZone: 'Europe/Berlin' } });
 
   await change({ invite: ['new@example.org', 'g1@example.org'], uninvite: ['g0@example.org'] });
@@ -124,7 +124,7 @@ test('a change names nothing but what the person changed', async () => {
   await change({ time: { startAt, endAt: startAt + dayMs, allDay: true }, location: '', online: 'meet' });
   expect(google.event('a')).toMatchObject({ start: { date: '2026-03-03' }, end: { date: '2026-03-04' }, location: '' });
   const zoomed = await change({ online: 'https://zoom.us/j/1' });
-  expect(zoomed.meeting).toMatchObject({ joinUrl: 'https://zoom.us/j/1', location: 'https://zoom.us/j/1' });
+  expect(zoomed.entry.meeting).toMatchObject({ joinUrl: 'https://zoom.us/j/1', location: 'https://zoom.us/j/1' });
 
   google.intrude = ({ line }) =>
     void (line.startsWith('PATCH') && google.store({ ...google.event('a')!, summary: 'Theirs' }));
@@ -172,7 +172,11 @@ test('a meeting is made with a link, answered and cancelled', async () => {
     endAt: startAt + dayMs + hourMs,
     online: 'any',
   } as const;
-  const made = await calendarSources.meetings.put('human', { ...meeting, attendees: ['b@example.org'] });
+  const { entry: made, ...others } = await calendarSources.meetings.put('human', {
+    ...meeting,
+    attendees: ['b@example.org'],
+  });
+  expect(others).toEqual({ tellsOthers: true });
   expect(made).toMatchObject({ title: 'Review', meeting: { joinUrl: 'https://meet.google.com/new-link' } });
   expect(google.requests.at(-1)).toMatchObject({
     query: { sendUpdates: 'all' },
@@ -180,13 +184,41 @@ test('a meeting is made with a link, answered and cancelled', async () => {
   });
 
   const [invitation] = entries();
-  const answered = await calendarSources.meetings.reply(asSeen(invitation), 'tentative', 'maybe');
-  expect(answered?.meeting?.response).toBe('tentative');
+  const answered = await calendarSources.meetings.reply(asSeen(invitation), { answer: 'tentative', comment: 'maybe' });
+  expect(answered.entry?.meeting?.response).toBe('tentative');
   expect(google.event('invitation')?.attendees).toEqual([
     { ...attendees[0], responseStatus: 'tentative', comment: 'maybe' },
     attendees[1],
   ]);
-  expect(await calendarSources.meetings.reply(asSeen(answered), 'declined')).toBeUndefined();
+  expect((await calendarSources.meetings.reply(asSeen(answered.entry), { answer: 'declined' })).entry).toBeUndefined();
   await calendarSources.meetings.remove(asSeen(made));
   expect([entries(), google.event(made.externalId!)?.status]).toEqual([[], 'cancelled']);
+});
+
+test.each([
+  [undefined, 'date', 'needsAction', 'declined'],
+  [true, 'series', 'declined', 'needsAction'],
+])('an answer with wholeSeries %s is for the %s', async (wholeSeries, answered, ofSeries, ofDate) => {
+  const attendees = [{ email: 'dana@example.org', self: true, responseStatus: 'needsAction' }];
+  const invitation = { organizer: { email: 'boss@example.org' }, attendees };
+  const date = { ...invitation, id: 'class_20260303T090000Z', recurringEventId: 'class' };
+  const { google, calendarSources, entries } = await connected(date);
+  google.store({ ...time, ...invitation, id: 'class' });
+  const reply = { answer: 'declined', wholeSeries } as const;
+  expect(await calendarSources.meetings.reply(asSeen(entries()[0]), reply)).toMatchObject({ answered });
+  const answers = ['class', date.id].map((id) => google.event(id)?.attendees);
+  expect(answers).toMatchObject([[{ responseStatus: ofSeries }], [{ responseStatus: ofDate }]]);
+});
+
+test('an entry takes the time that it is marked with at Google', async () => {
+  const day = { start: { date: '2026-03-04' }, end: { date: '2026-03-05' } };
+  const { services } = await connected(
+    { id: 'a', transparency: 'transparent' },
+    { id: 'b', ...day },
+    { id: 'c', ...day, transparency: 'transparent' },
+  );
+  const busy = services.calendar.busy('human', 0, Number.MAX_SAFE_INTEGER);
+  expect(busy).toEqual([
+    { startAt: Date.parse('2026-03-04T00:00:00+01:00'), endAt: Date.parse('2026-03-05T00:00:00+01:00') },
+  ]);
 });

@@ -6,7 +6,14 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { weekMs } from '../../../common/time/durations.ts';
 import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import type { Services } from '../../services.ts';
-import type { CalendarProvider, HeldEntry, ProviderEntry, ReadResult, ReadWindow } from '../calendar-provider.ts';
+import type {
+  CalendarProvider,
+  HeldEntry,
+  ProviderEntry,
+  ReadResult,
+  ReadWindow,
+  Written,
+} from '../calendar-provider.ts';
 import type { MeetingInput } from '../meetings/meeting.ts';
 import { googleClients } from '../sign-in/client-choice.ts';
 import { LoopbackConsent } from '../sign-in/loopback-consent.ts';
@@ -55,7 +62,7 @@ export class GoogleCalendar implements CalendarProvider {
     return 'Google Calendar was connected without permission to write events. Connect it again to allow it.';
   }
 
-  async put(source: CalendarSource, meeting: MeetingInput): Promise<ProviderEntry> {
+  async put(source: CalendarSource, meeting: MeetingInput): Promise<Written<ProviderEntry>> {
     const fields = newEventFields(meeting, this.parts.zone());
     return this.#written(await this.api(source).insertEvent(primaryCalendar, fields, writeQuery));
   }
@@ -65,16 +72,23 @@ export class GoogleCalendar implements CalendarProvider {
     const event = await api.getEvent(primaryCalendar, id).catch(ifGone);
     const now = event && googleEntry(event, this.parts.zone());
     if (!now) return undefined;
-    const patch = (fields: object) =>
-      api.patchEvent(primaryCalendar, id, { ...fields }, writeQuery, event.etag).catch(ifChanged);
+    const patch = (fields: object, { id: patched = id, etag } = event) =>
+      api.patchEvent(primaryCalendar, patched, { ...fields }, writeQuery, etag).catch(ifChanged);
     return {
       now,
       change: async (change) => this.#written(await patch(changedEventFields(event, change, this.parts.zone()))),
-      remove: () => api.deleteEvent(primaryCalendar, id, { sendUpdates: 'all' }, event.etag).catch(ifChanged),
-      // What the person declined leaves their calendar.
-      reply: async (answer, comment) => {
-        const answered = await patch(answeredFields(event, answer, comment));
-        return answer === 'declined' ? undefined : this.#written(answered);
+      remove: async () => {
+        await api.deleteEvent(primaryCalendar, id, { sendUpdates: 'all' }, event.etag).catch(ifChanged);
+        return { entry: undefined, tellsOthers: true };
+      },
+      reply: async ({ answer, comment, wholeSeries }) => {
+        const { recurringEventId: seriesId } = event;
+        const series = wholeSeries && seriesId ? await api.getEvent(primaryCalendar, seriesId) : undefined;
+        const patched = await patch(answeredFields(series ?? event, answer, comment), series);
+        const answered = seriesId ? (series ? 'series' : 'date') : undefined;
+        // What the person declined leaves their calendar.
+        if (answer === 'declined') return { entry: undefined, tellsOthers: true, answered };
+        return { ...this.#written(series ? await api.getEvent(primaryCalendar, id) : patched), answered };
       },
     };
   }
@@ -136,10 +150,10 @@ export class GoogleCalendar implements CalendarProvider {
     return list.complete ? { full: entries, keep } : { upserts: entries, removals: [], keep };
   }
 
-  #written(event: GoogleEvent): ProviderEntry {
+  #written(event: GoogleEvent): Written<ProviderEntry> {
     const entry = googleEntry(event, this.parts.zone());
     if (!entry) throw new OstrelError('unknown_effect', 'Google Calendar did not return the entry.');
-    return entry;
+    return { entry, tellsOthers: true };
   }
 
   /** A sign-in that did not say what was granted counts as whole. */

@@ -4,7 +4,7 @@ import { cutText } from '../../../common/text/cut-text.ts';
 import { decodeEntities } from '../../../common/text/html-entities.ts';
 import { addDays, localInstant } from '../../../common/time/local-time.ts';
 import type { ProviderEntry } from '../calendar-provider.ts';
-import { isShownAddress, shownLink, someFacts } from '../ics/meeting-facts.ts';
+import { isShownAddress, shownLink, someFacts, unusualMark } from '../ics/meeting-facts.ts';
 import { findMeetingLink } from '../ics/meeting-links.ts';
 import type { GoogleEvent } from './google-event.ts';
 
@@ -61,6 +61,7 @@ function googleMeetingFacts(event: GoogleEvent): MeetingFacts | undefined {
     organizer: cutText(event.organizer?.email?.trim() ?? '', entryLimits.organizer) || undefined,
     attendees: attendees.slice(0, entryLimits.attendees),
     response: standingOf(event),
+    takesTime: unusualMark(event.transparency !== 'transparent', dateOf(event.start) !== undefined),
   });
 }
 

@@ -18,6 +18,8 @@ export interface GoogleEvent extends BlockEvent {
   organizer?: { email?: string; self?: boolean };
   creator?: { self?: boolean };
   attendees?: GoogleAttendee[];
+  /** Of an occurrence: its series. */
+  recurringEventId?: string;
   /** The list of attendees is longer than what was sent. */
   attendeesOmitted?: boolean;
 }

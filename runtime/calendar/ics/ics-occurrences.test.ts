@@ -10,6 +10,14 @@ const window: OccurrenceWindow = {
 };
 const berlin = 'DTSTART;TZID=Europe/Berlin';
 
+/** As Outlook describes a zone. */
+function described(name: string, winter: string, summer: string, spring = '', autumn = ''): string {
+  const part = (kind: string, from: string, to: string, rule: string) =>
+    `BEGIN:${kind}\nDTSTART:16010101T020000\nTZOFFSETFROM:${from}\nTZOFFSETTO:${to}\n${rule && `RRULE:FREQ=YEARLY;BYDAY=${rule}\n`}END:${kind}\n`;
+  const parts = part('STANDARD', summer, winter, autumn) + (spring && part('DAYLIGHT', winter, summer, spring));
+  return `BEGIN:VTIMEZONE\nTZID:${name}\n${parts}END:VTIMEZONE\n`;
+}
+
 /** Events are separated by a line "--". */
 function calendar(body: string, head = ''): string {
   const events = body.split('\n--\n').map((lines) => `BEGIN:VEVENT\n${lines}\nEND:VEVENT`);
@@ -89,6 +97,13 @@ test.each([
     'X-WR-TIMEZONE:America/New_York',
   ],
   [
+    'reads a zone whose name says nothing as the calendar describes it',
+    'UID:a\nDTSTART;TZID=Our time:20250303T090000\n--\nUID:b\nDTSTART;TZID=Our time:20250310T090000\n--\nUID:c\nDTSTART;TZID=Other:20250303T090000',
+    ['03-03 04:30–04:30', '03-03 15:00–15:00', '03-10 14:00–14:00'],
+    {},
+    described('Our time', '-0500', '-0400', '2SU;BYMONTH=3', '1SU;BYMONTH=11') + described('Other', '+0530', '+0530'),
+  ],
+  [
     'shows what began before the window, but no moment at its end',
     'UID:a\nDTSTART;VALUE=DATE:20250227\nDTEND;VALUE=DATE:20250302\n--\nUID:b\nDTSTART:20250430T220000Z\n--\nUID:c\nDTSTART:20250303T080000Z\nDTEND:20250303T070000Z',
     ['02-27 to 03-02', '03-03 09:00–09:00'],
@@ -100,6 +115,17 @@ test.each([
   ],
 ])('a calendar text %s', async (_, body, expected, more: Partial<OccurrenceWindow> = {}, head = '') => {
   expect(await read(calendar(body, head), more)).toEqual(expected);
+});
+
+test.each([
+  ['E. South America Standard Time', '-03:00'],
+  ['Singapore Standard Time', '+08:00'],
+  ['Korea Standard Time', '+09:00'],
+  ['Central Standard Time (Mexico)', '-06:00'],
+  ['New Zealand Standard Time', '+13:00'],
+])('the Windows name %s stands for %s', async (name, offset) => {
+  const { occurrences } = await icsOccurrences(calendar(`DTSTART;TZID=${name}:20250303T090000`), window);
+  expect(occurrences).toMatchObject([{ startAt: Date.parse(`2025-03-03T09:00${offset}`) }]);
 });
 
 test('an entry carries what is shown of the meeting, and what the person declined is left out', async () => {

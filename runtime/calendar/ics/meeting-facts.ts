@@ -20,7 +20,13 @@ export function icsMeetingFacts(event: IcsEvent, self: string | undefined): Meet
     organizer: organizer && firstChars(organizer, entryLimits.organizer),
     attendees: [...attendees].slice(0, entryLimits.attendees),
     response: self ? standingOf(event, self) : undefined,
+    takesTime: unusualMark(event.takesTime, event.start.allDay),
   });
+}
+
+/** Of an entry's own mark, what differs from the usual: a whole day takes no time, and every other entry does. */
+export function unusualMark(takesTime: boolean | undefined, allDay: boolean): boolean | undefined {
+  return takesTime === !allDay ? undefined : takesTime;
 }
 
 /** Nothing when no field says anything. */

@@ -26,7 +26,7 @@ async function writerWith(sources: CalendarSource[], provider: Partial<CalendarP
   const entries = new CalendarRepo(db);
   const [needsReconnect, resync] = [vi.fn(), vi.fn()];
   const read = async () => ({ full: [] });
-  const full = { read, put: async () => written('a'), ...provider };
+  const full = { read, put: async () => saved('a'), ...provider };
   const entryOf = (id: string): CalendarEntry => {
     const place = { ownerId: 'human', kind: 'event', setBy: 'sync', state: 'planned', readOnly: true } as const;
     const times = { startAt: 0, endAt: hourMs, createdAt: 1, updatedAt: 1 };
@@ -54,6 +54,7 @@ async function writerWith(sources: CalendarSource[], provider: Partial<CalendarP
 }
 
 const written = (externalId: string) => ({ externalId, startAt: 0, endAt: hourMs });
+const saved = (externalId: string) => ({ entry: written(externalId), tellsOthers: false });
 
 test.each<[string, CalendarSource[], string]>([
   ['none', [], 'No calendar can take appointments yet. Connect Google, Microsoft or iCloud first'],
@@ -71,33 +72,33 @@ test.each<[string, CalendarSource[], string]>([
 });
 
 test('a meeting goes checked to the first calendar that can, and shows here at once', async () => {
-  const put = vi.fn(async () => written('a'));
+  const put = vi.fn(async () => saved('a'));
   const expired = source('ms', { kind: 'microsoft', status: 'reconnect' });
   const { writer } = await writerWith([expired, source('dav')], { put });
-  expect(await writer.put('human', meeting)).toMatchObject({ id: 'cev_a', externalId: 'a' });
+  expect((await writer.put('human', meeting)).entry).toMatchObject({ id: 'cev_a', externalId: 'a' });
   const checked = { title: 'Review', startAt: 0, endAt: hourMs, attendees: ['ann@example.org'] };
   expect(put).toHaveBeenCalledWith(expect.objectContaining({ id: 'dav' }), checked);
   expect(writer.writer('human', 'none')).toMatchObject({ reason: expect.stringContaining('with this id') });
 });
 
 test('a change hands on what was named, and a new remote id leaves one entry', async () => {
-  const change = vi.fn(async () => written('b'));
-  const [reply, remove] = [async () => undefined, async () => {}];
+  const change = vi.fn(async () => saved('b'));
+  const left = async () => ({ entry: undefined, tellsOthers: false });
   const hold = async (_: unknown, { externalId = '' }: CalendarEntry) => ({
     now: written(externalId),
     change,
-    reply,
-    remove,
+    reply: left,
+    remove: left,
   });
   const { writer, entries, resync } = await writerWith([source('dav')], { hold });
-  const made = asSeen(await writer.put('human', meeting));
+  const made = asSeen((await writer.put('human', meeting)).entry);
   const given = ({ startAt }: TimeSpan) => ({ time: { startAt, endAt: 2 }, notes: ' ' });
   await expect(writer.change('per_ann00000', made, given)).rejects.toThrow("in someone else's calendar");
-  const moved = await writer.change('human', made, given);
+  const { entry: moved } = await writer.change('human', made, given);
   expect(change).toHaveBeenCalledWith({ time: { startAt: 0, endAt: 2 }, notes: '' });
   expect([moved.id, entries.get(made.id)]).toEqual(['cev_b', undefined]);
 
-  expect(await writer.reply(asSeen(moved), 'declined')).toBeUndefined();
+  expect((await writer.reply(asSeen(moved), { answer: 'declined' })).entry).toBeUndefined();
   expect([resync.mock.calls, entries.get(moved.id)]).toEqual([[['dav']], undefined]);
   await expect(writer.remove(asSeen(moved))).rejects.toThrow('No calendar entry with this id.');
 });

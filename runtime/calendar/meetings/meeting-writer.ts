@@ -7,11 +7,18 @@ import type { Log } from '../../../machine/log/log.ts';
 import { HttpFailure, UnreadableAnswer } from '../../net/outgoing/http-json.ts';
 import { mayHaveBeenSent } from '../../net/outgoing/may-have-been-sent.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
-import type { AddressBusy, CalendarProvider, HeldEntry, ProviderEntry } from '../calendar-provider.ts';
+import type {
+  AddressBusy,
+  Answered,
+  CalendarProvider,
+  HeldEntry,
+  ProviderEntry,
+  Written,
+} from '../calendar-provider.ts';
 import type { CalendarRepo } from '../store/calendar-repo.ts';
 import { connectHint, failureCode, failureText, kindLabel, noFreeBusyText, signInExpiredText } from '../texts.ts';
 import { checkMeeting, checkMeetingChange } from './check-meeting.ts';
-import type { MeetingAnswer, MeetingChange, MeetingInput } from './meeting.ts';
+import type { MeetingChange, MeetingInput, MeetingReply } from './meeting.ts';
 import { EntryChanged, entryVersion, type SeenEntry } from './seen-entry.ts';
 
 interface MeetingWriterParts {
@@ -63,12 +70,13 @@ export class MeetingWriter {
     return { reason: `No calendar can take appointments yet. ${connectHint}` };
   }
 
-  async put(ownerId: string, input: MeetingInput, sourceId?: string): Promise<CalendarEntry> {
+  async put(ownerId: string, input: MeetingInput, sourceId?: string): Promise<Written<CalendarEntry>> {
     const meeting = checkMeeting(input);
     const found = this.writer(ownerId, sourceId);
     if (!('source' in found)) throwBadRequest(found.reason);
     const { source } = found;
-    return this.#landed(source, await this.#ask(source, 'written', (provider) => provider.put?.(source, meeting)));
+    const written = await this.#ask(source, 'written', (provider) => provider.put?.(source, meeting));
+    return { ...written, entry: this.#landed(source, written.entry) };
   }
 
   /** `changeOf` gets the entry as its calendar has it, which gives what the change leaves open. */
@@ -76,34 +84,35 @@ export class MeetingWriter {
     ownerId: string,
     seen: SeenEntry,
     changeOf: (now: ProviderEntry) => MeetingChange,
-  ): Promise<CalendarEntry> {
+  ): Promise<Written<CalendarEntry>> {
     const place = this.#connected(seen.id);
     if (place.entry.ownerId !== ownerId) {
       throw new OstrelError('forbidden', "This entry is in someone else's calendar.");
     }
     const held = (await this.#hold(place, seen)) ?? throwGone();
     const change = checkMeetingChange(changeOf(held.now));
-    return this.#landed(place.source, await this.#write(place, () => held.change(change)), place.entry);
+    const written = await this.#write(place, () => held.change(change));
+    return { ...written, entry: this.#landed(place.source, written.entry, place.entry) };
   }
 
-  /** False when it was gone already. */
-  async remove(seen: SeenEntry, comment?: string): Promise<boolean> {
+  /** Nothing when it was gone already. */
+  async remove(seen: SeenEntry, comment?: string): Promise<Written<undefined> | undefined> {
     const place = this.#connected(seen.id);
     const held = await this.#hold(place, seen);
-    if (!held) return false;
-    await this.#write(place, () => held.remove(shortComment(comment)));
+    if (!held) return undefined;
+    const written = await this.#write(place, () => held.remove(shortComment(comment)));
     this.#drop(place);
-    return true;
+    return written;
   }
 
-  async reply(seen: SeenEntry, answer: MeetingAnswer, comment?: string): Promise<CalendarEntry | undefined> {
+  async reply(seen: SeenEntry, reply: MeetingReply): Promise<Answered<CalendarEntry>> {
     const place = this.#connected(seen.id);
     const held = (await this.#hold(place, seen)) ?? throwGone();
-    const answered = await this.#write(place, () => held.reply(answer, shortComment(comment)));
+    const answered = await this.#write(place, () => held.reply({ ...reply, comment: shortComment(reply.comment) }));
     this.parts.resync(place.source.id);
-    if (answered) return this.#landed(place.source, answered, place.entry);
+    if (answered.entry) return { ...answered, entry: this.#landed(place.source, answered.entry, place.entry) };
     this.#drop(place);
-    return undefined;
+    return { ...answered, entry: undefined };
   }
 
   async freeBusy(ownerId: string, addresses: readonly string[], from: number, to: number): Promise<AddressBusy[]> {

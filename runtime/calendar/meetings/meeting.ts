@@ -37,3 +37,10 @@ export interface MeetingChange {
 }
 
 export type MeetingAnswer = 'accepted' | 'tentative' | 'declined';
+
+export interface MeetingReply {
+  answer: MeetingAnswer;
+  comment?: string;
+  /** For all dates of a series; else for the entry's own alone. */
+  wholeSeries?: boolean;
+}

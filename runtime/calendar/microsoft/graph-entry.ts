@@ -8,7 +8,7 @@ import {
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { addDays, localInstant } from '../../../common/time/local-time.ts';
 import type { ProviderEntry } from '../calendar-provider.ts';
-import { shownLink, someFacts } from '../ics/meeting-facts.ts';
+import { shownLink, someFacts, unusualMark } from '../ics/meeting-facts.ts';
 import { findMeetingLink } from '../ics/meeting-links.ts';
 import type { GraphEvent } from './graph-event.ts';
 import { graphDate, graphTime } from './graph-time.ts';
@@ -17,6 +17,15 @@ const standings: Record<string, MeetingStanding> = {
   accepted: 'accepted',
   tentativelyAccepted: 'tentative',
   declined: 'declined',
+};
+
+/** By what other people see of the time. */
+export const takesTime: Record<string, boolean> = {
+  busy: true,
+  tentative: true,
+  oof: true,
+  free: false,
+  workingElsewhere: false,
 };
 
 /** Nothing for what was cancelled, and for invitations that the person declined. */
@@ -63,6 +72,7 @@ function graphMeetingFacts(event: GraphEvent): MeetingFacts | undefined {
     organizer: cutText((address || name)?.trim() ?? '', entryLimits.organizer) || undefined,
     attendees: invited.filter(Boolean).slice(0, entryLimits.attendees),
     response: standingOf(event),
+    takesTime: unusualMark(takesTime[event.showAs ?? ''], event.isAllDay === true),
   });
 }
 

@@ -19,6 +19,9 @@ export interface GraphEvent {
   start?: GraphTime;
   end?: GraphTime;
   isAllDay?: boolean;
+  showAs?: string;
+  /** Of an occurrence. */
+  seriesMasterId?: string | null;
   isCancelled?: boolean;
   location?: { displayName?: string };
   isOnlineMeeting?: boolean;
@@ -31,4 +34,4 @@ export interface GraphEvent {
 }
 
 export const graphEventFields =
-  'id,subject,bodyPreview,start,end,isAllDay,isCancelled,location,isOnlineMeeting,onlineMeeting,onlineMeetingUrl,organizer,attendees,responseStatus,isOrganizer,type';
+  'id,subject,bodyPreview,start,end,isAllDay,showAs,isCancelled,location,isOnlineMeeting,onlineMeeting,onlineMeetingUrl,organizer,attendees,responseStatus,isOrganizer,seriesMasterId';

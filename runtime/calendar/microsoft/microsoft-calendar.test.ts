@@ -75,7 +75,7 @@ test('a change names nothing but what the person changed', async () => {
   const change = (fields: MeetingChange) =>
     calendarSources.meetings.change('human', asSeen(entries()[0]), () => fields);
   const moved = await change({ time: { startAt: startAt + dayMs, endAt: startAt + dayMs + hourMs } });
-  expect(moved).toMatchObject({ id: entry?.id, startAt: startAt + dayMs });
+  expect(moved.entry).toMatchObject({ id: entry?.id, startAt: startAt + dayMs });
   expect(outlook.events.get('a')).toMatchObject(stored);
   await change({ invite: ['g1@example.org', 'new@example.org'], uninvite: ['g0@example.org'] });
   const added = { emailAddress: { address: 'new@example.org' }, type: 'required' };
@@ -89,7 +89,7 @@ test('what was moved in Outlook is neither changed, answered nor cancelled at it
   outlook.store({ id: 'a', start: time.end, end: { dateTime: '2026-03-03T11:00:00.0000000' } });
   for (const step of [
     () => meetings.change('human', seen, () => ({ title: 'x' })),
-    () => meetings.reply(seen, 'accepted'),
+    () => meetings.reply(seen, { answer: 'accepted' }),
     () => meetings.remove(seen),
   ]) {
     await expect(step()).rejects.toMatchObject({ code: 'conflict', now: { startAt: startAt + hourMs } });
@@ -111,10 +111,10 @@ test.each([
 test('new notes leave an online meeting its way to join', async () => {
   const { outlook, calendarSources } = await connected();
   const meeting = { title: 'Review', startAt, endAt: startAt + hourMs, notes: 'Old', online: 'teams' } as const;
-  const made = await calendarSources.meetings.put('human', meeting);
+  const { entry: made } = await calendarSources.meetings.put('human', meeting);
   expect(made.meeting?.joinUrl).toMatch(/^https:\/\/teams\.microsoft\.com/);
   const changed = await calendarSources.meetings.change('human', asSeen(made), () => ({ notes: 'New <plan>' }));
-  expect(changed.meeting?.joinUrl).toBe(made.meeting?.joinUrl);
+  expect(changed.entry.meeting?.joinUrl).toBe(made.meeting?.joinUrl);
   expect(outlook.events.get(made.externalId!)?.body).toEqual({
     contentType: 'html',
     content: `<div>New &lt;plan&gt;</div>${joinPart}`,
@@ -124,16 +124,20 @@ test('new notes leave an online meeting its way to join', async () => {
 test('an invitation is answered, a meeting cancelled, and other people’s free time asked for', async () => {
   const attendees = [{ emailAddress: { address: 'ann@example.org' } }];
   const { outlook, calendarSources, entries } = await connected(
-    { id: 'a', subject: 'Invited', isOrganizer: false },
+    { id: 'a', subject: 'Invited', isOrganizer: false, seriesMasterId: 's' },
     { id: 'b', subject: 'Mine', attendees },
   );
   const [invited, mine] = entries();
-  const accepted = await calendarSources.meetings.reply(asSeen(invited), 'accepted', 'Yes');
-  expect(accepted?.meeting?.response).toBe('accepted');
-  expect(await calendarSources.meetings.reply(asSeen(accepted), 'declined')).toBeUndefined();
+  const { meetings } = calendarSources;
+  outlook.intrude = ({ line }) => (line.startsWith('POST /me/events/s/') ? { status: 202 } : undefined);
+  await meetings.reply(asSeen(invited), { answer: 'tentative', wholeSeries: true });
+  const accepted = await meetings.reply(asSeen(invited), { answer: 'accepted', comment: 'Yes' });
+  expect(accepted).toMatchObject({ answered: 'date', tellsOthers: true, entry: { meeting: { response: 'accepted' } } });
+  expect((await meetings.reply(asSeen(accepted.entry), { answer: 'declined' })).entry).toBeUndefined();
   await calendarSources.meetings.remove(asSeen(mine), 'Ill');
   expect(entries()).toEqual([]);
   expect(outlook.requests.filter(({ body }) => body).map(({ line, body }) => [line, body?.comment])).toEqual([
+    ['POST /me/events/s/tentativelyAccept', undefined],
     ['POST /me/events/a/accept', 'Yes'],
     ['POST /me/events/a/decline', undefined],
     ['POST /me/events/b/cancel', 'Ill'],

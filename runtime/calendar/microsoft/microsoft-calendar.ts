@@ -11,6 +11,7 @@ import type {
   ProviderEntry,
   ReadResult,
   ReadWindow,
+  Written,
 } from '../calendar-provider.ts';
 import type { MeetingInput } from '../meetings/meeting.ts';
 import { microsoftClients } from '../sign-in/client-choice.ts';
@@ -19,12 +20,11 @@ import { microsoftSignIn } from '../sign-in/presets.ts';
 import type { ProviderParts } from '../sources/provider-parts.ts';
 import { signInExpired } from '../texts.ts';
 import { GraphCalendarApi } from './graph-calendar-api.ts';
-import { graphEntry } from './graph-entry.ts';
+import { graphEntry, takesTime } from './graph-entry.ts';
 import { changedEventFields, newEventFields } from './graph-event-fields.ts';
 import { graphTime } from './graph-time.ts';
 
 const maxAsked = 20;
-const takenStatuses = ['busy', 'tentative', 'oof'];
 const answerActions = { accepted: 'accept', tentative: 'tentativelyAccept', declined: 'decline' } as const;
 
 /** The calendars of the person's Outlook and Microsoft 365 accounts. */
@@ -56,7 +56,7 @@ export class MicrosoftCalendar implements CalendarProvider {
     return mayWrite ? undefined : 'Outlook was connected read only. Connect it again to allow writing.';
   }
 
-  async put(source: CalendarSource, meeting: MeetingInput): Promise<ProviderEntry> {
+  async put(source: CalendarSource, meeting: MeetingInput): Promise<Written<ProviderEntry>> {
     const api = this.#apiOf(source);
     const { id } = await api.create(newEventFields(meeting, this.#account(source)));
     return this.#readBack(api, id);
@@ -75,11 +75,17 @@ export class MicrosoftCalendar implements CalendarProvider {
         await api.change(id, changedEventFields(event, change, this.#account(source), html));
         return this.#readBack(api, id);
       },
-      remove: (comment) => (comment && event.attendees?.length ? api.cancel(id, comment) : api.remove(id)),
-      // What the person declined leaves their calendar.
-      reply: async (answer, comment) => {
-        await api.respond(id, answerActions[answer], comment);
-        return answer === 'declined' ? undefined : this.#readBack(api, id);
+      remove: async (comment) => {
+        await (comment && event.attendees?.length ? api.cancel(id, comment) : api.remove(id));
+        return { entry: undefined, tellsOthers: true };
+      },
+      reply: async ({ answer, comment, wholeSeries }) => {
+        const { seriesMasterId: seriesId } = event;
+        await api.respond((wholeSeries && seriesId) || id, answerActions[answer], comment);
+        const answered = seriesId ? (wholeSeries ? 'series' : 'date') : undefined;
+        // What the person declined leaves their calendar.
+        if (answer === 'declined') return { entry: undefined, tellsOthers: true, answered };
+        return { ...(await this.#readBack(api, id)), answered };
       },
     };
   }
@@ -123,11 +129,11 @@ export class MicrosoftCalendar implements CalendarProvider {
   }
 
   /** A failure here says nothing of the write before it. */
-  async #readBack(api: GraphCalendarApi, id: string | undefined): Promise<ProviderEntry> {
+  async #readBack(api: GraphCalendarApi, id: string | undefined): Promise<Written<ProviderEntry>> {
     const event = id ? await api.get(id).catch(() => undefined) : undefined;
     const entry = event && graphEntry(event, this.parts.zone());
     if (!entry) throw new OstrelError('unknown_effect', 'Outlook did not return the entry.');
-    return entry;
+    return { entry, tellsOthers: true };
   }
 }
 
@@ -152,9 +158,7 @@ async function describeAccount(api: GraphCalendarApi): Promise<{ label?: string;
 function takenTimes({ scheduleItems }: JsonObject) {
   return asObjects(scheduleItems).flatMap(({ status, start, end }) => {
     const [startAt, endAt] = [start, end].map((time) => graphTime(time as object));
-    return takenStatuses.includes(asText(status)) && startAt !== undefined && endAt !== undefined
-      ? { startAt, endAt }
-      : [];
+    return takesTime[asText(status)] && startAt !== undefined && endAt !== undefined ? { startAt, endAt } : [];
   });
 }
 

@@ -12,12 +12,13 @@ interface SourceNow {
   /** A Microsoft account may have nothing that makes online meetings. */
   makesTeams: boolean;
   calendars: CalendarSourceView['calendars'];
+  tellsOthers: boolean;
 }
 
 /** What pages and agents see of a connected calendar: no address, link or token. */
 export function sourceView(
   source: CalendarSource,
-  { writable, isReading, makesTeams, calendars }: SourceNow,
+  { writable, isReading, makesTeams, calendars, tellsOthers }: SourceNow,
 ): CalendarSourceView {
   const { id, ownerId, kind, label, visible, color, error, lastSyncAt, pcDeviceId } = source;
   const status = isReading ? 'syncing' : source.status;
@@ -39,5 +40,6 @@ export function sourceView(
     pcDeviceId,
     meetingKinds: meetingKinds[kind],
     calendars,
+    tellsNobody: !tellsOthers || undefined,
   });
 }

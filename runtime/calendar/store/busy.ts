@@ -5,15 +5,20 @@ export function overlaps(a: TimeSpan, b: TimeSpan): boolean {
   return a.startAt < b.endAt && b.startAt < a.endAt;
 }
 
+/** As the entry is marked in its own calendar; without a mark, whole days stay free. */
+function takesTime({ allDay, meeting }: CalendarEntry): boolean {
+  return meeting?.takesTime ?? !allDay;
+}
+
 /** Nobody but the person moves it: an appointment, or a to-do that a person placed. */
-export function isFixed({ allDay, kind, setBy }: CalendarEntry): boolean {
-  return !allDay && (kind === 'event' || setBy === 'person');
+export function isFixed(entry: CalendarEntry): boolean {
+  return takesTime(entry) && (entry.kind === 'event' || entry.setBy === 'person');
 }
 
 /** The time that the entries take. */
 export function busySpans(entries: readonly CalendarEntry[]): TimeSpan[] {
   return entries
-    .filter(({ allDay }) => !allDay)
+    .filter(takesTime)
     .map(({ startAt, endAt }) => ({ startAt, endAt }))
     .sort((a, b) => a.startAt - b.startAt || a.endAt - b.endAt);
 }

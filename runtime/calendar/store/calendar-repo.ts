@@ -119,11 +119,12 @@ export class CalendarRepo {
     );
   }
 
-  /** The owner's visible calendars that were last read, or never read and connected, before that time. */
+  /** The owner's visible calendars that could not be read the last time, or were last read before that time. */
   staleSources(ownerId: string, before: number): string[] {
     return this.db
       .all(
-        `SELECT id FROM calendar_sources WHERE owner_id = ? AND visible = 1 AND COALESCE(last_sync_at, created_at) < ?
+        `SELECT id FROM calendar_sources WHERE owner_id = ? AND visible = 1
+           AND (status <> 'ok' OR COALESCE(last_sync_at, created_at) < ?)
          ORDER BY created_at, id`,
         [ownerId, before],
       )

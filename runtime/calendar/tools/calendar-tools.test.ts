@@ -26,14 +26,19 @@ const outlook: CalendarSourceView = {
 const dav: CalendarSourceView = { ...account, id: 'dav', kind: 'caldav', label: 'Posteo' };
 
 /** Dana's company, in which Mara calls tools. Her connected calendars take whatever they are given. */
-async function open(connected = [dav, outlook], facts: CalendarEntry['meeting'] = { response: 'organizer' }) {
+async function open(
+  connected = [dav, outlook],
+  facts: CalendarEntry['meeting'] = { response: 'organizer' },
+  tellsOthers = true,
+) {
   const given = vi.fn();
   const taking =
     (name: string) =>
     async (...args: unknown[]) => {
       given(name, ...args);
-      return company.services.calendar.repo.get('cev_1');
+      return { entry: company.services.calendar.repo.get('cev_1'), tellsOthers };
     };
+  const written = { entry: undefined, tellsOthers };
   const sources: Partial<CalendarSources> = {
     freshen: async () => {},
     list: () => connected,
@@ -44,9 +49,10 @@ async function open(connected = [dav, outlook], facts: CalendarEntry['meeting'] 
       change: async (ownerId, seen, changeOf) => {
         const entry = company.services.calendar.repo.get(seen.id) ?? expect.fail('No entry');
         given('change', ownerId, seen, changeOf({ ...entry, externalId: 'a' }));
-        return entry;
+        return { entry, tellsOthers };
       },
-      reply: async () => undefined,
+      reply: async (_, { wholeSeries }) => ({ ...written, answered: wholeSeries ? 'series' : 'date' }),
+      remove: async () => written,
     } as Partial<CalendarSources['meetings']> as CalendarSources['meetings'],
     addCaldav: async (one) => ({ ...dav, label: JSON.stringify(one) }),
     google: { status: () => ({ configured: false, connected: false }) } as CalendarSources['google'],
@@ -224,8 +230,39 @@ test('an invitation is answered and never changed', async () => {
   const { call, json, given } = await open(undefined, { response: 'invited' });
   expect((await call('calendar.meeting', { action: 'cancel', ...seen })).text).toContain('answer it');
   const answer = { action: 'answer', ...seen, answer: 'declined' };
-  expect(await json('calendar.meeting', answer)).toEqual({ ok: true, note: 'It left the calendar.' });
+  const note = 'It left the calendar.';
+  const date = expect.stringContaining('this date alone');
+  expect(await json('calendar.meeting', answer)).toEqual({ ok: true, answered: date, note });
+  const ofAll = { ...answer, series: true };
+  expect(await json('calendar.meeting', ofAll)).toEqual({ ok: true, answered: 'all dates of the series', note });
   expect(given).not.toHaveBeenCalled();
+});
+
+const withAnn = { organizer: 'dana@example.org', attendees: ['dana@example.org', 'ann@example.org'] };
+
+test.each<[JsonObject, CalendarEntry['meeting'], boolean]>([
+  [{ action: 'create', title: 'Review', start: '2026-03-04 14:00', with: ['ann@example.org'] }, {}, true],
+  [{ action: 'create', title: 'Review', start: '2026-03-04 14:00' }, {}, false],
+  [{ action: 'change', ...seen, notes: 'New' }, { response: 'organizer', ...withAnn }, true],
+  [{ action: 'change', ...seen, notes: 'New' }, { response: 'organizer' }, false],
+  [{ action: 'cancel', ...seen }, { response: 'organizer', ...withAnn }, true],
+  [{ action: 'answer', ...seen, answer: 'declined' }, { response: 'invited', organizer: 'ann@example.org' }, true],
+])('calendar.meeting %j of %j says whether nobody was told: %s', async (args, facts, isSaid) => {
+  for (const tellsOthers of [false, true]) {
+    const { json } = await open([dav], facts, tellsOthers);
+    const { note = '', invited } = await json('calendar.meeting', args);
+    expect(String(note).includes('Nobody was told')).toBe(isSaid && !tellsOthers);
+    expect(invited).toBe(tellsOthers && args.with ? 1 : undefined);
+  }
+});
+
+test('a calendar that cannot be read is reported at once', async () => {
+  const { services, json } = await open();
+  expect(await json('calendar.list', {})).not.toHaveProperty('stale');
+  services.db.run("UPDATE calendar_sources SET status = 'error'");
+  for (const args of [{}, { minutes: 60 }, { who: ['human', 'kim@example.org'] }]) {
+    expect(await json('calendar.list', args)).toMatchObject({ stale: expect.stringContaining("can't be read now") });
+  }
 });
 
 test('an app password is taken from the vault alone', async () => {

@@ -27,6 +27,8 @@ interface Window {
   zone: string;
 }
 
+const staleText =
+  "A connected calendar can't be read now: appointments may be missing or old here, and hours that look free may be taken. calendar.connect list says which one and why.";
 const maxFreeDays = 7;
 const maxGapsOfDay = 8;
 const name = { type: 'string', minLength: 1, maxLength: 100 } as const;
@@ -72,6 +74,11 @@ export const listCalendarTool = defineTool({
       from: new Date(window.from).toISOString(),
       to: new Date(window.to).toISOString(),
       incomplete: missingDays(services, window),
+      stale: targets.some(
+        (target) => target.where === 'here' && services.calendar.staleSources(target.ownerId).length > 0,
+      )
+        ? staleText
+        : undefined,
     });
     const ownerId = titledOwner(targets, context);
     if (ownerId) return { ...base, ...(await titledEntries(context, ownerId, window)), ...free };
@@ -100,16 +107,12 @@ function titledOwner(targets: CalendarTarget[], context: ToolContext): string | 
 }
 
 async function titledEntries({ services, signal }: ToolContext, ownerId: string, { from, to }: Window) {
-  const { events, tasks, tz, staleSources } = services.calendar.list(ownerId, from, to);
+  const { events, tasks, tz } = services.calendar.list(ownerId, from, to);
   const taskById = new Map(tasks.map((task) => [task.id, task]));
   const elsewhere = entriesElsewhere(await askOwnPcs(services, 'list', { from, to, signal }), events, tz);
   return dropUndefined({
     entries: [...events.map((entry) => entryView(entry, taskById.get(entry.id), tz)), ...elsewhere],
     note: elsewhere.length > 0 || events.some(isConnected) ? untrustedNote : undefined,
-    stale:
-      staleSources.length > 0
-        ? 'A connected calendar was not synced for over a day; it may miss appointments.'
-        : undefined,
   });
 }
 

@@ -35,6 +35,9 @@ export const meetingFields = {
       'The join link: "any" = the calendar makes its own (Meet on Google, Teams on Microsoft; iCloud and other CalDAV calendars cannot), "meet" or "teams" = that kind, or an https join URL made elsewhere (Zoom, Webex, Jitsi … from the person\'s connected app or personal meeting link), which goes into the place. A calendar that cannot make the link asked for is refused before anything is sent.',
     ),
   answer: is.oneOf(['accepted', 'tentative', 'declined']).maybe().about('For action answer.'),
+  series: is.boolean
+    .maybe()
+    .about('For action answer: true answers for all dates of a series; else I answer for the date of the entry alone.'),
   comment: is.text(500).maybe().about('A line that goes with the answer, or the reason of a cancellation.'),
   calendar: is
     .text(100)

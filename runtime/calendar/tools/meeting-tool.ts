@@ -12,6 +12,7 @@ import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
+import type { Written } from '../calendar-provider.ts';
 import { spanTexts } from '../free/free-slots.ts';
 import { readInvited } from '../meetings/check-meeting.ts';
 import type { OnlineMeeting } from '../meetings/meeting.ts';
@@ -25,12 +26,15 @@ import { soleReader } from './sole-reader.ts';
 const noLinkNote =
   "This calendar made no meeting link. Take a join URL from the person's connected app (Zoom, Webex …) or their personal meeting link and pass it as online (action change).";
 
+const untoldNote =
+  "Nobody was told: this calendar's server sends no invitations, changes or answers. The others know only when the person or I write to them.";
+
 const noVersion = 'Give version: it stands beside the id in calendar.list, and says on which state of the entry I act.';
 
 export const meetingTool = defineTool({
   name: 'calendar.meeting',
   description:
-    "Writes into the person's connected calendar (Outlook/Microsoft 365, Google, iCloud or another CalDAV calendar): create an appointment or meeting – `with` invites people, the calendar sends the invitations –, change one the person organizes (move it; `with` invites more, `without` takes people off), cancel it (`comment` is the reason, Outlook sends it to the invited), or answer an invitation (calendar.list shows `me: invited`). `online` adds the join link. A work block for the person's own to-do stays a to-do with a time (tasks.add).",
+    "Writes into the person's connected calendar (Outlook/Microsoft 365, Google, iCloud or another CalDAV calendar): create an appointment or meeting – `with` invites people, the calendar sends the invitations where its server can –, change one the person organizes (move it; `with` invites more, `without` takes people off), cancel it (`comment` is the reason, Outlook sends it to the invited), or answer an invitation (calendar.list shows `me: invited`). `online` adds the join link. A work block for the person's own to-do stays a to-do with a time (tasks.add).",
   fields: meetingFields,
   category: 'write_local',
   does: 'adds',
@@ -86,7 +90,9 @@ function runAction(args: MeetingArgs, context: ToolContext) {
   if (args.action === 'answer') return answerInvitation(args, entry, context);
   const { response = 'organizer' } = entry.meeting ?? {};
   if (response !== 'organizer') throwBadRequest("This is someone else's meeting: answer it (action answer).");
-  return args.action === 'cancel' ? cancelMeeting(args, context) : changeMeeting(args, entry, people, online, context);
+  return args.action === 'cancel'
+    ? cancelMeeting(args, entry, context)
+    : changeMeeting(args, entry, people, online, context);
 }
 
 interface People {
@@ -111,8 +117,8 @@ async function createMeeting(
   const kind = wantedKind(online);
   const sourceId = kind ? calendarMaking(context.services, kind, calendar).id : calendar;
   const meeting = { title, ...time, notes, location, attendees: people.invite, online };
-  const entry = await calendarSources.meetings.put(humanId, meeting, sourceId);
-  return written(entry, people, online, context);
+  const written = await calendarSources.meetings.put(humanId, meeting, sourceId);
+  return writtenMeeting(written, people.invite, people, online, context);
 }
 
 /** Hands on what the arguments name and nothing else: the rest of the meeting is the server's. */
@@ -132,24 +138,45 @@ async function changeMeeting(
     const time = moves ? readMeetingTime(args, hereAndNow(context), now) : undefined;
     return dropUndefined({ title, time, notes, location, online, ...people });
   });
-  return written(changed, people, online, context);
+  return writtenMeeting(changed, [...guestsOf(entry), ...people.invite], people, online, context);
 }
 
-async function cancelMeeting(args: MeetingArgs, { services }: ToolContext) {
-  const wasThere = await services.calendarSources.meetings.remove(seenEntry(args), args.comment);
-  return wasThere ? { ok: true } : { ok: true, note: 'It had left this calendar already.' };
+async function cancelMeeting(args: MeetingArgs, entry: CalendarEntry, { services }: ToolContext) {
+  const removed = await services.calendarSources.meetings.remove(seenEntry(args), args.comment);
+  if (!removed) return { ok: true, note: 'It had left this calendar already.' };
+  return dropUndefined({ ok: true, note: untold(removed, guestsOf(entry)) });
 }
 
 async function answerInvitation(args: MeetingArgs, entry: CalendarEntry, context: ToolContext) {
-  const { answer, comment } = args;
+  const { answer, comment, series: wholeSeries } = args;
   if (!answer) throwBadRequest('Give answer: accepted, tentative or declined.');
   if (entry.meeting?.response === 'organizer') {
     throwBadRequest('The person organizes this one: change or cancel it.');
   }
-  const answered = await context.services.calendarSources.meetings.reply(seenEntry(args), answer, comment);
-  return answered
-    ? { ok: true, entry: entryView(answered, undefined, personZone(context.services)) }
-    : { ok: true, note: 'It left the calendar.' };
+  const reply = { answer, comment, wholeSeries };
+  const written = await context.services.calendarSources.meetings.reply(seenEntry(args), reply);
+  const left = written.entry ? undefined : 'It left the calendar.';
+  return dropUndefined({
+    ok: true,
+    answered: written.answered && answeredTexts[written.answered],
+    entry: written.entry && entryView(written.entry, undefined, personZone(context.services)),
+    note: joined(' ', [left, untold(written, [entry.meeting?.organizer ?? ''])]) || undefined,
+  });
+}
+
+const answeredTexts = {
+  date: 'this date alone; the others of the series are as they were (series: true answers for all)',
+  series: 'all dates of the series',
+};
+
+/** Those invited besides the person, who organizes it. */
+function guestsOf({ meeting: { attendees = [], organizer = '' } = {} }: CalendarEntry): string[] {
+  return attendees.filter((address) => address.toLowerCase() !== organizer.toLowerCase());
+}
+
+/** What to say when the calendar let those people know nothing. */
+function untold({ tellsOthers }: Written<unknown>, others: readonly string[]): string | undefined {
+  return tellsOthers || others.length === 0 ? undefined : untoldNote;
 }
 
 function seenEntry({ id = '', version = '' }: MeetingArgs): SeenEntry {
@@ -180,12 +207,20 @@ function connectedEntry({ id }: MeetingArgs, { services: { calendar, calendarSou
   return reason ? throwBadRequest(reason) : entry;
 }
 
-function written(entry: CalendarEntry, { invite }: People, online: OnlineMeeting | undefined, context: ToolContext) {
+function writtenMeeting(
+  written: Written<CalendarEntry>,
+  others: readonly string[],
+  { invite }: People,
+  online: OnlineMeeting | undefined,
+  context: ToolContext,
+) {
+  const { entry, tellsOthers } = written;
+  const noLink = wantedKind(online) && !entry.meeting?.joinUrl ? noLinkNote : undefined;
   return dropUndefined({
     ok: true,
     entry: entryView(entry, undefined, personZone(context.services)),
-    invited: invite.length || undefined,
-    note: wantedKind(online) && !entry.meeting?.joinUrl ? noLinkNote : undefined,
+    invited: (tellsOthers && invite.length) || undefined,
+    note: joined(' ', [untold(written, others), noLink]) || undefined,
   });
 }
 

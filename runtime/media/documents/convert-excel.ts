@@ -1,5 +1,6 @@
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { localName, xmlAttr } from '../../../common/text/xml-tokens.ts';
+import { excelDates } from './excel-dates.ts';
 import type { XmlVisitor } from './office-package.ts';
 import { type OfficePackage, partBeside, targetOfType } from './office-package.ts';
 import { type OfficeText, officeLimits, tableRow } from './office-text.ts';
@@ -10,13 +11,15 @@ export async function convertExcel(office: OfficePackage, out: OfficeText): Prom
   const targets = new Map(related.map(({ id, target }) => [id, target]));
   const stringsPart = targetOfType(related, 'sharedStrings') ?? partBeside(workbook, 'sharedStrings.xml');
   const strings = await sharedStrings(office, stringsPart);
+  const styles = targetOfType(related, 'styles') ?? partBeside(workbook, 'styles.xml');
+  const texts = { strings, dated: await excelDates(office, workbook, styles) };
   let number = 0;
   for (const attrs of await office.attributesOf(workbook, 'sheet')) {
     const part = targets.get(xmlAttr(attrs, 'r:id') ?? '');
     if (part) number++;
     if (!part || !office.has(part)) continue;
     out.push('', `# ${xmlAttr(attrs, 'name') || `Sheet ${number}`}`);
-    await office.walk(part, sheetVisitor(strings, out));
+    await office.walk(part, sheetVisitor(texts, out));
   }
 }
 
@@ -31,20 +34,31 @@ async function sharedStrings(office: OfficePackage, part: string): Promise<strin
   return strings;
 }
 
-function sheetVisitor(strings: string[], out: OfficeText): XmlVisitor {
+interface CellTexts {
+  strings: string[];
+  /** A number as its style means it. */
+  dated(written: string, style: string | undefined): string;
+}
+
+function sheetVisitor({ strings, dated }: CellTexts, out: OfficeText): XmlVisitor {
   let cell = '';
   let cells: string[] = [];
   let rowChars = 0;
   let rows = 0;
 
   function endCell(written: string): void {
-    const type = xmlAttr(cell, 't');
-    const value =
-      type === 's' ? (strings[Number.parseInt(written, 10)] ?? '') : type === 'b' ? truth(written) : written;
+    const value = textOf(written);
     // Thousands of cells can name one long shared string.
     rowChars += value.length;
     out.needRoom(rowChars);
     cells[columnOf(cell) ?? cells.length] = value;
+  }
+
+  function textOf(written: string): string {
+    const type = xmlAttr(cell, 't') ?? 'n';
+    if (type === 's') return strings[Number.parseInt(written, 10)] ?? '';
+    if (type === 'b') return truth(written);
+    return type === 'n' ? dated(written, xmlAttr(cell, 's')) : written;
   }
 
   function endRow(): void {

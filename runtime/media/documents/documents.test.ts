@@ -12,6 +12,11 @@ const paths = { resources: resourcesDir };
 test.each([
   ['letter.docx', 'docx', '## Office lease\nThe rent is 900 €.\n- Pay monthly\n| Room | a/b |'],
   ['sheet.xlsx', 'xlsx', '# sheet\n| Item | Count | Paid |\n| Desk |  | TRUE |\n| Lamp | 2.5 |'],
+  [
+    'dates.xlsx',
+    'xlsx',
+    '# dates\n| Day | When | Time | Length | Share | Price | Count |\n| 2026-10-05 | 2026-10-05 14:30 | 08:15 | 36:05:30 | 0.12345 | 1234.5678 | 46300 |',
+  ],
   ['sheet.ods', 'ods', '# sheet\n| Item | Count | Paid |\n| Desk |  | TRUE |\n| Lamp | 2.5 |'],
   ['talk.pptx', 'pptx', '# Slide 1: Moving in\nKeys on Monday\nNotes: Speak slowly'],
 ] as const)('%s reads as Markdown, and damage to it gives no error', async (name, kind, text) => {

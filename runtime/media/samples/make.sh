@@ -23,6 +23,7 @@ cat >"$work/letter.html" <<'END'
 <table><tr><td>Room</td><td>a|b</td></tr></table>
 END
 printf 'Item,Count,Paid\nDesk,,TRUE\nLamp,2.5,\n' >"$work/sheet.csv"
+printf 'Day,When,Time,Length,Share,Price,Count\n2026-10-05,2026-10-05 14:30,08:15,36:05:30,12.345%%,$1234.5678,46300\n' >"$work/dates.csv"
 cat >"$work/talk.fodp" <<'END'
 <?xml version="1.0" encoding="UTF-8"?>
 <office:document xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:draw="urn:oasis:names:tc:opendocument:xmlns:drawing:1.0" xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0" xmlns:svg="urn:oasis:names:tc:opendocument:xmlns:svg-compatible:1.0" xmlns:presentation="urn:oasis:names:tc:opendocument:xmlns:presentation:1.0" office:version="1.2" office:mimetype="application/vnd.oasis.opendocument.presentation">
@@ -35,6 +36,7 @@ END
 office --convert-to docx --infilter='HTML (StarWriter)' "$work/letter.html"
 office --convert-to xlsx --infilter=CSV:44,34,76 "$work/sheet.csv"
 office --convert-to ods --infilter=CSV:44,34,76 "$work/sheet.csv"
+office --convert-to xlsx --infilter=CSV:44,34,76,1,,1033,false,true "$work/dates.csv"
 office --convert-to pptx "$work/talk.fodp"
 
 chromium --headless --no-sandbox "--user-data-dir=$work/c" --no-pdf-header-footer --print-to-pdf=letter.pdf "$work/letter.html"

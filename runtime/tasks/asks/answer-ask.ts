@@ -96,7 +96,7 @@ function takeAnswer(services: Services, ask: AnsweredAsk, widget: JsonObject | u
   const text = ask.byApp ? appAnswerText(answer, nameOf) : answerText(widget, answer, nameOf);
   const summary = summaryLine(text);
 
-  const count = repeats ? countRepeat(services, task) : undefined;
+  const count = repeats ? countRepeat(services, task, ask.by) : undefined;
   if (task && !repeats) {
     services.tasks.finish(
       task.id,

@@ -117,6 +117,11 @@ test('a repeating timer counts each answer once, moves on, and wakes its agent o
   expect(answers()).toEqual(['Done', 'Done', 'Done']);
   expect(wake.mock.calls).toMatchObject([[{ agentId: ben }]]);
 
+  expect(services.tasks.undo(id, humanId)).toMatchObject({ status: 'open', at: at + 2 * dayMs });
+  services.tasks.answer({ taskId: id, answer: {}, by: humanId, clientId: 'd' });
+  expect(services.tasks.get(id)).toMatchObject({ at: at + 3 * dayMs });
+  expect(answers()).toHaveLength(4);
+
   expect(services.tasks.stopRepeating(id, humanId)).toMatchObject({
     status: 'done',
     result: { summary: 'Stopped repeating' },

@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { nextTodoRepeat, todoRepeatSpec } from '../../../common/schedules/todo-repeat.ts';
+import { recordChange } from '../../../common/tasks/changes.ts';
 import { todoRepeats } from '../../../common/tasks/repeat-presets.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { dayMs } from '../../../common/time/durations.ts';
@@ -11,8 +12,8 @@ export function isRepeating({ status, widget }: Task): boolean {
   return !isClosedStatus(status) && todoRepeats(widget);
 }
 
-/** Counts a repeating to-do as done once more and moves it to its next time. Gives the count. */
-export function countRepeat(services: Services, todo: Task): number {
+/** Counts a repeating to-do as done once more and moves it to its next time, which can be undone. Gives the count. */
+export function countRepeat(services: Services, todo: Task, by: string): number {
   const now = services.clock.now();
   const count = (todo.ledger.doneCount ?? 0) + 1;
   const rule = todoRepeatSpec(todo.widget, todo.at ?? now, personZone(services));
@@ -21,6 +22,7 @@ export function countRepeat(services: Services, todo: Task): number {
     task.ledger.doneCount = count;
     task.at = at;
     task.widget = { ...task.widget, at: new Date(at).toISOString(), ...(rule && { repeat: rule }) };
+    recordChange(task, todo, by, 'finish', now);
   });
   services.tasks.emit(moved);
   return count;

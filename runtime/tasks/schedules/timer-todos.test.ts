@@ -17,6 +17,26 @@ test('a timer gets its fixed time and its repeat rule', () => {
   expect(widget).not.toHaveProperty('todo');
 });
 
+test.each<[Record<string, unknown>, number | string]>([
+  [{ duration: '1h30m' }, 90],
+  [{ duration: '90' }, 1.5],
+  [{ duration: '45s' }, 0.75],
+  [{ duration: '20 Minuten' }, 20],
+  [{ duration: '2,5 std' }, 150],
+  [{ seconds: 30 }, 0.5],
+  [{ at: 'in 1h30m' }, 90],
+  [{ at: '20 Minuten' }, 20],
+  [{ at: 'tomorrow 9:00' }, 23 * 60],
+  [{ at: '17' }, '"at" unreadable'],
+  [{ at: 'soon' }, '"at" unreadable'],
+  [{ duration: 'soon' }, '"duration" unreadable'],
+  [{ at: '9:00', repeat: 'monthly' }, '"repeat" must be daily, weekdays or weekly'],
+])('a timer with %j rings, or is refused: %s', (time, expected) => {
+  const read = () => checkTodoWidget({ type: 'timer', label: 'Tea', ...time }, now, 'ag_ada00001', tz).at;
+  if (typeof expected === 'string') expect(read).toThrow(expected);
+  else expect(read()).toBe(now + expected * 60_000);
+});
+
 test('an agent’s widget must be a sound ask; the person’s passes as it is', () => {
   const check = (widget: Record<string, unknown>, author = 'ag_ada00001') => checkTodoWidget(widget, now, author, tz);
   expect(() => check({ type: 'choice' })).toThrow(/^Invalid choice widget: .+\. Its shape: choice\{/);

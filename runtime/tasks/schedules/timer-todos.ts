@@ -1,5 +1,6 @@
 import { blockSpec, isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { normalizeBlock } from '../../../common/blocks/normalize/normalize-block.ts';
+import { timerTime, writtenTime } from '../../../common/blocks/values/timer-time.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
@@ -8,7 +9,6 @@ import { lastInstant } from '../../../common/schedules/schedule-spec.ts';
 import { repeatPresetSpec } from '../../../common/schedules/todo-repeat.ts';
 import { repeatPresets } from '../../../common/tasks/repeat-presets.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import { parseWhen } from '../../../common/time/parse-when.ts';
 
 /** Prepares the widget of a person's to-do. A timer gets its fixed time, which is also the to-do's `at`. */
 export function checkTodoWidget(
@@ -18,7 +18,7 @@ export function checkTodoWidget(
   zone: string,
 ): { widget: JsonObject; at?: number } {
   const widget = author === humanId || author === systemId ? given : askWidget(given);
-  const at = widget.type === 'timer' ? todoTime(widget.at ?? widget.duration, now, zone) : undefined;
+  const at = widget.type === 'timer' ? storable(timerTime(widget, now, zone)) : undefined;
   if (at === undefined) return { widget };
 
   const preset = repeatPresets.find((word) => word === widget.repeat);
@@ -26,9 +26,13 @@ export function checkTodoWidget(
   return { widget: { ...widget, at: new Date(at).toISOString(), ...repeat }, at };
 }
 
-/** The time that a block names; nothing for one that no calendar can show. */
+/** The time that a text names for a to-do. */
 export function todoTime(written: unknown, now: number, zone: string): number | undefined {
-  const when = parseWhen(written, now, zone);
+  return storable(writtenTime(written, now, zone));
+}
+
+/** Nothing for a time that no calendar can show. */
+function storable(when: number | undefined): number | undefined {
   return when === undefined || when < 0 || when > lastInstant ? undefined : Math.round(when);
 }
 

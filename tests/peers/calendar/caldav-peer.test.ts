@@ -92,8 +92,9 @@ test('a change and an answer leave every other line that the server holds', asyn
   );
 
   const invited = await lines('invitation');
-  const answered = await calendarSources.meetings.reply(asSeen(entry('Invitation')), 'accepted');
-  expect(answered?.meeting).toMatchObject({ response: 'accepted', organizer: 'boss@example.org' });
+  const answered = await calendarSources.meetings.reply(asSeen(entry('Invitation')), { answer: 'accepted' });
+  expect(answered).toMatchObject({ answered: undefined, tellsOthers: false });
+  expect(answered.entry?.meeting).toMatchObject({ response: 'accepted', organizer: 'boss@example.org' });
   const changed = (await lines('invitation')).filter((line) => !invited.includes(line));
   expect(changed).toEqual(['ATTENDEE;PARTSTAT=ACCEPTED:mailto:Dana@example.org']);
 });
@@ -127,13 +128,13 @@ test('what another app changed or deleted meanwhile is not overrun, and a server
   const steps = [
     () => meetings.change('human', asSeen(plan), () => ({ notes: 'x' })),
     () => meetings.remove(asSeen(plan)),
-    () => meetings.reply(asSeen(plan), 'accepted'),
+    () => meetings.reply(asSeen(plan), { answer: 'accepted' }),
   ];
   for (const step of steps) {
     await expect(step()).rejects.toMatchObject({ code: 'conflict', now: { id: plan.id, title: 'Theirs' } });
   }
   await server.send('DELETE', pathOf('party'));
-  expect(await meetings.remove(asSeen(party))).toBe(false);
+  expect(await meetings.remove(asSeen(party))).toBeUndefined();
   await sync();
   expect(entry('Theirs').id).toBe(plan.id);
   await server.stop();

@@ -66,7 +66,8 @@ test('an agent finds a free hour, meets in it through the gate, moves the meetin
   expect(await server.objects(calendar)).toHaveLength(1);
   const [request] = await page.call('security.requests');
   await runtime.call('security.answer', { id: request!.id, answer: 'once' });
-  const { entry } = await made;
+  const { entry, ...told } = await made;
+  expect(told).toEqual({ ok: true, note: expect.stringContaining('Nobody was told') });
   expect(await review()).toMatch(/ATTENDEE;.*mailto:ann@example\.org/);
   await page.call('settings.update', { security: { mode: 'trust' } });
 
@@ -91,7 +92,7 @@ test('an agent finds a free hour, meets in it through the gate, moves the meetin
   }
   const { version: newVersion } = moved.entry as JsonObject;
   const cancelled = await use('calendar.meeting', { action: 'cancel', id, version: newVersion });
-  expect([cancelled, (await server.objects(calendar)).length]).toEqual([{ ok: true }, 1]);
+  expect([cancelled, (await server.objects(calendar)).length]).toEqual([{ ok: true, note: told.note }, 1]);
   const { events } = await page.call('calendar.list', { from: Date.now(), to: Date.now() + 30 * dayMs });
   expect(events.flatMap(({ kind, title }) => (kind === 'event' ? title : []))).toEqual(['Bank']);
 
@@ -99,6 +100,37 @@ test('an agent finds a free hour, meets in it through the gate, moves the meetin
     const found = (await server.objects(calendar)).find((one) => one.includes('Review')) ?? '';
     return found.replace(/\r\n[ \t]/g, '');
   }
+});
+
+test('an invitation to a class is declined for one date, and only then for all', async () => {
+  const day = comingTuesday();
+  const at = (date: string) => `TZID=Our time:${date.replaceAll('-', '')}T090000`;
+  const { server, calendar, use } = await connected([
+    `DTSTART;${at(day)}`,
+    'DURATION:PT1H',
+    'RRULE:FREQ=WEEKLY;COUNT=4',
+    'SUMMARY:Class',
+    'ORGANIZER:mailto:ann@example.org',
+    'ATTENDEE;PARTSTAT=NEEDS-ACTION;RSVP=TRUE:mailto:dana@example.org',
+  ]);
+  const dates = async () => {
+    const { entries } = await use('calendar.list', { from: day, to: addDays(day, 28) });
+    return entries as JsonObject[];
+  };
+  const [, second] = await dates();
+  const answer = { action: 'answer', answer: 'declined' };
+  const once = await use('calendar.meeting', { ...answer, id: second!.id, version: second!.version });
+  expect(once).toMatchObject({ ok: true, answered: expect.stringContaining('this date alone') });
+  expect(once.note).toMatch(/Nobody was told/);
+  const [text = ''] = await server.objects(calendar);
+  expect(text).toContain(`RECURRENCE-ID;${at(addDays(day, 7))}`);
+  expect(text.match(/PARTSTAT=\S+?:/g)).toEqual(['PARTSTAT=NEEDS-ACTION;RSVP=TRUE:', 'PARTSTAT=DECLINED:']);
+
+  const left = await dates();
+  expect(left.map(({ start }) => String(start).slice(0, 10))).toEqual([0, 14, 21].map((days) => addDays(day, days)));
+  const all = { ...answer, id: left[0]!.id, version: left[0]!.version, series: true };
+  expect(await use('calendar.meeting', all)).toMatchObject({ answered: 'all dates of the series' });
+  await expect.poll(dates).toEqual([]);
 });
 
 test('an appointment that the phone moved stays moved, and the agent learns of it', async () => {

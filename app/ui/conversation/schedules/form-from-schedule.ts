@@ -1,5 +1,6 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { Schedule } from '../../../../common/records/schedule.ts';
+import { nextFire } from '../../../../common/schedules/next-fire.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
@@ -31,8 +32,8 @@ export function copyFormOfSchedule(spec: ScheduleSpec, now: number, zone: string
   if (!form || catchUp !== 'once' || (days && !times) || (everyMs ?? 0) % minuteMs !== 0) return undefined;
   if (until !== undefined && (form.kind === 'once' || clockTime(until, form.tz) !== '23:59')) return undefined;
   if (!everyMs || at === undefined || at > now) return form;
-  const next = at + Math.ceil((now + minuteMs - at) / everyMs) * everyMs;
-  return { ...form, start: localDateTimeText(next, form.tz) };
+  const next = nextFire({ everyMs, at, tz: form.tz }, now + minuteMs - 1);
+  return next === undefined ? undefined : { ...form, start: localDateTimeText(next, form.tz) };
 }
 
 export function isEditableMessageSchedule(schedule: Schedule, now: number, zone: string): boolean {

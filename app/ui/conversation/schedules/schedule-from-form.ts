@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
-import { addDays, clockMinutes, localInstant } from '../../../../common/time/local-time.ts';
+import { addDays, clockMinutes, laterBy, localInstant } from '../../../../common/time/local-time.ts';
 import type { ScheduleForm } from './schedule-form.ts';
 import { isDateText, parseLocalDateTime, scheduleUnits } from './schedule-form.ts';
 
@@ -33,10 +33,10 @@ function repeatOf(form: ScheduleForm, now: number): FormResult {
 }
 
 const rules: Record<ScheduleForm['repeat'], (form: ScheduleForm, now: number) => FormResult> = {
-  every({ every, unit }, now) {
+  every({ every, unit, tz }, now) {
     const everyMs = /^\d{1,5}$/.test(every.trim()) ? Number(every) * scheduleUnits[unit] : 0;
     if (!everyMs) return { error: 'Enter how often: a whole number, 1 or more.' };
-    return { spec: { everyMs, at: Math.round((now + everyMs) / minuteMs) * minuteMs } };
+    return { spec: { everyMs, at: Math.round(laterBy(now, everyMs, tz) / minuteMs) * minuteMs } };
   },
   days({ clock, days }) {
     const picked = [...new Set(days)].sort();

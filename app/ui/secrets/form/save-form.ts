@@ -1,16 +1,27 @@
 import type { Sent } from '../../../../common/methods/methods.ts';
+import { maxFieldChars, maxSecretChars } from '../../../../common/records/secret.ts';
 import { changedFields } from '../../data/changed-fields.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { fieldLabel } from '../secret-labels.ts';
 import type { FormTarget, GroupField, GroupForm, SecretFormState } from './form-state.ts';
 import { fieldKey } from './form-state.ts';
 
 /** Why the form cannot be saved yet. */
 export function formProblem(form: SecretFormState, { secret, group }: FormTarget): string | undefined {
   if (!form.name.trim()) return 'Enter a name to save';
-  if (!('fields' in form)) return secret || form.value ? undefined : 'Enter the value to save';
+  if (!('fields' in form)) {
+    if (form.value.length > maxSecretChars) return tooLong('The value', maxSecretChars);
+    return secret || form.value ? undefined : 'Enter the value to save';
+  }
   const filled = filledFields(form);
+  const long = filled.find(({ value }) => value.length > maxFieldChars);
+  if (long) return tooLong(long.field ? fieldLabel(long.field) : 'A value', maxFieldChars);
   if (filled.some(({ field }) => !fieldKey(field))) return 'Name each field that has a value';
   return group || filled.length > 0 ? undefined : 'Enter a value to save';
+}
+
+function tooLong(what: string, most: number): string {
+  return `${what} is too long to be kept whole: at most ${most.toLocaleString('en')} characters`;
 }
 
 export function saveForm(form: SecretFormState, target: FormTarget): Promise<unknown> {

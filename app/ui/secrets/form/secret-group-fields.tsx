@@ -44,7 +44,6 @@ function GroupFieldRow({ entry, number, onChange, onDrop }: GroupFieldRowProps) 
   const hint = fieldHint(entry);
   const input = {
     masked: kind !== 'text',
-    maxLength: 4096,
     disabled: removed,
     value: removed ? '' : value,
     placeholder: valuePlaceholder(entry),

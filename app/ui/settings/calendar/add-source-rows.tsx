@@ -62,13 +62,7 @@ export function AddCaldavRow() {
         value={address}
         onChange={setAddress}
       />
-      <SecretInput
-        aria-label="App password"
-        placeholder="App password"
-        maxLength={500}
-        value={password}
-        onChange={setPassword}
-      />
+      <SecretInput aria-label="App password" placeholder="App password" value={password} onChange={setPassword} />
       <TextInput
         inputMode="url"
         aria-label="Server (optional)"

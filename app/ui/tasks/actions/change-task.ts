@@ -53,9 +53,18 @@ export function undoTask({ id }: Task) {
   return takeTask(rpc.call('tasks.undo', { id }), 'Nothing to undo', 'Undone');
 }
 
-export function finishTodo(task: Task, answer?: JsonObject) {
-  const params = { id: task.id, answer, clientId: newId('up'), doneCount: doneCountOf(task) };
-  return takeTask(rpc.call('tasks.finish', params), 'Could not complete');
+export async function finishTodo(task: Task, answer?: JsonObject) {
+  const doneCount = doneCountOf(task);
+  const params = { id: task.id, answer, clientId: newId('up'), doneCount };
+  const done = await takeTask(rpc.call('tasks.finish', params), 'Could not complete');
+  // It leaves for its next time, so its row may be gone from sight.
+  if (done && doneCount !== undefined && isOpenTask(done)) {
+    showToast(
+      { title: 'Done for this time', body: task.title, action: { label: 'Undo', run: () => undoTask(done) } },
+      undoMs,
+    );
+  }
+  return done;
 }
 
 export async function closeTask(task: Task, status: 'done' | 'dropped'): Promise<void> {

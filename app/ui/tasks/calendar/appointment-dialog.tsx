@@ -26,7 +26,7 @@ export function AppointmentDialog() {
   const entry = openAppointment.value;
   const { title = '', notes = '', sourceId, meeting = {} } = entry ?? {};
   const { location = '', joinUrl = '', organizer, attendees = [], response } = meeting;
-  const calendar = calendarSourceList.items.value.find(({ id }) => id === sourceId)?.label;
+  const source = calendarSourceList.items.value.find(({ id }) => id === sourceId);
   const place = linkPlace(location) ? <Link url={location} /> : location;
   const facts: [string, ComponentChildren][] = [
     ['When', entry && whenText(entry)],
@@ -35,7 +35,7 @@ export function AppointmentDialog() {
     ['Invited by', organizer],
     ['With', attendees.join(', ')],
     ['Your answer', response && standings[response]],
-    ['Calendar', calendar],
+    ['Calendar', source?.label],
   ];
   // The notes of a connected calendar begin with the place.
   const text = (location && notes.startsWith(location) ? notes.slice(location.length) : notes).trim();
@@ -44,6 +44,9 @@ export function AppointmentDialog() {
     <Dialog open={entry !== null} onClose={close} title={title || untitled} class="appointment">
       <Facts facts={facts.filter(([, value]) => value)} />
       {text && <p dir="auto">{text}</p>}
+      {source?.tellsNobody && (organizer || attendees.length > 0) && (
+        <p>This calendar sends no invitations, changes or answers: let the others know yourself.</p>
+      )}
     </Dialog>
   );
 }

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { hourMs } from '../../../../common/time/durations.ts';
+import type { ProviderEntry } from '../../calendar-provider.ts';
 import type { MeetingChange } from '../../meetings/meeting.ts';
 import { unfoldIcsLines } from '../content-line.ts';
 import { icsOccurrences } from '../ics-occurrences.ts';
-import { answerIcsInvitation } from './answer-ics-invitation.ts';
+import { answerIcsDate, answerIcsInvitation } from './answer-ics-invitation.ts';
 import { changeIcsObject } from './change-ics-object.ts';
 import { newIcsObject } from './new-ics-object.ts';
 import { isSeriesObject } from './object-lines.ts';
@@ -92,13 +93,46 @@ test.each<[string, MeetingChange, string[]]>([
   expect(difference(changeIcsObject(text, change, context)).sort()).toEqual([...revised, ...expected].sort());
 });
 
+const ann = { ...context, self: 'ann@example.org' };
+const answered = 'ATTENDEE;CN="Lee, Ann";X-NOTE="a","b:c";PARTSTAT=TENTATIVE:mailto:Ann@example.org';
+
 test('an answer changes the guest’s own line only', () => {
-  expect(difference(answerIcsInvitation(text, 'ann@example.org', 'tentative'))).toEqual([
+  expect(difference(answerIcsInvitation(text, 'tentative', ann))).toEqual([
     `- ${stored[19]?.slice(0, 60)}`,
-    '+ ATTENDEE;CN="Lee, Ann";X-NOTE="a","b:c";PARTSTAT=TENTATIVE:mailto:Ann@example.org',
+    `+ ${answered}`,
   ]);
-  expect(answerIcsInvitation(text, 'zoe@example.org', 'declined')).toBeUndefined();
+  expect(answerIcsInvitation(text, 'declined', { ...ann, self: 'zoe@example.org' })).toBeUndefined();
 });
+
+test.each([
+  ['Europe/Berlin', '20250314T090000', ';TZID=Europe/Berlin:20250321T090000', ';TZID=Europe/Berlin:20250321T100000'],
+  ['by its own name', '20250314T090000', ';TZID=Our time:20250321T090000', ';TZID=Our time:20250321T100000'],
+  ['UTC', '20250314T080000Z', ':20250321T080000Z', ':20250321T090000Z'],
+  ['whole days', '20250314', ';VALUE=DATE:20250321', ';VALUE=DATE:20250322'],
+])(
+  'an answer for one date of a series in %s leaves the others as they are, and can be changed',
+  async (_, at, start, end) => {
+    const params = /^;[^:]*/.exec(start)?.[0] ?? '';
+    const series = text
+      .replace('DTSTART;TZID=Europe/Berlin:20250314T090000', `DTSTART${params}:${at}\r\nRRULE:FREQ=WEEKLY`)
+      .replace('DURATION:PT1H', at.length === 8 ? 'DURATION:P1D' : 'DURATION:PT1H')
+      .replace('TZID:Europe/Berlin', params.includes('Our time') ? 'TZID:Our time' : 'TZID:Europe/Berlin')
+      .replace('BEGIN:STANDARD', 'BEGIN:STANDARD\r\nTZOFFSETFROM:+0200\r\nTZOFFSETTO:+0100');
+    const days = { from: startAt, to: startAt + 15 * 24 * hourMs, zone: context.zone, self: ann.self };
+    const dates = async (object: string) => (await icsOccurrences(object, days)).occurrences;
+    const date = (await dates(series)).find(({ externalId }) => externalId.startsWith('a#20250321'))!;
+    const once = (await answerIcsDate(series, date, 'tentative', ann))!;
+    const lines = unfoldIcsLines(once);
+    for (const line of [`RECURRENCE-ID${start}`, `DTSTART${start}`, `DTEND${end}`, answered])
+      expect(lines).toContain(line);
+    expect(lines.filter((line) => line === 'TRIGGER:-PT10M')).toHaveLength(2);
+    expect(lines.filter((line) => /^RRULE:FREQ=WEEKLY/.test(line))).toHaveLength(1);
+    const answers = (entries: ProviderEntry[]) => entries.map(({ meeting }) => meeting?.response);
+    expect(answers(await dates(once)).filter((one) => one === 'tentative')).toHaveLength(1);
+    const twice = (await answerIcsDate(once, date, 'declined', ann))!;
+    expect(await dates(twice)).toHaveLength((await dates(series)).length - 1);
+  },
+);
 
 test('a series is told by its event’s rules, not by those of its time zone', () => {
   expect(isSeriesObject(text)).toBe(false);

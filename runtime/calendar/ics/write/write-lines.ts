@@ -50,6 +50,12 @@ export function icsTimeLines(time: MeetingTime, zone: string, tz?: string): stri
   return [`DTSTART${timeOf(startAt)}`, `DTEND${timeOf(endAt > startAt ? endAt : startAt + hourMs)}`];
 }
 
+/** The instant, written as another value is: a date, a time in UTC, or one on the clock of `tz`. */
+export function stampLike(value: string, at: number, tz: string): string {
+  if (/^\d{8}$/.test(value.trim())) return digits(localParts(at, tz).date);
+  return /z\s*$/i.test(value) ? utcStamp(at) : localStamp(at, tz);
+}
+
 function localStamp(at: number, tz: string): string {
   const { date, minutes } = localParts(at, tz);
   return `${digits(date)}T${digits(hoursAndMinutes(minutes))}${utcStamp(at).slice(-3, -1)}`;

@@ -1,9 +1,8 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
-import type { FieldKind } from '../../../../common/records/secret.ts';
+import { type FieldKind, maxFieldChars } from '../../../../common/records/secret.ts';
 import type { SecretField } from '../../form-secrets.ts';
 import { parseTotpKey } from '../totp/totp-key.ts';
-import { maxFieldChars } from '../vault/plan-fields.ts';
 
 type Named = Pick<SecretField, 'name' | 'label'>;
 

@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
+import { maxSecretChars } from '../../../../common/records/secret.ts';
 import { secretHandle, secretIdOf } from '../../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { messageAt } from '../../../org/chats/tools/find-message.ts';
@@ -20,7 +21,7 @@ import { handlesByField, secretName } from './secret-names.ts';
 const fields = {
   name: secretFields.name,
   description: secretFields.description,
-  value: filledText(16_384),
+  value: filledText(maxSecretChars),
   kind: is
     .oneOf(['api_key', 'token', 'password', 'card', 'note', 'totp'])
     .maybe()

@@ -1,6 +1,6 @@
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import { newId } from '../../../../common/ids.ts';
-import { type FieldKind, fieldKinds, type SecretKind } from '../../../../common/records/secret.ts';
+import { type FieldKind, fieldKinds, maxFieldChars, type SecretKind } from '../../../../common/records/secret.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import type { SecretRow, SecretStore } from './secret-store.ts';
 import { type PreparedValue, prepareValue } from './secret-values.ts';
@@ -23,7 +23,6 @@ export interface PlannedField {
 }
 
 const maxFields = 20;
-export const maxFieldChars = 4096;
 
 /** `planned` are the requested fields in their order, `untouched` the kept ones that the request does not name. */
 export function planFields(

@@ -8,7 +8,7 @@ import { finishInField } from '../../../voice/dictation/spoken-field.ts';
 import { isPersonTask, taskOwner } from '../../task-rules.ts';
 import { taskWho } from '../../task-texts.ts';
 import { standingChoice } from '../../time-choice.ts';
-import { clearLine, mayGive, type TaskLine } from './task-line.ts';
+import { clearLine, comesOnce, comesOnceText, mayGive, type TaskLine } from './task-line.ts';
 
 /** The lines that did not become tasks stay in the field. */
 export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> {
@@ -31,6 +31,7 @@ export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> 
     const now = line.text.peek();
     return (now.startsWith(text) ? now.slice(text.length) : now).trimStart();
   };
+  const isOnce = comesOnce(line);
   line.giving.value = true;
   await runOrNotify(async () => {
     const { tasks, failed } = await rpc.call('tasks.addLine', params);
@@ -39,6 +40,7 @@ export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> 
     const given = tasks.find((task) => !isPersonTask(task));
     const what = tasks.length === 1 ? 'Task' : `${tasks.length} tasks`;
     if (given) showToast({ title: `${what} → ${taskWho(taskOwner(given))}` }, 3000);
+    else if (isOnce) showToast({ title: comesOnceText });
     if (failed.length > 0) showToast({ title: 'Could not add it', body: failed.join(' · '), tone: 'error' });
   }, 'Could not add it');
   line.giving.value = false;

@@ -10,8 +10,6 @@ import { Segmented } from '../../../controls/choices/segmented.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { useAutosize } from '../../../controls/hooks/use-autosize.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
-import { activeAgentList } from '../../../data/organisation.ts';
-import { settingsValue } from '../../../data/settings.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { CancelSpeech, DictationButton, dictationCancelAction } from '../../../voice/dictation/dictation-button.tsx';
@@ -21,7 +19,17 @@ import { pageNow } from '../../board/page-clock.ts';
 import type { Scope } from '../../calendar/date-state.ts';
 import { phraseKey, phraseText, readTimes, standingChoice, withDropped } from '../../time-choice.ts';
 import { giveTasks } from './give-tasks.ts';
-import { chooseFiles, clearLine, endList, mayGive, type TaskLine, taskLines } from './task-line.ts';
+import {
+  chooseFiles,
+  clearLine,
+  comesOnce,
+  comesOnceText,
+  endList,
+  hasHelp,
+  mayGive,
+  type TaskLine,
+  taskLines,
+} from './task-line.ts';
 import './task-input.css';
 
 export function TaskInput({ scope }: { scope: Scope }) {
@@ -128,7 +136,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
             </Chip>
           ),
         )}
-        <small>{taskInputHint(text.value, phrases, mine.value, chosen)}</small>
+        <small>{comesOnce(line) ? comesOnceText : taskInputHint(text.value, phrases, mine.value, chosen)}</small>
       </div>
     </div>
   );
@@ -137,8 +145,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
 /** What has a time is the person's own. The rest goes to the team, unless they say otherwise. */
 function WhoGetsIt({ line, phrases }: { line: TaskLine; phrases: readonly TimePhrase[] }) {
   const { text, choice, mine, field } = line;
-  const hasHelp = settingsValue.value?.day.aiHelps !== false && activeAgentList.value.length > 0;
-  if (!hasHelp) return null;
+  if (!hasHelp()) return null;
   const items = lineItems(text.value, pageNow(), pageTimeZone.value, standingChoice(choice.value, phrases));
   const isTimed = items.length > 0 && items.every(({ at }) => at !== undefined);
   return (

@@ -2,10 +2,13 @@ import { batch, type Signal, signal } from '@preact/signals';
 import { asNumber, asObjects, asText } from '../../../../../common/json.ts';
 import type { Attachment } from '../../../../../common/records/message.ts';
 import type { TimeChoice } from '../../../../../common/tasks/line-items.ts';
+import { asksForRepeat } from '../../../../../common/time/phrases/is-repeated.ts';
 import { pickFiles } from '../../../controls/pick-files.ts';
 import { joinDictation } from '../../../data/dictation/insert-dictation.ts';
 import { pickOnPc, picksOnPc } from '../../../data/files/pick-on-pc.ts';
 import { RunningUploads } from '../../../data/files/running-uploads.ts';
+import { activeAgentList } from '../../../data/organisation.ts';
+import { settingsValue } from '../../../data/settings.ts';
 import { readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import type { SpokenField } from '../../../voice/dictation/spoken-field.ts';
 import { speechInto } from '../../../voice/voice-state.ts';
@@ -68,6 +71,18 @@ export function endList({ text, mine }: TaskLine): void {
 export function mayGive({ text, files, uploads, giving, speech }: TaskLine): boolean {
   const hasContent = text.value.trim() !== '' || files.value.length > 0 || speechInto(speech.key) !== undefined;
   return !giving.value && uploads.list.value.length === 0 && hasContent;
+}
+
+/** There is a team to give work to. */
+export function hasHelp(): boolean {
+  return settingsValue.value?.day.aiHelps !== false && activeAgentList.value.length > 0;
+}
+
+export const comesOnceText = 'This to-do comes once. Its menu can repeat it daily, on weekdays or weekly.';
+
+/** The line asks for something that comes again, and is kept by somebody whose to-dos come once. */
+export function comesOnce({ text, mine, choice }: TaskLine): boolean {
+  return (mine.value || choice.value.picked !== undefined || !hasHelp()) && asksForRepeat(text.value);
 }
 
 export async function chooseFiles(line: TaskLine): Promise<void> {

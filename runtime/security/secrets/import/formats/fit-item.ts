@@ -1,7 +1,7 @@
+import { maxFieldChars } from '../../../../../common/records/secret.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../../../common/web-hosts.ts';
 import { maxLabelChars } from '../../vault/filing.ts';
-import { maxFieldChars } from '../../vault/plan-fields.ts';
 import type { ImportItem } from './import-item.ts';
 
 const maxUsernameChars = 320;
