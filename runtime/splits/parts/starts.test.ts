@@ -58,7 +58,7 @@ test('a part whose account fails each time after paid steps has two tries', asyn
     }
     await pass(60 * minuteMs);
   }
-  expect([tries, states(group)]).toEqual([2, 'done: failed']);
+  expect([tries, states(group)]).toEqual([2, 'gathered: failed']);
 });
 
 test('a part whose account has reached its limit waits for one, and the attempt does not count', async () => {

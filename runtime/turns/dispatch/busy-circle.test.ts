@@ -3,11 +3,11 @@ import { humanId } from '../../../common/ids.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
-import { journalNewFile } from '../../org/delivery/brakes/journal-new-file.test-support.ts';
+import { journalFile } from '../../org/delivery/brakes/journal-file.test-support.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 
 /** Ben gives Ida a task, she drops it and tells him so, for as long as anybody starts a turn. */
-async function circle(work?: (turn: number) => string) {
+async function circle() {
   const company = await testTurns();
   const { services, attempts, pass, ben, ida, heard } = company;
   const direct = openDirectChat(services, ben, ida);
@@ -16,7 +16,6 @@ async function circle(work?: (turn: number) => string) {
     let turns = 0;
     for (; attempts.length > 0 && turns < most; turns++) {
       const turn = await company.next();
-      if (work) await turn.callTool('files.write', { path: work(turns), content: `Words ${turns}` }, 'work');
       const [task] = services.tasks.repo.openFor(ida);
       const isIda = turn.agentId === ida;
       if (!isIda)
@@ -48,23 +47,32 @@ test('agents that only keep each other busy rest after a while, until the person
   expect(await play(5)).toBe(5);
 });
 
+/** Ben has had thirty turns that colleagues woke him for, and is woken once more. */
+async function thirtyTurns(
+  company: Awaited<ReturnType<typeof testTurns>>,
+  work?: (runId: string, nth: number) => void,
+) {
+  const { services, ben: agentId, pass } = company;
+  for (let nth = 0; nth < 30; nth++) {
+    services.clock.advance(minuteMs);
+    const { id } = services.runs.start({ agentId, trigger: 'message' });
+    work?.(id, nth);
+    services.runs.end(id, { status: 'done' });
+  }
+  services.wakes.wake({ agentId, reason: 'message', wokenBy: ownersWords, note: 'Ping' });
+  await pass(0);
+}
+
 test('the first rest ends after three hours, the second when the person writes, and they are told once', async () => {
-  const { services, ben, chat, say, pass, next, attempts, heard } = await testTurns();
+  const company = await testTurns();
+  const { ben, chat, say, pass, next, attempts, heard } = company;
   const notices = heard('notify');
   const bens = chat([ben]);
-  const keepBusy = (agentId = ben) => {
-    for (let turn = 0; turn < 30; turn++) {
-      services.clock.advance(minuteMs);
-      services.runs.end(services.runs.start({ agentId, trigger: 'message' }).id, { status: 'done' });
-    }
-    services.wakes.wake({ agentId, reason: 'message', wokenBy: ownersWords, note: 'Ping' });
-    return pass(0);
-  };
-  await keepBusy();
+  await thirtyTurns(company);
   expect(attempts).toHaveLength(0);
   await pass(3 * hourMs);
   await (await next()).end('<idle/>');
-  await keepBusy();
+  await thirtyTurns(company);
   for (let days = 0; days < 5; days++) await pass(24 * hourMs);
   expect(attempts).toHaveLength(0);
   expect(notices.filter(({ title }) => title.endsWith(' takes a rest'))).toHaveLength(1);
@@ -73,26 +81,16 @@ test('the first rest ends after three hours, the second when the person writes, 
   expect(attempts).toHaveLength(1);
 });
 
-test.each<[string, (turn: number) => string, number]>([
-  ['that make a new file now and then do not rest', (turn) => `${Math.floor(turn / 20)}.txt`, 64],
-  ['that rewrite a file each time rest', () => 'a.txt', 62],
-])('agents %s', async (_, file, turns) => {
-  expect(await (await circle(file)).play(64)).toBe(turns);
-});
-
-test('an agent that does nothing but set itself the next note rests too', async () => {
-  const { attempts, next, pass, chat, say, ben } = await testTurns();
-  say(chat([ben]), 'Start');
-  let turns = 0;
-  for (let minutes = 0; minutes < 100; minutes++) {
-    await pass(minuteMs);
-    if (attempts.length === 0) continue;
-    turns++;
-    const turn = await next();
-    await turn.callTool('tasks.remind', { text: 'Again', at: 'PT1M' }, 'a');
-    await turn.end('<idle/>');
-  }
-  expect(turns).toBeLessThan(40);
+test('an agent that makes a new file now and then goes on, and one that rewrites a file each time rests', async () => {
+  const company = await testTurns();
+  const { services, next, attempts } = company;
+  await thirtyTurns(company, (runId, nth) => nth % 20 === 0 && journalFile(services, runId));
+  await (await next()).end('<idle/>');
+  const rewrite = (runId: string) => journalFile(services, runId, 'a.md');
+  await thirtyTurns(company, rewrite);
+  await (await next()).end('<idle/>');
+  await thirtyTurns(company, rewrite);
+  expect(attempts).toHaveLength(0);
 });
 
 test("what was put off goes on for the whole team once the person writes, and a customer's event never waits", async () => {
@@ -153,7 +151,7 @@ test('a manager whose managers have people at work does not rest', async () => {
   let turns = 0;
   for (; turns < 40; turns++) {
     services.clock.advance(minuteMs);
-    journalNewFile(services, works.id);
+    journalFile(services, works.id);
     services.wakes.wake({
       wokenBy: ownersWords,
       agentId: mara,

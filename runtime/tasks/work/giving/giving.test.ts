@@ -9,7 +9,7 @@ import { testCompany } from '../../../../tests/support/test-company.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 import { openDirectChat } from '../../../org/chats/direct/open-direct-chat.ts';
 import { addressedSeqs } from '../../../org/delivery/addressed-marks.ts';
-import { journalNewFile } from '../../../org/delivery/brakes/journal-new-file.test-support.ts';
+import { journalFile } from '../../../org/delivery/brakes/journal-file.test-support.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import { createFaceTask } from '../../../prompts/onboarding/face-task.ts';
 import { SplitStore } from '../../../splits/split-store.ts';
@@ -74,7 +74,7 @@ test('a task that agents only hand round waits for the person after the twelfth 
     for (let pass = 0; pass < times; pass++) {
       const by = String(tasks.require(id).assigneeId);
       const run = services.runs.start({ agentId: by, trigger: 'task', taskId: id });
-      if (works) journalNewFile(services, run.id);
+      if (works) journalFile(services, run.id);
       takeWakes(by);
       await tasks.give(id, by === ben ? ida : ben, by);
     }
@@ -124,7 +124,7 @@ test.each(['in its own turn', 'in a part', 'woken by a line'])(
         });
       }
       const worker = how === 'in a part' ? services.runs.start({ agentId, trigger: 'split', splitId }) : run;
-      journalNewFile(services, worker.id);
+      journalFile(services, worker.id);
       await tasks.give(id, agentId === ben ? ida : ben, giver);
     }
     expect(tasks.require(id).status).toBe('open');
