@@ -55,6 +55,7 @@ export class Dispatcher {
         turns.left.showAnew();
         queueMicrotask(() => this.takeUpAll());
       }),
+      bus.on('message.created', (line) => this.#lanes.held.heardFrom(line)),
       bus.on('account.upserted', retryHeld),
       bus.on('models.updated', retryHeld),
       bus.on('settings.updated', retryHeld),
@@ -163,7 +164,7 @@ export class Dispatcher {
   }
 
   #onEnd({ work: { agent } }: Turn): void {
-    this.#lookAgain([...this.#lanes.waitingForSlot, agent.id]);
+    this.#lookAgain([...this.#lanes.held.agentIdsFor('crowded'), agent.id]);
     if (this.#subscriptions) this.idle(agent.id);
   }
 }

@@ -135,14 +135,15 @@ test.each<[string, number, (turn: EngineRequest, note: (data: JsonObject) => voi
   expect([nth, answers(room).map(({ state }) => state)]).toEqual([tries, ['failed']]);
 });
 
-test('Retry does not wait for an account that rests after a failure', async () => {
+test.each(['Retry', 'a new line'])('%s does not wait for an account that rests after a failure', async (way) => {
   const { services, room, say, next, attempts, answers } = await withAccounts({ id: 'only' });
   say(room, 'Hello');
   await (await next()).end(failing({ code: 'internal', message: 'The model request failed (HTTP 500).' }));
   expect([services.accounts.get('only')?.state, attempts]).toEqual(['cooling', []]);
-  callMethod(services, 'messages.retry', { messageId: answers(room)[0]?.id });
+  if (way === 'Retry') callMethod(services, 'messages.retry', { messageId: answers(room)[0]?.id });
+  else say(room, 'And now?');
   await (await next()).end('Hi');
-  expect(answers(room)).toMatchObject([{ body: 'Hi' }]);
+  expect(answers(room).at(-1)).toMatchObject({ body: 'Hi' });
 });
 
 test('a workspace that was deleted is made anew, and where that fails the account is not to blame', async () => {
@@ -241,7 +242,10 @@ test('work that only a check can free has the account checked, and not again and
   say(room, 'Hello');
   await settled();
   expect(checkNow).toHaveBeenCalledOnce();
-  expect(services.dispatcher.heldWork(ben)).toMatchObject({ notRunning: server.label });
+  expect(services.dispatcher.heldWork(ben)).toMatchObject({ cause: 'offline', name: server.label });
+  expect(services.chats.messages(room).at(-1)?.body).toBe(
+    'Ben cannot answer yet. Work cannot be reached. Your message waits until a model can run it.',
+  );
   await pass(minute);
   await services.catalog.flush();
   expect((await next()).text).toContain('Hello');

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { trimmed } from '../../../../common/json.ts';
 import { isPaidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
 import { scopedLimitOnly, usageWindowName } from '../../../../common/models/accounts/usage-windows.ts';
-import { isLocalAccount, isPlanProvider } from '../../../../common/models/providers.ts';
+import { isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account, UsageLimits } from '../../../../common/records/account.ts';
 import { slugOf } from '../../../../common/text/slug.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
@@ -35,7 +35,7 @@ export function markAccountAfterError(
     if (changed) reportSignedOut(services, accounts.get(account.id) ?? { ...account, state: 'needs_login' });
   } else if (kind === 'missing') accounts.markUnavailable(account.id, 'error');
   else if (kind === 'billing') holdForPayment(services, account, trimmed(details.said));
-  else if (kind === 'overload' && details.unreachable === true && isLocalAccount(account)) {
+  else if (kind === 'overload' && details.unreachable === true) {
     accounts.markUnavailable(account.id, 'unreachable');
   } else if (![details.local, details.request, details.stalled, details.switchedOff].includes(true)) {
     cool(services, account, model, run, kind);

@@ -37,6 +37,7 @@ test.each<[string, Partial<Account>, ErrorData, string]>([
     'ok',
   ],
   ['a local outage', { provider: 'ollama' }, unavailable('Down.', { unreachable: true }), 'unreachable'],
+  ['a moment without a network', {}, unavailable('Down.', { unreachable: true }), 'unreachable'],
   ['a time-out', {}, { code: 'timeout', message: 'Slow.' }, 'ok'],
   ['paid use off', {}, paidUseOffError('its API key costs').toData(), 'ok'],
   ['switched off meanwhile', { enabled: false, state: 'disabled' }, limit(), 'disabled'],
