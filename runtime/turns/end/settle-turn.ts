@@ -83,7 +83,7 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, b
     settleLines(services, turn, 'halfAnswered');
     return false;
   }
-  if (blame.accountsFailed || (triesOf(turn) < maxAttempts && !error.details?.crashLoop)) {
+  if (!error.details?.noUse && (blame.accountsFailed || triesOf(turn) < maxAttempts)) {
     const minutes = Math.ceil(tryAgainLater(services, turn, error, blame) / minuteMs);
     if (blame.asked) {
       turn.draft.withdraw();
