@@ -12,7 +12,10 @@ import type { Handler } from '../registrar.ts';
 
 const maxStateChars = 65_536;
 
-export const readOrStoreBlockState: Handler<'blocks.state'> = ({ messageId, blockIndex, state, age = 0 }, { services }) => {
+export const readOrStoreBlockState: Handler<'blocks.state'> = (
+  { messageId, blockIndex, state, age = 0 },
+  { services },
+) => {
   const key = `${messageId}:${blockIndex}`;
   if (state === undefined) {
     return { state: services.kv.get(blockStateNamespace, key) ?? doneStateOf(services, messageId, blockIndex) };

@@ -14,8 +14,9 @@ interface Toast {
   taskId?: string;
   /** As of the notice that it shows. */
   unlisted?: true;
-  due?: true;
   toldIn?: string;
+  /** It tells more than what the person is looking at. */
+  overList?: true;
   /** Until its task is over, or the person closes it. */
   stays?: true;
   route?: string;
