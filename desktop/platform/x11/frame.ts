@@ -200,8 +200,8 @@ export class Frame {
     const { name, wid } = event;
     const view = this.#views.get(wid);
     if (name === 'ButtonPress' && view) return this.#press(event);
-    if (name === 'UnmapNotify' && view) {
-      view.showAgain();
+    if ((name === 'UnmapNotify' || name === 'ReparentNotify') && view) {
+      await view.takeBack();
       if (wid === this.#active && this.#isInFront) this.#focusActive();
     }
     if ((name === 'FocusIn' || name === 'FocusOut') && view && movesFocus(event)) {
