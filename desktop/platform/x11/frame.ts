@@ -51,7 +51,15 @@ export class Frame {
   static async open(desk: Desk, options: FrameOptions): Promise<Frame> {
     const frame = new Frame(desk, options);
     await frame.#describe(options);
-    frame.#stops.push(await passDrops(desk, frame.id, (x, y) => frame.#viewAt(x, y)));
+    frame.#stops.push(
+      await passDrops(
+        desk,
+        frame.id,
+        (x, y) => frame.#viewAt(x, y),
+        // The person goes on there, while the program they have dragged from still has the keyboard.
+        (view) => void frame.focus(view).catch(() => {}),
+      ),
+    );
     return frame;
   }
 
@@ -107,10 +115,10 @@ export class Frame {
     this.#desk.do('ChangeWindowAttributes', this.id, { backgroundPixel: background });
   }
 
-  /** To the front, wherever the person is, and to the app's own page. */
-  async focus(): Promise<void> {
+  /** To the front, wherever the person is, and to the app's own page unless it is to another view. */
+  async focus(view = this.#first): Promise<void> {
     // At once, for what the person types next.
-    this.turnTo(this.#first);
+    this.turnTo(view);
     this.show();
     await this.#tellManager('_NET_ACTIVE_WINDOW', [byPerson, 0, 0]);
     this.#focusActive();
