@@ -217,8 +217,8 @@ export class Frame {
     const how = name === 'ButtonPress' && event.keycode === mainButton ? this.#edges.numberOf(wid) : undefined;
     if (how !== undefined) this.#held = { x: event.rootx, y: event.rooty, how };
     if ((name === 'UnmapNotify' || name === 'ReparentNotify') && view) {
-      await view.takeBack();
-      if (wid === this.#active && this.#isInFront) this.#focusActive();
+      const isBack = await view.takeBack(event);
+      if (isBack && wid === this.#active && this.#isInFront) this.#focusActive();
     }
     if ((name === 'FocusIn' || name === 'FocusOut') && view && movesFocus(event)) {
       view.hasFocus = name === 'FocusIn';

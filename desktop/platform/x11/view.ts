@@ -1,4 +1,4 @@
-import x11 from 'x11';
+import x11, { type XEvent } from 'x11';
 import type { Desk, Place } from './desk.ts';
 
 const anyButton = 0;
@@ -46,16 +46,18 @@ export class View {
 
   /**
    * On a busy PC the window manager may have had the window first. As it lets go, or takes it once more, the window is
-   * hidden or lies elsewhere.
+   * hidden or lies elsewhere. False when it has only come here.
    */
-  async takeBack(): Promise<void> {
+  async takeBack(event: XEvent): Promise<boolean> {
     const { desk } = this;
     const { window, clip } = this.ids;
+    if (event.parent === clip) return false;
     const { parent } = await desk.ask<{ parent: number }>('QueryTree', window);
-    if (this.#hasLeft) return;
+    if (this.#hasLeft) return false;
     if (parent !== clip) desk.do('ReparentWindow', window, clip, 0, -this.#bars);
     desk.do('MapWindow', window);
     if (parent !== clip) await this.setPlace(this.#place);
+    return true;
   }
 
   /**
