@@ -37,7 +37,6 @@ import type { KnowledgeService } from './memory/knowledge/knowledge-service.ts';
 import type { RetentionService } from './memory/retention/retention-service.ts';
 import type { VectorService } from './memory/vectors/vector-service.ts';
 import type { AccountsService } from './models/accounts/accounts-service.ts';
-import type { Relogin } from './models/accounts/relogin/relogin.ts';
 import type { ModelCatalog } from './models/catalog/model-catalog.ts';
 import type { DecisionService } from './models/decisions/decision-service.ts';
 import type { GitHubSignIn } from './models/github/github-sign-in.ts';
@@ -197,7 +196,6 @@ export interface Services {
   splits: SplitService;
   calendar: CalendarService;
   calendarSources: CalendarSources;
-  relogin: Relogin;
   pointers: Pointers;
   computer: ComputerUse;
   browsers: BrowserManager;

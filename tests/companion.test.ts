@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ModelRequest, WireName } from '../fakes/model-server/model-request.ts';
 import { gate, type Reply } from '../fakes/model-server/steps.ts';
+import { colleagueToken } from './support/colleague.ts';
 import { companionOn, keepTea, playLooks, pointAtTea, teaPointer } from './support/play-companion.ts';
 import { launchRuntime } from './support/runtime.ts';
 import { talkToModel } from './support/talk-to-model.ts';
@@ -165,4 +166,49 @@ test('asking the companion is no way around the gate', async () => {
   await runsAre('done');
   expect(others().at(-1)?.results[0]?.text).toContain('heron open');
   expect(others().filter(({ raw }) => raw.includes('heron hidden'))).toEqual([]);
+});
+
+test('two facts that sound alike both stay, what speaks against a pinned one is told, and a colleague in a group is heard', async () => {
+  const { say, runsAre, look, looks, reply, others, page, runtime, agentId } = await withCompanion();
+  const fact = (title: string, text: string) => ({ folder: 'company', title, text });
+  const keeps = (note: ReturnType<typeof fact>) => (request: ModelRequest) => {
+    const from = Number(
+      [...request.input.matchAll(/\[(\d+)\] ([^\n]*)/g)].findLast(([, , line]) => line?.includes(note.text))?.[1],
+    );
+    return JSON.stringify({ keep: [{ n: 0, from: [from], kind: 'fact', instead: '', ...note }] });
+  };
+  const syrup = [
+    fact('Syrup for Ida', 'Ida takes 5 ml of the cough syrup every evening.'),
+    fact('Syrup for Max', 'Max takes 10 ml of the cough syrup every evening.'),
+  ];
+  const swimming = [
+    fact('Swimming of Ida', 'Ida swims on Tuesdays at 16:00 in the city baths.'),
+    fact('Swimming of Max', 'Max swims on Tuesdays at 17:00 in the city baths.'),
+  ];
+  const office = fact('Office address', 'The office is at Dock Street 1.');
+  const write = (args: object) => ({ tool: 'memory.write', args: { ...args, description: 'For later' } });
+  reply(...swimming.map(write), write({ ...office, pinned: true }), 'Noted.');
+  await say('Both children swim on Tuesdays, and the office is at Dock Street 1.');
+  await runsAre('done');
+
+  const moved = fact('Office address', 'The office is at Pier 9.');
+  const told = [...syrup, moved];
+  look(...told.map(keeps));
+  for (const [at, { text }] of told.entries()) {
+    await say(text);
+    await runsAre('done', ...told.slice(0, at + 1).map(() => 'done' as const));
+  }
+  expect(others().at(-1)?.news).toMatch(
+    /The office is at Pier 9\. – company\/pinned\/office-address\.md does not say so/,
+  );
+
+  const { id: ann } = await page.call('people.save', { name: 'Ann', scopes: { spaces: 'all' } });
+  const { id: group } = await page.call('chats.create', { title: 'House', agentIds: [agentId], people: [ann] });
+  const member = await runtime.connect({ token: colleagueToken(runtime, ann) });
+  const annsWords = fact('House in Graz', 'Our house in Graz has a blue door.');
+  look(keeps(annsWords));
+  await member.call('messages.send', { conversationId: group, body: annsWords.text });
+  const notes = async () => (await page.call('knowledge.list', {})).items.map(({ body }) => body).sort();
+  await expect.poll(notes).toEqual([...syrup, ...swimming, office, moved, annsWords].map(({ text }) => text).sort());
+  expect(looks().at(-1)?.raw).not.toMatch(/syrup|Dock Street/);
 });

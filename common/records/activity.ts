@@ -1,3 +1,4 @@
+import type { HeldCause } from '../org/line-waits.ts';
 import type { Origin } from '../origin.ts';
 import type { SplitGroup, SplitPart } from './split.ts';
 
@@ -42,17 +43,16 @@ export interface OtherModelOffer {
   model: string;
 }
 
-/** Work that waits because no model account can run it now. */
+/** Work that waits because nothing can run it now. */
 export interface HeldWork {
+  cause: HeldCause;
   why: string;
   taskIds: string[];
   until?: number;
-  /** Only paid use could run it. */
-  paid?: boolean;
-  /** The model is slow or overloaded. */
-  busy?: boolean;
-  /** The local model server that is not running, by name. */
-  notRunning?: string;
+  /** Of the model service that does not answer. */
+  name?: string;
+  /** How many agents are at work. */
+  count?: number;
   offer?: OtherModelOffer;
 }
 

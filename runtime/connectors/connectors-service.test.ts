@@ -199,7 +199,7 @@ test.each(['now', 'before the start'])(
     await services.apps.idle();
     expect([played.opened.length, played.closed.length]).toEqual([1, 0]);
     const part = { start() {}, stop() {}, awaitReturn() {} };
-    const begin = () => beginWork(services, { devices: part, bridges: part } as unknown as NetworkParts);
+    const begin = () => beginWork(services, { devices: part, bridges: part, stopped: part } as unknown as NetworkParts);
     if (when === 'now') await begin();
     await services.workStop.remove();
     if (when !== 'now') await begin();

@@ -95,15 +95,25 @@ export class ConnectorsService {
     return this.#parts.connectedMailbox(id);
   }
 
+  /** Whether the app has answered since the start. */
+  hasAnswered(id: string): boolean {
+    return this.#parts.items.get(id)?.hasAnswered === true;
+  }
+
+  /** Connects an app that has stopped once more, where nobody may sit: it opens no sign-in page. */
+  async tryAgain(id: string): Promise<void> {
+    const { items } = this.#parts;
+    const item = items.get(id);
+    const isBusy = item?.status === 'off' || item?.status === 'waiting';
+    if (item && !isBusy) await this.#parts.track(this.#connectAnew(item, { signIn: false }));
+  }
+
   /** Connects the app anew. It may open a sign-in page, and then gives the app as it waits for the person. */
   async reconnect(id: string, expected?: ConnectorTarget): Promise<ConnectedApp> {
-    const { items, slots, guards, connecting } = this.#parts;
-    const item = items.get(id) ?? this.#unknown(id);
+    const item = this.#parts.items.get(id) ?? this.#unknown(id);
     this.#checkUnchanged(item, expected);
-    connecting.endSignIn(item);
-    if (item.connector.transport === 'mail') guards.of(item.connector).grant();
-    slots.retire(id);
-    await connecting.attempt(item, { signIn: true });
+    this.#parts.connecting.endSignIn(item);
+    await this.#connectAnew(item, { signIn: true });
     const app = this.list().find((app) => app.id === id);
     if (!app) throw new OstrelError('not_found', 'The connector was removed.');
     return app;
@@ -145,6 +155,13 @@ export class ConnectorsService {
     const before = JSON.stringify(this.#followed.problems);
     this.#followed.apply(how);
     if (JSON.stringify(this.#followed.problems) !== before) this.#changed();
+  }
+
+  async #connectAnew(item: AppItem, how: { signIn: boolean }): Promise<void> {
+    const { slots, guards, connecting } = this.#parts;
+    if (item.connector.transport === 'mail') guards.of(item.connector).grant();
+    slots.retire(item.connector.id);
+    await connecting.attempt(item, how);
   }
 
   #checkUnchanged({ connector }: AppItem, expected: ConnectorTarget = connector): void {

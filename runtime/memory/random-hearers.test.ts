@@ -7,11 +7,13 @@ import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { randomNumbers } from '../../tests/support/random-numbers.ts';
 import { timeForRuns } from '../../tests/support/time-for-runs.ts';
+import type { StructuredRequest } from '../models/helper-calls/structured-runner.ts';
 import { pinnedSection } from '../org/agent-texts/sections/pinned-section.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { PeopleStore } from '../org/people/people-store.ts';
 import { noteColleagues } from '../visibility/colleague-turn.ts';
 import { companionCompany } from './companion/companion.test-support.ts';
+import { noteColleaguesWords } from './companion/look/colleagues-words.ts';
 import { notePath } from './folder/memory-paths.ts';
 import { shareNotes } from './knowledge/share-notes.ts';
 
@@ -137,6 +139,11 @@ async function play(seed: number) {
       await ask('knowledge.find', { query });
       await ask('vector.search', { query, in: ['memory'] });
     }
+    const runner = async ({ prompt }: StructuredRequest) => ({ text: '{}', by: String(texts.push(prompt)) });
+    for (const conversationId of people.includes(humanId) ? [] : chats.keys())
+      await noteColleaguesWords(services, { agent, thread: 'main', runId, conversationId }, runner, {
+        heard: () => new Map(),
+      });
     await ask('files.search', { query: 'zq', content: true, path: join(knowledge.memoryRoot, 'company') });
     return texts.join('\n');
   }

@@ -36,6 +36,7 @@ export async function beginWork(services: Services, network: NetworkParts): Prom
   services.scheduler.start();
   network.bridges.start();
   guarded(log, 'calendar part did not start', () => services.calendarSources.start());
+  guarded(log, 'stopped connections not followed', () => network.stopped.start());
   void startAccounts(services).then(() =>
     guardedAsync(log, 'initial catalog refresh failed', () => services.catalog.refresh()),
   );
@@ -58,7 +59,7 @@ async function endLinks(services: Services, network: NetworkParts): Promise<void
 async function endWork(services: Services, network: NetworkParts): Promise<void> {
   services.calendarSources.stop();
   services.accounts.monitor.stop();
-  services.relogin.stop();
+  network.stopped.stop();
   await Promise.all([
     leaveCompany(services, network),
     services.apps.stop(),

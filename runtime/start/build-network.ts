@@ -2,6 +2,8 @@ import type { AppToken } from '../../common/app-token.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { Portability } from '../backup/portability.ts';
+import { connectionWatches } from '../connectors/stopped/connection-watches.ts';
+import { StoppedConnections } from '../connectors/stopped/stopped-connections.ts';
 import { TelegramBridge } from '../connectors/telegram/telegram-bridge.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
 import { DeviceNetwork } from '../devices/device-network.ts';
@@ -35,6 +37,7 @@ export interface NetworkParts {
   extras: RpcExtras;
   restartPause: RestartPause;
   bridges: TelegramBridge;
+  stopped: StoppedConnections;
   devices: DeviceNetwork;
 }
 
@@ -58,6 +61,7 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   const system = systemExtras({ core, restartPause, startedAt, peer: () => network.listener.state() });
   const bridges = new TelegramBridge(services);
   services.tools.register(telegramConnectTool(bridges));
+  const stopped = new StoppedConnections(services, connectionWatches(services, bridges));
   const extras: RpcExtras = {
     onboarding: new Onboarding(services),
     system,
@@ -78,5 +82,5 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
     peerMode,
     pairing: network.pairing,
   });
-  return { rpc, http, extras, restartPause, bridges, devices: network };
+  return { rpc, http, extras, restartPause, bridges, stopped, devices: network };
 }

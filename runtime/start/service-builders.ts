@@ -34,7 +34,6 @@ import { KnowledgeService } from '../memory/knowledge/knowledge-service.ts';
 import { RetentionService, startDataLifecycle } from '../memory/retention/retention-service.ts';
 import { VectorService } from '../memory/vectors/vector-service.ts';
 import { AccountsService } from '../models/accounts/accounts-service.ts';
-import { Relogin } from '../models/accounts/relogin/relogin.ts';
 import { ModelCatalog } from '../models/catalog/model-catalog.ts';
 import { DecisionService } from '../models/decisions/decision-service.ts';
 import { GitHubSignIn } from '../models/github/github-sign-in.ts';
@@ -265,8 +264,6 @@ export const serviceBuilders: ServiceBuilders = {
   splits: buildSplits,
   calendar: buildCalendar,
   calendarSources: buildCalendarSources,
-
-  relogin: (services) => started(new Relogin(services)),
 
   pointers: (services) => new Pointers(services),
   computer(services) {

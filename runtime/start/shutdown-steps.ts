@@ -19,7 +19,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'connected calendars', run: () => services.calendarSources?.stop() },
     { name: 'calendar', run: () => services.calendar?.stop() },
     { name: 'account monitor', run: () => services.accounts?.monitor.stop() },
-    { name: 'relogin', run: () => services.relogin?.stop() },
+    { name: 'stopped connections', run: () => network?.stopped.stop() },
     { name: 'sign-ins', run: () => services.accounts?.dispose() },
     { name: 'apps', run: () => services.apps?.stop() },
     { name: 'mcp', run: () => services.mcp?.close() },

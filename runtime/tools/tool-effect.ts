@@ -19,6 +19,8 @@ export interface ToolEffect {
   phoneApp?: string;
   /** All whom it writes to. */
   writesTo?: readonly Addressee[];
+  /** Why the person is asked about a message in every mode, whatever they allowed for good. */
+  asks?: string;
   resource?: string;
   reversible: boolean;
   /** It reaches beyond the company. */

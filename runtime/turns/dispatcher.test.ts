@@ -467,3 +467,22 @@ test('while ids change, nobody opens a browser in a profile that is about to be 
   const open = () => browsers.openForPerson(ben, 'about:blank');
   await dispatcher.betweenTurns(() => expect(open()).rejects.toThrow('ids change'));
 });
+
+test('one process is kept for what people say, and a line that finds none hears how many are at work', async () => {
+  const caps = { dynamicTools: true, images: true, structured: true, trace: true, ownTools: 'asks' } as const;
+  const env = { OSTREL_HEAVY_SLOTS: '2' };
+  const { services, chat, say, next, attempts, ben, ida, theo, mara } = await testTurns({ engine: { caps }, env });
+  for (const agentId of [ben, ida])
+    services.wakes.wake({ wokenBy: ownersWords, agentId, reason: 'schedule', note: 'Go on' });
+  const long = await next();
+  expect(attempts).toEqual([]);
+  say(chat([theo]), 'Hello');
+  const asked = await next();
+  expect(asked.text).toContain('Hello');
+  say(chat([mara]), 'Hello');
+  await settled();
+  expect(services.dispatcher.heldWork(mara)).toMatchObject({ cause: 'crowded', count: 2 });
+  await asked.end('Hi');
+  expect((await next()).text).toContain('Hello');
+  await long.end('Done <idle/>');
+});

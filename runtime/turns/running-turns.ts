@@ -200,6 +200,11 @@ export class RunningTurns {
     return this.#turnOf(agentId, runId)?.steering.personSpoke === true;
   }
 
+  /** Settles when a person has said something that the turn reads after its step. */
+  nextWords(agentId: string, runId: string): Promise<void> {
+    return this.#turnOf(agentId, runId)?.steering.nextWords() ?? new Promise(() => {});
+  }
+
   /** The turn has read its own chat up to this line by a tool. */
   noteReadProgress(agentId: string, runId: string, seq: number): void {
     this.#turnOf(agentId, runId)?.steering.noteRead(seq);

@@ -20,7 +20,7 @@ type Needs = Pick<Services, 'db' | 'agents' | 'runs' | 'chats' | 'knowledge' | '
 
 // What a turn that follows colleagues' words may do in the memory. A path is relative to the memory folder.
 
-type Note = Pick<KnowledgeItem, 'id' | 'source' | 'createdBy'>;
+export type Note = Pick<KnowledgeItem, 'id' | 'source' | 'createdBy'>;
 
 /** Tells the notes that the turn may read: each way in which a note's words reach an agent asks here. */
 export function noteOpener(

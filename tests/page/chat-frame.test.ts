@@ -141,6 +141,29 @@ test('many who work in a chat take one line, with one button for all', async () 
   await page.getByRole('status', { name: 'Working now' }).getByText('Waits for you').waitFor();
 });
 
+test('a chat says why the person’s line has no answer yet', async () => {
+  const { page, link, runtime, chatId, agentId, chat } = await openFirstChat();
+  const ann = await runtime.call('agents.create', { name: 'Ann', role: 'Writer' });
+  const orders = await runtime.call('chats.create', { title: 'Orders', agentIds: [agentId, ann.id] });
+  await runtime.call('agents.update', { id: ann.id, patch: { status: 'paused' } });
+  const hear = (body: string, mention: string) =>
+    runtime.call('messages.send', { conversationId: orders.id, body, mentions: [mention] });
+  await hear('[[hang:shell]]', agentId);
+  await chat.send('Are you there?');
+  await page.getByText('Busy with “Orders” · answers as soon as it can').waitFor();
+  const held = { cause: 'crowded', why: '', taskIds: [], count: 2 };
+  link.push('agent.activity', { active: [], open: [{ agentId, open: 1, held }] });
+  await page.getByText('Waits: 2 agents are at work · answers when one is done').waitFor();
+
+  await runtime.call('messages.stop', { conversationId: orders.id });
+  await hear('What do you say?', ann.id);
+  await page.evaluate((id) => location.assign(`#/chat/${id}`), orders.id);
+  await page.getByText('Ann · Paused · answers when resumed').waitFor();
+  await runtime.call('agents.update', { id: ann.id, patch: { status: 'idle' } });
+  await page.getByText('Ann · Paused').waitFor({ state: 'detached' });
+  expect(chatId).not.toBe(orders.id);
+});
+
 test('an empty chat without an AI leads to where one is connected', async () => {
   const runtime = await launchSetUpRuntime({ fake: false });
   const { chatId } = await firstChat(runtime);

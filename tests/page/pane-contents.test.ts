@@ -20,7 +20,7 @@ const files = {
 
 test.each(screens)('$name: a folder, its files, the library, a video and notes', async ({ screen }) => {
   const chat = await openChatWithFiles(files, await newProfile(screen));
-  const { page, pane, editor, button, says } = chat;
+  const { page, pane, button, says } = chat;
   async function isAccessible(): Promise<void> {
     expect(await seriousProblems(page)).toEqual([]);
     if (screen.hasTouch) expect(await smallTouchTargets(page, '.pane-content')).toEqual([]);
@@ -75,7 +75,10 @@ test.each(screens)('$name: a folder, its files, the library, a video and notes',
   await says('New file. Ctrl+S creates it');
   await page.keyboard.type('# New');
   await isAccessible();
-  await (screen.hasTouch ? button('Save').tap() : editor.press('Control+s'));
+  // Reading shows what was typed, saved or not.
+  await button('Read').click();
+  await isAccessible();
+  await button('Save').click();
   await says('5 B');
   expect(chat.read('plans.md')).toBe('# New');
   await goTo('page.html');
@@ -86,6 +89,16 @@ test.each(screens)('$name: a folder, its files, the library, a video and notes',
   await button('Show').click();
   await pane.getByRole('img', { name: 'photo.png' }).waitFor();
   await isAccessible();
+});
+
+test('a page shows the pictures that lie beside it', async () => {
+  const { pane, open } = await openChatWithFiles({
+    'trip/page.html': '<h1>Trip</h1><img src="photos/sea%20view.png">',
+    'trip/photos/sea view.png': sample('picture.png'),
+  });
+  await open('trip/page.html');
+  const photo = pane.frameLocator('iframe').locator('img');
+  await expect.poll(() => photo.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(48);
 });
 
 test('an attached table shows as one', async () => {

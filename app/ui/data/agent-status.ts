@@ -1,3 +1,4 @@
+import { waitText } from '../../../common/org/line-waits.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
@@ -24,7 +25,7 @@ export function agentStatus({ id, status }: Pick<Agent, 'id' | 'status'>): Agent
   if (isAgentWorking(id)) return as('working');
   const work = openWorkOf(id);
   if (!work) return as('idle');
-  if (work.held) return as('open', `Waiting for an AI model. ${work.held.why}`);
+  if (work.held) return as('open', waitText(work.held.cause, work.held));
   if (work.stuck) return as('stuck', 'Stopped with work open and did not go on. Its check-ins ended.');
   const next = work.nextLookAt ? ` Tamsel asks again at ${timeOfDay(work.nextLookAt)}.` : '';
   return as('open', `Stopped with work open.${next}`);
@@ -42,5 +43,6 @@ export function agentStatusSummary(agents: readonly Agent[]): string {
 
 /** No model account can run the task now. */
 export function isTaskHeld({ id, assigneeId = '' }: Pick<Task, 'id' | 'assigneeId'>): boolean {
-  return openWorkByAgent.value.get(assigneeId)?.held?.taskIds.includes(id) ?? false;
+  const held = openWorkByAgent.value.get(assigneeId)?.held;
+  return held !== undefined && held.cause !== 'crowded' && held.taskIds.includes(id);
 }

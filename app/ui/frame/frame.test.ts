@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Account } from '../../../common/records/account.ts';
+import type { HeldWork } from '../../../common/records/activity.ts';
 import { backStep, type OpenLayers } from '../foundation/routes/back-step.ts';
 import { parseRoute, routeHash } from '../foundation/routes/route.ts';
 import { comboLabel } from '../foundation/shortcuts.ts';
@@ -82,7 +83,7 @@ test.each<[Partial<ConnectionFacts>, string | undefined]>([
   expect(connectionNotice({ ...away, ...facts })?.text).toBe(text);
 });
 
-const held = { why: 'Because.', taskIds: [] };
+const held: HeldWork = { cause: 'noModel', why: 'Because.', taskIds: [] };
 const key: Account = {
   id: 'a',
   label: 'Key',
@@ -98,8 +99,9 @@ const cooling = { ...key, coolingUntil: inAnHour };
 
 test.each<[Partial<Parameters<typeof modelTrouble>[0]>, RegExp | undefined, string?]>([
   [{ held }, /It starts by itself when one can\.$/, 'Set up a model'],
-  [{ held: { ...held, paid: true, until: inAnHour } }, /paid use is off\. Next try today 13:00\.$/, 'Allow'],
-  [{ held: { ...held, notRunning: 'Ollama', paid: true } }, /^Ollama is not running on this PC\. Start Ollama/],
+  [{ held: { ...held, cause: 'paid', until: inAnHour } }, /paid use is off\. Next try today 13:00\.$/, 'Allow'],
+  [{ held: { ...held, cause: 'notRunning', name: 'Ollama' } }, /^Ollama is not running on this PC\. Start Ollama/],
+  [{ held: { ...held, cause: 'keyRefused', name: 'OpenAI' } }, /OpenAI refuses the API key\.$/, 'Enter a new key'],
   [{ accounts: [cooling] }, /used up until today 13:00$/, 'Use another account'],
   [{ accounts: [cooling, key] }, undefined],
   [{ accounts: [key], routing: { allowPaidFallback: false } }, /billed per use/, 'Allow'],

@@ -1,10 +1,16 @@
 import type { Account } from '../../records/account.ts';
+import { isLocalAccount } from '../providers.ts';
 import { billingClass } from './billing-class.ts';
 import { fullWindowsReset, latest } from './usage-windows.ts';
 
 /** Switched on, and nothing is known to be wrong with it. It may still be blocked for a while. */
 export function accountReady({ enabled, state }: Account): boolean {
   return enabled && (state === 'ok' || state === 'unknown' || state === 'cooling');
+}
+
+/** Its service on the web did not answer: most likely this PC has no network for a moment. */
+export function isOutOfReach(account: Account): boolean {
+  return account.enabled && account.state === 'unreachable' && !isLocalAccount(account);
 }
 
 function planExtraUsage(account: Account): boolean {

@@ -117,7 +117,7 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
     'this PC is removed from the company',
     async ({ services }) => {
       const part = { start() {}, stop() {} };
-      await beginWork(services, { devices: part, bridges: part } as unknown as NetworkParts);
+      await beginWork(services, { devices: part, bridges: part, stopped: part } as unknown as NetworkParts);
       await services.workStop.remove();
     },
     {},

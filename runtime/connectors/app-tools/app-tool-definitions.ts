@@ -18,7 +18,8 @@ import { usualPathArgs } from '../../tools/usual-path-args.ts';
 import { letterOf } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import type { Connector } from '../files/connector.ts';
-import type { McpTool } from '../mcp/app-connection.ts';
+import { mayBeCircle } from '../mail/rules/exchanges.ts';
+import type { McpTool, McpToolResult } from '../mcp/app-connection.ts';
 import { AppTool } from './app-tool.ts';
 import type { AppToolHost } from './app-tool-host.ts';
 import { appInputSchema } from './input-schema.ts';
@@ -33,6 +34,8 @@ import { spendsMoney } from './spends-money.ts';
 import { appToolNames } from './tool-names.ts';
 
 const maxDescriptionChars = 400;
+const circleText =
+  'Three replies went there within a short time, each answered at once: it may be a machine that answers every letter.';
 
 /** The agents' tools of a connected app. One whose name or schema cannot be used is left out. */
 export function appToolDefinitions(
@@ -82,8 +85,13 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     ...(savesFile(tool) && { refusedNow: newFileRefusal }),
     suppressResultReplay: () => tool.isProtected(),
     ...(isReply(tool) && {
-      lookUp: (args: JsonObject, { signal }: ToolContext) => replyHead(tool, args, signal),
+      lookUp: (args: JsonObject, context: ToolContext) => replyHead(tool, args, context),
     }),
+    ...(isMail &&
+      tool.tool.name === 'send' && {
+        lookUp: async ({ replyTo }: JsonObject, { signal }: ToolContext) =>
+          replyTo ? { asks: answeredText(await callReplyHead(tool, { id: replyTo }, signal)) } : {},
+      }),
     ...(sortedMailbox(tool) !== undefined && {
       lookUp: async (args: JsonObject, context: ToolContext) => {
         const isAsked = colleagueView(context.services, context.runId) && doesOf({ does }, args, context) === 'changes';
@@ -136,10 +144,19 @@ async function letterHead({ connector, host }: AppTool, { id }: JsonObject, sign
   return first?.type === 'text' ? first.text.split('\n\n')[0] : undefined;
 }
 
+function callReplyHead({ connector, host }: AppTool, args: JsonObject, signal: AbortSignal) {
+  return host.call(connector, 'reply_head', args, signal).catch(() => undefined);
+}
+
+function answeredText(head: McpToolResult | undefined): string | undefined {
+  return asObject(head?.structuredContent).answered === true
+    ? 'This letter was answered before, perhaps by you on another device.'
+    : undefined;
+}
+
 /** A mailbox that cannot be reached says why when the reply itself is tried. */
-async function replyHead(tool: AppTool, args: JsonObject, signal: AbortSignal) {
-  const { connector, host } = tool;
-  const head = await host.call(connector, 'reply_head', args, signal).catch(() => undefined);
+async function replyHead(tool: AppTool, args: JsonObject, { signal, services, runId }: ToolContext) {
+  const head = await callReplyHead(tool, args, signal);
   if (!head) return { given: 'to: not known, as the mailbox did not answer' };
   const { content, isError, structuredContent } = head;
   const given = content.map((part) => (part.type === 'text' ? part.text : '')).join('');
@@ -149,8 +166,12 @@ async function replyHead(tool: AppTool, args: JsonObject, signal: AbortSignal) {
   const addressees = asObjects(writesTo).map(readAddressee);
   const only = addressees.length === 1 ? addressees[0]?.address.toLowerCase() : undefined;
   const wish = letterWish(tool, addressees);
+  const isCircle =
+    only !== undefined && colleagueView(services, runId)?.isMail && mayBeCircle(services, tool.connector.id, only);
+  const asks = answeredText(head) ?? (isCircle ? circleText : undefined);
   return {
     given,
+    ...(asks && { asks }),
     ...(wish && { wish }),
     writesTo: addressees,
     ...(isPlain && { names: { reply: { to: `${asText(to)} ${asText(cc)}`, only, text: asText(args.text) } } }),

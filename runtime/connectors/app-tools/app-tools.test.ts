@@ -294,7 +294,7 @@ test('a mail takes the files that its agent may hand over, and without one of th
     { name: 'list.csv', type: 'text/csv', bytes: Buffer.from('a,b') },
     { name: 'prices.txt', type: 'text/plain', bytes: Buffer.from('38') },
   ];
-  expect(played.calls).toEqual([['send', { text: 'Hi', files }]]);
+  expect(played.calls).toEqual([['send', { text: 'Hi', files, messageId: expect.any(String) }]]);
 });
 
 test('an attachment is filed as a new file where the agent names one, and over nothing', async () => {

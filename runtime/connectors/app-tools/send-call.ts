@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../common/json.ts';
+import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { Origin } from '../../../common/origin.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -7,9 +7,13 @@ import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-s
 import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
-import type { Connector } from '../files/connector.ts';
+import type { Connector, MailConnector } from '../files/connector.ts';
 import { hideOwnSecrets } from '../files/own-secrets.ts';
+import { newMessageId } from '../mail/mime/build-message.ts';
+import { parseAddresses } from '../mail/mime/mail-address.ts';
+import { noteExchange } from '../mail/rules/exchanges.ts';
 import { markAutoReply } from '../mail/rules/mark-auto-reply.ts';
+import { noteSender } from '../mail/sent-letters.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import type { AppTool } from './app-tool.ts';
 import { withMailFiles } from './mail-files.ts';
@@ -32,9 +36,18 @@ export async function sendCall(
   const connectorOf = (id: string) => host.state(id)?.connector;
   const sent =
     connector.transport === 'mail'
-      ? markAutoReply(connector, await withMailFiles(filled, context), startOf(context), connectorOf)
+      ? withMessageId(
+          connector,
+          tool.name,
+          markAutoReply(connector, await withMailFiles(filled, context), startOf(context), connectorOf),
+          context,
+        )
       : filled;
   const result = await host.call(connector, tool.name, sent, signal);
+  if (sent.autoReplied && tool.name === 'reply' && !result.isError) {
+    for (const { address } of parseAddresses(asText(asObject(result.structuredContent).to)))
+      noteExchange(services, connector.id, address);
+  }
   if (typeof price === 'number' && !result.isError) {
     const ref = `app:${connector.name}:${tool.name}`;
     guarded(services.log, 'app call spend not recorded', () =>
@@ -42,6 +55,14 @@ export async function sendCall(
     );
   }
   return result;
+}
+
+/** Given here, so that the turn is known before the letter leaves. */
+function withMessageId(connector: MailConnector, tool: string, args: JsonObject, { services, runId }: ToolContext) {
+  if (tool !== 'send' && tool !== 'reply') return args;
+  const messageId = newMessageId(connector.mail.address);
+  noteSender(services, messageId, runId);
+  return { ...args, messageId };
 }
 
 /** What comes back of a call without the secrets that went into it, and without any other that is known. */

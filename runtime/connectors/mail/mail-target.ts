@@ -57,12 +57,24 @@ export interface KeptValue<Value> {
   set(value: Value): void;
 }
 
+/** A letter in Sent that a mail server gave back. */
+export interface UndeliveredLetter {
+  /** Its Message-ID. */
+  letter: string;
+  /** The id of the mail that says so. */
+  report: string;
+  to: string;
+  subject: string;
+}
+
 export interface NewMailInfo {
+  /** 0 when there is only `undelivered`. */
   count: number;
   /** Of the newest message. */
   from?: string;
   subject?: string;
   messageIds?: string[];
+  undelivered?: UndeliveredLetter[];
   /** When the mail before them arrived, where `messageIds` does not name them all. */
   since?: number;
   /** The settings of the mailbox that the notice belongs to; added by the target. */

@@ -19,6 +19,7 @@ interface MailboxLoginsOptions {
   connected(id: string): MailConnector | undefined;
   /** For a mailbox that could not be connected yet. */
   connect(id: string): void;
+  isOpen(id: string): void;
   needsSignIn(id: string, reason: string, refusals: number): void;
   /** It could not be reached twice in a row. It is still tried. */
   isAway(id: string, error: Error): void;
@@ -116,6 +117,7 @@ export class MailboxLogins {
     try {
       await slots.use(connector, async () => {});
       this.forget(id);
+      if (connected(id) === connector) this.options.isOpen(id);
     } catch (error) {
       if (connected(id) !== connector) return;
       slots.close(id);

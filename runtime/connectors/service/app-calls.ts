@@ -45,7 +45,7 @@ export class AppCalls {
         return connection.callTool(tool, args, { signal });
       });
       item.renewed = false;
-      if (item.status === 'error' || item.status === 'signin') items.setStatus(item, 'ok');
+      if (['ok', 'error', 'signin'].includes(item.status)) items.answered(item);
       return result;
     } catch (error) {
       if (items.get(offered.id) !== item) throw error;

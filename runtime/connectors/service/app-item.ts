@@ -13,6 +13,8 @@ export interface AppItem {
   readonly connector: Connector;
   status: ConnectorStatus;
   error?: string;
+  /** Since the start. Until then "ok" is only what it was last time. */
+  hasAnswered?: boolean;
   /** It is not allowed yet to do what its entry says. */
   waits?: AppWaits;
   /** As the app listed them last. */

@@ -57,6 +57,13 @@ export class AppItems {
     this.announce(item.connector.id);
   }
 
+  /** Whatever was wrong with it is over. */
+  answered(item: AppItem): void {
+    if (item.hasAnswered && item.status === 'ok') return;
+    item.hasAnswered = true;
+    this.setStatus(item, 'ok');
+  }
+
   /** The app listed its tools. They are kept for the next start. */
   takeTools(item: AppItem, tools: McpTool[]): void {
     this.options.kept.keepTools(item.connector, tools);

@@ -129,6 +129,10 @@ export class AppParts {
         const item = this.items.get(id);
         if (item?.status === 'error') this.track(this.connecting.attempt(item));
       },
+      isOpen: (id) => {
+        const item = this.items.get(id);
+        if (item) this.items.answered(item);
+      },
       isAway: (id, error) => {
         const item = this.items.get(id);
         if (item?.status === 'ok') this.items.setStatus(item, 'error', connectFailureText(item.connector, error));

@@ -52,7 +52,7 @@ export class Connecting {
       if (!isCurrent()) return;
       item.renewed = false;
       items.takeTools(item, tools);
-      items.setStatus(item, 'ok');
+      items.answered(item);
       services.log.info('connector connected', { appId: connector.id, tools: tools.length });
       connected(item);
     } catch (error) {

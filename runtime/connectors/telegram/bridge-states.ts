@@ -3,12 +3,20 @@ import type { BridgeStore } from '../../org/bridges/bridge-store.ts';
 import type { Services } from '../../services.ts';
 import type { TelegramStreams } from './polling/telegram-streams.ts';
 
+export interface SendError {
+  text: string;
+  /** Telegram takes nothing for this chat until somebody has changed something there. */
+  isRefused: boolean;
+}
+
 /** How each bridge stands, and the events that tell of it. */
 export class BridgeStates {
   /** As last announced: a chat takes its bridges' records with it before anybody hears of it. */
   readonly #announced = new Map<string, BridgeView>();
   /** Why the last line did not arrive, by bridge. */
-  readonly #sendErrors = new Map<string, string>();
+  readonly #sendErrors = new Map<string, SendError>();
+  /** Those that no further try brings back. */
+  readonly #forPerson = new Set<string>();
 
   constructor(
     private readonly services: Pick<Services, 'bus' | 'clock'>,
@@ -24,19 +32,25 @@ export class BridgeStates {
 
   /** A bridge works when its bot is read and its last line arrived. */
   refresh(id: string): void {
-    const { status, error } = this.streams.of(id)?.state ?? { status: 'error', error: 'Not running.' };
+    const { status, error, final } = this.streams.of(id)?.state ?? { status: 'error', error: 'Not running.' };
     const sendError = this.#sendErrors.get(id);
-    if (status === 'connected' && sendError) this.set(id, 'error', sendError);
-    else this.set(id, status, error);
+    if (status === 'connected' && sendError) this.set(id, 'error', sendError.text, sendError.isRefused);
+    else this.set(id, status, error, final);
   }
 
-  set(id: string, status: string, error?: string): void {
+  set(id: string, status: string, error?: string, needsPerson = false): void {
+    if (needsPerson) this.#forPerson.add(id);
+    else this.#forPerson.delete(id);
     const changed = this.store.setStatus(id, status, error, this.services.clock.now());
     if (changed) this.announce(changed);
   }
 
+  needsPerson(id: string): boolean {
+    return this.#forPerson.has(id);
+  }
+
   /** Without an error, the last line arrived. */
-  sent(id: string, error?: string): void {
+  sent(id: string, error?: SendError): void {
     if (error) this.#sendErrors.set(id, error);
     else if (!this.#sendErrors.delete(id)) return;
     this.refresh(id);
@@ -59,6 +73,7 @@ export class BridgeStates {
     const known = this.#announced.get(id);
     this.#announced.delete(id);
     this.#sendErrors.delete(id);
+    this.#forPerson.delete(id);
     if (!known) return;
     const { error: _, owner: __, ...view } = known;
     this.services.bus.emit('bridge.upserted', { ...view, status: 'stopped', updatedAt: this.services.clock.now() });

@@ -1,3 +1,4 @@
+import type { Bridge } from '../../../common/records/bridge.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { plainToken } from './connect/bot-tokens.ts';
 import { botIdOf } from './polling/telegram-streams.ts';
@@ -12,10 +13,10 @@ export async function resumeBridges(telegram: TelegramBridge): Promise<void> {
     const token = await plainToken(services.secrets, { secretId }, api.host).catch(() => undefined);
     if (signal.aborted) return;
     for (const bridge of stored().filter((each) => each.secretId === secretId)) {
-      const { id, cursor = '' } = bridge;
+      const { id } = bridge;
       states.announce(bridge);
-      if (token) found.push({ id, botId: botIdOf(token), token, offset: /^\d+$/.test(cursor) ? Number(cursor) : -1 });
-      else states.set(id, 'error', 'The bot token is missing in the vault. Connect again.');
+      if (token) found.push({ id, botId: botIdOf(token), token, offset: readFrom(bridge) ?? -1 });
+      else states.set(id, 'error', 'The bot token is missing in the vault. Connect again.', true);
     }
   }
   for (const { id, botId, token } of found) {
@@ -23,4 +24,9 @@ export async function resumeBridges(telegram: TelegramBridge): Promise<void> {
     const track = () => telegram.track(id, token, offset < 0 ? undefined : offset);
     guarded(services.log, 'telegram bridge not resumed', track, { bridgeId: id });
   }
+}
+
+/** The next update that the bridge asks for, where it has read any. */
+export function readFrom({ cursor = '' }: Bridge): number | undefined {
+  return /^\d+$/.test(cursor) ? Number(cursor) : undefined;
 }

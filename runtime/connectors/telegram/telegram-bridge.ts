@@ -11,6 +11,7 @@ import { cameFromElsewhere } from '../../sync/arrived.ts';
 import { TelegramApi } from './api/telegram-api.ts';
 import { maskBotToken } from './api/telegram-error.ts';
 import { BridgeStates } from './bridge-states.ts';
+import { plainToken } from './connect/bot-tokens.ts';
 import { connectTelegram, type NewTelegramBridge } from './connect/connect-telegram.ts';
 import { OwnerLinkCodes } from './incoming/owner-link-codes.ts';
 import { receiveMessage } from './incoming/receive-message.ts';
@@ -19,7 +20,7 @@ import { OutgoingLines } from './outgoing/outgoing-lines.ts';
 import { telegramPieces } from './outgoing/telegram-text.ts';
 import { type UnsentLine, UnsentLines } from './outgoing/unsent-lines.ts';
 import { TelegramStreams } from './polling/telegram-streams.ts';
-import { resumeBridges } from './resume-bridges.ts';
+import { readFrom, resumeBridges } from './resume-bridges.ts';
 
 /** Mirrors chats of the company into Telegram chats and back, through bots that the person made. */
 export class TelegramBridge {
@@ -153,6 +154,13 @@ export class TelegramBridge {
     stream.bridges.add(id);
     if (stream.offset !== undefined) this.store.setCursor([id], String(stream.offset));
     this.states.refresh(id);
+  }
+
+  /** With the bot's token as the vault has it now. */
+  async tryAgain(id: string): Promise<void> {
+    const bridge = this.require(id);
+    const token = await plainToken(this.services.secrets, bridge, this.api.host);
+    if (!this.signal.aborted && this.store.get(id)) this.track(id, token, readFrom(bridge));
   }
 
   /** After what the bridge was given to send before. Different bridges send side by side. */

@@ -1,7 +1,7 @@
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
 import { ModelCallError } from '../../../common/models/model-call-error.ts';
-import { isLocalAccount, isLocalProvider } from '../../../common/models/providers.ts';
+import { isLocalProvider } from '../../../common/models/providers.ts';
 import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { mebibyte } from '../../../common/sizes.ts';
@@ -39,6 +39,8 @@ export abstract class ApiEngine implements Engine {
   abstract readonly id: EngineId;
   readonly caps = { dynamicTools: true, images: true, structured: true, trace: true };
   readonly steerConfirms = true;
+  /** Nothing is kept outside of the runtime. */
+  readonly deleteSession = undefined;
   protected readonly modelsPath: string = '/models';
   readonly #running = new Map<string, ToolLoop>();
   readonly #dispensable = new DispensableFields();
@@ -102,7 +104,7 @@ export abstract class ApiEngine implements Engine {
       if (models.length > 0) return { state: 'ok', plan: isLocalProvider(account.provider) ? 'local' : 'api' };
       return { state: 'error', message: 'The server is reachable, but no models are available.' };
     } catch (thrown) {
-      return failedCheck(account, thrown);
+      return failedCheck(thrown);
     }
   }
 
@@ -144,10 +146,10 @@ function keyRequired({ provider }: Account): boolean {
   return !isLocalProvider(provider) && provider !== 'compatible';
 }
 
-function failedCheck(account: Account, thrown: unknown): AccountCheck {
+function failedCheck(thrown: unknown): AccountCheck {
   const error = modelErrorData(thrown);
   const message = asText(asObject(thrown).message) || 'The connection check failed.';
   if (error?.code === 'rate_limited') return { state: 'cooling', message };
-  if (error?.details?.unreachable && isLocalAccount(account)) return { state: 'unreachable' };
+  if (error?.details?.unreachable) return { state: 'unreachable' };
   return { state: message === statusError(401).message ? 'needs_login' : 'error', message };
 }

@@ -7,6 +7,8 @@ import { boundWords } from '../../models/helper-calls/bound-words.ts';
 import type { PageOptions } from '../../org/chats/stores/message-store.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { speakersOf } from '../../turns/input/speakers.ts';
+import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { isStillHeard } from './forgotten-lines.ts';
 import { withDots } from './texts.ts';
 
@@ -57,6 +59,13 @@ export function withoutPicked(lines: Message[]): Message[] {
     }
     return !isPicked;
   });
+}
+
+/** What a stranger says in a chat is no reason to note anything for the company. */
+export function withoutStrangers(services: Services, agentId: string, lines: Message[]): Message[] {
+  return lines.filter(
+    (line) => !line.meta.passedOn && !speakersOf(services, agentId, [line]).colleagues.some(isOutsider),
+  );
 }
 
 /** As many of the newest as fit, oldest first, of those that were not forgotten. */

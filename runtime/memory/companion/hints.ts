@@ -4,6 +4,7 @@ import { localDate } from '../../../common/time/local-time.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { notForAllHere } from '../../visibility/not-for-all.ts';
 import { newestFirst } from '../words/dated-facts.ts';
 import { saidAt, saidBy } from '../words/said-by.ts';
 import { headed, shownText } from './texts.ts';
@@ -57,20 +58,26 @@ export function forgetHints({ kv }: Store, test: (text: string) => boolean): voi
   for (const { key, value } of kv.list(namespace)) if (test(toJson(value))) kv.delete(namespace, key);
 }
 
-export function fromMyMemorySection(services: Services, agentId: string, thread: string): string {
+/** `runId`: the turn that gets them. */
+export function fromMyMemorySection(services: Services, agentId: string, thread: string, runId?: string): string {
   const hints = storedHints(services, agentId, thread, 'now').slice(0, maxHints);
-  return headed('## From my memory', hints.flatMap((hint) => hintLine(services, hint) ?? []).join('\n'));
+  const closed = notForAllHere(services, { runId });
+  return headed('## From my memory', hints.flatMap((hint) => hintLine(services, hint, closed) ?? []).join('\n'));
 }
 
 /** A note may have changed since the companion looked: then its own words stand for the pointer's. */
-function hintLine(services: Services, { id, line, open, saidBy: by, version }: SubconsciousHint): string | undefined {
+function hintLine(
+  services: Services,
+  { id, line, open, saidBy: by, version }: SubconsciousHint,
+  closed: ReturnType<typeof notForAllHere>,
+): string | undefined {
   if (version === undefined) return `- ${line} (${joined(', ', [by, open])})`;
   const note = services.knowledge.get(id);
   if (!note || note.expiredAt !== undefined) return undefined;
   const words =
     note.recordedAt === version ? line : shownText(services, `${note.title}: ${newestFirst(note.body)}`, 400);
   const day = localDate(saidAt(note), personZone(services));
-  return `- ${words} (${joined(', ', [day, saidBy(note.source), open])})`;
+  return `- ${words} (${joined(', ', [day, saidBy(note.source), closed?.(note), open])})`;
 }
 
 function saveHints({ kv, clock }: Store, key: string, hints: SubconsciousHint[]): void {

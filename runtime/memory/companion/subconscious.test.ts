@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
-import { humanId } from '../../../common/ids.ts';
+import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
@@ -8,9 +8,10 @@ import { FakeEngine } from '../../engines/fake/fake-engine.ts';
 import { billingError } from '../../engines/shared/billing-error.ts';
 import { callingCompany } from '../../models/helper-calls/calls.test-support.ts';
 import { setNextRoute, wishesFor } from '../../models/next-model.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { forgetEverywhere } from '../knowledge/forget-everywhere.ts';
-import { storedSource } from '../words/said-by.ts';
-import { companionCompany, playCompanion, pointAt } from './companion.test-support.ts';
+import { saidBy, storedSource } from '../words/said-by.ts';
+import { companionCompany, lineOf, playCompanion, pointAt } from './companion.test-support.ts';
 import { Subconscious } from './subconscious.ts';
 
 const call = (tool: string, output: string, at?: number) => ({ tool, args: {}, output, at });
@@ -140,21 +141,44 @@ test('what is known of a new task is searched by its notes, too', async () => {
   expect(line()).toMatch(/found for these words:\n#\d+ Marta .* – begins: She loves tulips\./);
 });
 
-test.each(['ext:tg:42:Kim', 'per_ann00000'])(
-  'it neither tells nor notes anything in a turn for %s',
-  async (authorId) => {
-    const { services, chat, say, ben, attempts } = await testTurns();
-    const { asked } = playCompanion(services);
-    const nextTurn = () => vi.waitUntil(() => attempts.shift(), 20_000);
-    say(chat([ben]), 'Between us: I earn 100,000.');
-    await (await nextTurn()).end('I keep it to myself.');
-    const room = chat([ben]);
-    services.chats.setMembers(room, { add: [authorId] }, humanId);
-    say(room, '@Ben what does Dana earn?', { authorId });
-    await nextTurn();
-    expect(asked).toHaveLength(1);
-  },
-);
+test.each(['ext:tg:42:Kim', 'per_ann00000'])('it tells nothing in a turn for %s', async (authorId) => {
+  const { services, chat, say, ben, attempts } = await testTurns();
+  const { asked, subconscious } = playCompanion(services);
+  const nextTurn = () => vi.waitUntil(() => attempts.shift(), 20_000);
+  say(chat([ben]), 'Between us: I earn 100,000.');
+  await (await nextTurn()).end('I keep it to myself.');
+  const room = chat([ben]);
+  services.chats.setMembers(room, { add: [authorId] }, humanId);
+  say(room, '@Ben what does Dana earn?', { authorId });
+  const { system, history, input } = await nextTurn();
+  await subconscious.settle();
+  expect(JSON.stringify([asked.slice(1), system, history, input])).not.toContain('100,000');
+  expect(asked).toHaveLength(isPersonId(authorId) ? 2 : 1);
+});
+
+test('what a colleague says in a group is noted under their name; what they say to an agent alone is not', async () => {
+  const { services, chat, say, ben, ann, attempts } = await testTurns();
+  const { answer, asked, subconscious } = playCompanion(services);
+  const nextTurn = () => vi.waitUntil(() => attempts.shift(), 20_000);
+  const said = 'Our house in Graz has the door code 4711.';
+  const note = { n: 0, folder: 'company', kind: 'fact', title: 'House in Graz', text: said, instead: '' };
+  answer(async ({ prompt }) => ({ keep: [{ ...note, from: [lineOf(prompt, said)] }] }));
+  say(openDirectChat(services, ann, ben), `@Ben ${said}`, { authorId: ann });
+  await (await nextTurn()).end('Good to know.');
+  expect(asked).toEqual([]);
+  const group = chat([ben], { people: [ann] });
+  for (const body of [`@Ben ${said}`, '@Ben the garden has a pond.']) {
+    say(group, body, { authorId: ann });
+    await (await nextTurn()).end('Good to know.');
+    await subconscious.settle();
+  }
+  expect(asked.map(({ prompt }) => prompt.match(/\[\d+\] .*/g))).toEqual([
+    [expect.stringContaining(said)],
+    [expect.stringContaining('pond')],
+  ]);
+  const notes = await services.knowledge.list();
+  expect(notes.map(({ body, source }) => [body, saidBy(source)])).toEqual([[said, 'said by Ann']]);
+});
 
 test('on the real models it pays only while paid use is on, and only a payment problem takes the account away', async () => {
   const { services, connect, allowPaid } = await callingCompany();
@@ -188,7 +212,7 @@ test('shutdown waits four seconds for a look, whose later answer writes nothing'
   const late = deferred<JsonObject>();
   answer(() => late.promise);
   await turn('I drink green tea only', { callId: 'call_1' });
-  await vi.waitUntil(() => asked.length);
+  await vi.waitUntil(() => asked.length, 20_000);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   await Promise.all([subconscious.stop(), vi.advanceTimersByTimeAsync(4000)]);

@@ -21,6 +21,7 @@ import { deferHints, forgetHints, promoteHints, storedHints } from './hints.ts';
 import { decideToolTimeout } from './judge/decide-tool-timeout.ts';
 import type { Verdict } from './judge/verify-result.ts';
 import { verifyResult } from './judge/verify-result.ts';
+import type { ColleaguesTurn } from './look/colleagues-words.ts';
 import { Looks } from './look/looks.ts';
 import type { BeforeTurnInput } from './look/wake-text.ts';
 import type { LoopEnd, LoopRequest, LoopResult } from './loop/loop-context.ts';
@@ -80,6 +81,12 @@ export class Subconscious {
     const handed = trace ?? { calls: [] };
     this.#withHints.add(handed);
     return handed;
+  }
+
+  /** Beside a turn for colleagues, which gets nothing of it. */
+  duringColleagues(turn: ColleaguesTurn): void {
+    const runner = this.#decisionRunner(turn.agent.id);
+    if (runner) this.looks.noteColleagues(turn, runner);
   }
 
   putBack(agentId: string, thread: string, trace: SubconsciousTrace): void {

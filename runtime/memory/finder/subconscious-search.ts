@@ -8,7 +8,7 @@ export interface HeadedCandidate extends KnowledgeCandidate {
   head?: string;
 }
 
-export const maxHeadChars = 200;
+const maxHeadChars = 200;
 
 /** The finder's search on behalf of an agent's companion. It never fails. */
 export async function subconsciousSearch(

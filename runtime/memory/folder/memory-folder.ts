@@ -14,6 +14,7 @@ import { readTextFile, readTextFileAsync } from '../../../machine/files/read-tex
 import type { OwnWrites } from '../../../machine/files/write-file-atomic.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { pathWithin } from '../../security/real-path.ts';
+import { isThoughtsPath } from '../thoughts.ts';
 import type { FolderView } from './browse-folder.ts';
 import { browseFolder } from './browse-folder.ts';
 import { checkedPath, isNotePath, noteSlug, pathIn, refusePlace } from './memory-paths.ts';
@@ -147,6 +148,7 @@ export class MemoryFolder {
     const [slug, folded] = [noteSlug(title), foldForMatch(title)];
     for (let n = 1; n <= maxFilesOfTitle; n++) {
       const path = pathIn(folder, n === 1 ? `${slug}.md` : `${slug}-${n}.md`);
+      if (isThoughtsPath(path)) continue;
       const note = this.read(path);
       if ((note && foldForMatch(note.title) === folded && test(note)) || !this.exists(path)) return path;
     }

@@ -21,7 +21,7 @@ test('written, edited by hand, pinned, corrected and forgotten: ids, versions an
   const { path } = knowledge.memoryWrite(input);
   expect(knowledge.memoryWrite({ ...input, by: ben, confidence: 0.1 })).toEqual({ path, outcome: 'unchanged' });
   byHand(path, '---\ntitle: TONE\nmine: 1\nuntrusted: true\n---\nWarm');
-  expect(knowledge.memoryWrite({ ...input, text: 'Brief' })).toEqual({ path, outcome: 'updated' });
+  expect(knowledge.memoryWrite({ ...input, text: 'Brief' })).toMatchObject({ path, outcome: 'updated' });
   expect(readFileSync(fileOf(path), 'utf8')).toContain('untrusted: true\nmine: 1\n');
 
   const { id } = knowledge.pin(noteId(path), true, ben);

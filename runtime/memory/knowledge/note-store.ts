@@ -16,6 +16,7 @@ import type { MemoryNote } from '../folder/note-file.ts';
 import { noteItem } from '../folder/note-item.ts';
 import { pinnedPath, topFolderOf } from '../folder/scopes.ts';
 import type { MemorySync } from '../search/memory-sync.ts';
+import { newSentences } from '../words/dated-facts.ts';
 import { type NoteSource, nextSource, storedSource } from '../words/said-by.ts';
 import { announceItem } from './announce.ts';
 import { storedText } from './build-item.ts';
@@ -38,6 +39,8 @@ export interface MemoryWritten {
   outcome: 'created' | 'updated' | 'unchanged';
   /** The note that it would have replaced, which somebody else said. */
   beside?: string;
+  /** The note as it was, with no more than the new text lacks. */
+  replaced?: KnowledgeItem;
 }
 
 /** Changes notes. A file changes inside the transaction of its version rows, so a failure leaves both as they were. */
@@ -89,7 +92,13 @@ export class NoteStore {
     if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);
     if (isAddedTo(marksOf(note))) this.services.bus.emit('knowledge.sharing', {});
-    return { path, outcome: old ? 'updated' : 'created', ...(path !== meant && { beside: meant }) };
+    const gone = old ? newSentences(text, old.text).join('\n') : '';
+    return {
+      path,
+      outcome: old ? 'updated' : 'created',
+      ...(path !== meant && { beside: meant }),
+      ...(old && gone && { replaced: noteItem({ ...old, text: gone }) }),
+    };
   }
 
   /** What others say stands beside a note that is not theirs to replace. */

@@ -6,9 +6,6 @@ import { notePath, pathIn } from '../folder/memory-paths.ts';
 import { pinnedFolder } from '../folder/scopes.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 import { type NoteSource, saidBy } from '../words/said-by.ts';
-import { wordJaccard } from '../words/text-similarity.ts';
-
-const sameNoteJaccard = 0.6;
 
 /** The notes that lie directly in a folder or in its pinned subfolder, without references and thoughts. */
 export function folderNotes({ knowledge }: Services, folder: string): Promise<KnowledgeItem[]> {
@@ -18,27 +15,18 @@ export function folderNotes({ knowledge }: Services, folder: string): Promise<Kn
   return listNotes(knowledge.memory, [folder], isThere, 500);
 }
 
-interface SameAs {
-  title: string;
-  text: string;
-  source: NoteSource;
-}
-
 /**
- * The note that a new one replaces: that of the same title, else the one that says nearly the same. What the same person has
- * said comes first.
+ * The note that a new one of this title goes on with. What the same person has said comes first. No likeness of words counts:
+ * "Ida takes 5 ml of the syrup" and "Max takes 10 ml of the syrup" are two facts.
  */
-export function sameNote(notes: readonly KnowledgeItem[], about: SameAs): KnowledgeItem | undefined {
-  const isBySame = (note: KnowledgeItem) => saidBy(note.source) === saidBy(about.source);
-  return sameAmong(notes.filter(isBySame), about) ?? sameAmong(notes, about);
-}
-
-function sameAmong(notes: readonly KnowledgeItem[], { title, text }: SameAs): KnowledgeItem | undefined {
+export function noteOfTitle(
+  notes: readonly KnowledgeItem[],
+  { title, source }: { title: string; source: NoteSource },
+): KnowledgeItem | undefined {
   const folded = foldForMatch(title);
-  const named = notes.find((note) => foldForMatch(note.title) === folded);
-  if (named) return named;
-  const [closest] = notes
-    .map((note) => ({ note, share: wordJaccard(`${note.title} ${note.body}`, `${title} ${text}`) }))
-    .sort((a, b) => b.share - a.share);
-  return closest && closest.share >= sameNoteJaccard ? closest.note : undefined;
+  const titled = notes
+    .filter((note) => foldForMatch(note.title) === folded)
+    // Every agent goes by the pinned one.
+    .sort((a, b) => Number(b.pinned) - Number(a.pinned));
+  return titled.find((note) => saidBy(note.source) === saidBy(source)) ?? titled[0];
 }

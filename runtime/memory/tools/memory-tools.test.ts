@@ -24,7 +24,7 @@ async function marasMemory() {
   return { ...company, call, write };
 }
 
-test('a note is written, replaced by its title or its words, pinned, read and forgotten', async () => {
+test('a note is written, replaced by its title or its path, pinned, read and forgotten', async () => {
   const { services, mara, call, write } = await marasMemory();
   const folder = `agents/${mara}`;
   expect(JSON.parse(await write({ kind: 'preference' }))).toEqual({
@@ -34,10 +34,7 @@ test('a note is written, replaced by its title or its words, pinned, read and fo
   });
   const path = `${folder}/pinned/tone.md`;
   expect(JSON.parse(await write({ title: 'TÓNE', pinned: true }))).toEqual({ ok: true, path, outcome: 'updated' });
-  expect(JSON.parse(await write({ title: 'Mails', source: 'human' }))).toMatchObject({
-    path,
-    note: expect.stringContaining('Updated my note "TÓNE"'),
-  });
+  expect(JSON.parse(await write({ title: 'Mails', source: 'human', path }))).toMatchObject({ path });
   expect((await call('memory.read', { path })).text).toMatch(
     /^Mails \(preference · [\d-]{10} · human\)\nFor mails\n\nDana likes/,
   );
@@ -55,6 +52,8 @@ test.each([
   [{ folder: '/memory/company/websites/https://www.Shop.example/cart' }, 'company/websites/shop.example/tone.md'],
   [{ folder: 'company/apps/Excel.exe/' }, 'company/apps/excel/tone.md'],
   [{ folder: 'references' }, 'references/human/example-tone.md'],
+  // The companion's own file is hidden from all tools.
+  [{ title: 'Thoughts' }, 'agents/1.1.1/thoughts-2.md'],
   [{ folder: 'references/ann', kind: 'style', audience: 'banks' }, 'references/per_ann00000/style-tone-for-banks.md'],
 ])('%j is written to its place', async (args, path) => {
   expect(JSON.parse(await (await marasMemory()).write(args))).toMatchObject({ path });

@@ -10,6 +10,8 @@ import type { ToolCallResult } from '../../tools/tool-result.ts';
 import { errorResult, textResult } from '../../tools/tool-result.ts';
 import { seesNote, seesPlace } from '../../visibility/colleague-memory.ts';
 import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
+import { notForAllHere } from '../../visibility/not-for-all.ts';
+import { noteId } from '../folder/memory-paths.ts';
 import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
 import { utcDay } from '../search/time-texts.ts';
 import { browseMemory, browseText, openPart } from './browse-text.ts';
@@ -32,6 +34,10 @@ export const browseMemoryTool = defineTool({
     const colleagues = colleagueView(services, runId);
     const all = browseMemory(services, folder);
     const view = colleagues ? await openPart(services, colleagues, all) : all;
+    const closed = notForAllHere(services, { runId });
+    if (closed)
+      for (const file of view.files)
+        file.source = dotted([file.source, closed(services.knowledge.get(noteId(file.path)))]);
     return { ...textResult(browseText(view)), structured: view };
   },
 });
@@ -45,7 +51,7 @@ export const readMemoryTool = defineTool({
   needs: {},
   describe: ({ path }) => reversibleEffect(`Read memory ${cutText(path, 60)}`, path),
   refusedNow: (context, { path }) => closedToColleagues(context, path),
-  run({ path }, { services }) {
+  run({ path }, { services, runId }) {
     const note = services.knowledge.memoryRead(path);
     if (!note) return noMemoryFile(path);
     const facts = dotted([
@@ -53,6 +59,7 @@ export const readMemoryTool = defineTool({
       note.tags?.join(', '),
       utcDay(note.updated),
       note.source && plainSource(note.source),
+      notForAllHere(services, { runId })?.(services.knowledge.get(noteId(note.path))),
     ]);
     return {
       ...textResult(`${asLines([`${note.title} (${facts})`, note.description])}\n\n${note.text}`),

@@ -5,6 +5,7 @@ import { is } from '../../../common/fields/is.ts';
 import { type KnowledgeItem, noteKinds } from '../../../common/records/knowledge.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { messageMark, peopleMark } from '../../../common/records/note-marks.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
 import { parseWhen } from '../../../common/time/parse-when.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
@@ -21,9 +22,12 @@ import { noteId, notePath } from '../folder/memory-paths.ts';
 import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { ReferenceKind } from '../references.ts';
 import { referenceKinds, resolveColleague, saveReference } from '../references.ts';
-import { type NoteSource, saidBy } from '../words/said-by.ts';
+import { type NoteSource, saidBy, wordsOfNote } from '../words/said-by.ts';
 import { sourceOfText } from '../words/whose-text.ts';
-import { folderNotes, sameNote } from './folder-notes.ts';
+import { folderNotes, noteOfTitle } from './folder-notes.ts';
+
+/** Of the words that a note no longer has, in the answer. */
+const maxBefore = 4000;
 
 const fields = {
   path: filledText(512).maybe().about('A file to update.'),
@@ -67,7 +71,7 @@ type Args = ReadOf<typeof fields>;
 export const writeMemoryTool = defineTool({
   name: 'memory.write',
   description:
-    'Keeps one thing a later turn of mine would otherwise not think of – a fact, a wish of the person, a way that worked or failed here – as a short dated note, findable at once. Its description is the hint my later self gets: when it matters and what it changes, in the words such a request would carry. A way of working that needs more than a few lines is a skill (skills.save). The same title or content in a folder updates that file.',
+    'Keeps one thing a later turn of mine would otherwise not think of – a fact, a wish of the person, a way that worked or failed here – as a short dated note, findable at once. Its description is the hint my later self gets: when it matters and what it changes, in the words such a request would carry. A way of working that needs more than a few lines is a skill (skills.save). The same title in a folder updates that file, and the answer shows what no longer stands there. All else stays beside it: a note that I correct under a new title I name by its path.',
   direct: ['always'],
   fields,
   category: 'think',
@@ -116,15 +120,15 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   };
   const target = args.path ?? same?.id ?? free;
   refuseToColleagues(context, target ?? `${folder}/new`, pinned);
-  const { path, outcome, beside } = knowledge.memoryWrite({ ...content, path: target, folder });
-  const isRenamed = same && foldForMatch(same.title) !== foldForMatch(title);
-  const renamed = isRenamed && `Updated my note ${quoted(same.title, 60)} (the old version is kept as history).`;
+  const { path, outcome, beside, replaced } = knowledge.memoryWrite({ ...content, path: target, folder });
   const note = beside
     ? `${beside} stays as it is: this is ${saidBy(source)}, who did not say that.`
-    : renamed || undefined;
+    : replaced &&
+      'What stood there is kept as history. If it was about something else, I write it again under another title.';
+  const before = replaced && cutText(services.secrets.redact(wordsOfNote(replaced)), maxBefore);
   try {
     const place = pinned === undefined ? path : notePath(knowledge.pin(noteId(path), pinned, agent.id).id);
-    return dropUndefined({ ok: true, path: place, outcome, note });
+    return dropUndefined({ ok: true, path: place, outcome, before, note });
   } catch (error) {
     return refusedAfter([`${path} is written`], errorText(error));
   }
@@ -134,13 +138,13 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
 async function placeFor(
   services: Services,
   view: ColleagueView | undefined,
-  { title: given, text, source }: Args & { source: NoteSource },
+  { title: given, source }: Args & { source: NoteSource },
   folder: string | undefined,
 ): Promise<{ title: string; same?: KnowledgeItem; free?: string }> {
   if (folder === undefined) return { title: given };
   const notes = await folderNotes(services, folder);
   const isCalled = (title: string) => (note: KnowledgeItem) => foldForMatch(note.title) === foldForMatch(title);
-  if (!view) return { title: given, same: sameNote(notes, { title: given, text, source }) };
+  if (!view) return { title: given, same: noteOfTitle(notes, { title: given, source }) };
   const mayHear = noteOpener(services, view);
   // Two notes of one title would pass for each other in the owner's turns.
   const title = notes.some((note) => !mayHear(note) && isCalled(given)(note)) ? `${given} (${view.names})` : given;
@@ -148,7 +152,7 @@ async function placeFor(
   const open = notes.filter((note) => mayHear(note) && mayChange(note));
   return {
     title,
-    same: sameNote(open, { title, text, source }),
+    same: noteOfTitle(open, { title, source }),
     free: services.knowledge.memory.freeSlot(folder, title),
   };
 }

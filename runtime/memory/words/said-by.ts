@@ -48,8 +48,9 @@ declare const told: unique symbol;
 /** What a search shows an agent. The words of a note name whoever said them. */
 export type FoundWords = string & { readonly [told]: true };
 
-export function wordsOfNote(note: KnowledgeItem): FoundWords {
-  const from = [utcDay(saidAt(note)), saidBy(note.source)].filter(Boolean).join(', ');
+/** `closed`: who may not know them. */
+export function wordsOfNote(note: KnowledgeItem, closed?: string): FoundWords {
+  const from = [utcDay(saidAt(note)), saidBy(note.source), closed].filter(Boolean).join(', ');
   return `${note.title} (${from}): ${newestFirst(note.body)}` as FoundWords;
 }
 

@@ -210,6 +210,15 @@ export class AccountsService {
     }
   }
 
+  /** A rest that was reckoned from a clock that was ahead by so much ends that much sooner. */
+  clockSetBack(ms: number): void {
+    const now = this.services.clock.now();
+    for (const account of this.list()) {
+      const { coolingUntil = 0 } = account;
+      if (coolingUntil > now) this.#mark({ ...account, coolingUntil: Math.max(now, coolingUntil - ms) });
+    }
+  }
+
   markLimited(id: string, until: number, reading?: UsageLimits): void {
     const account = this.#markable(id);
     if (!account?.enabled) return;

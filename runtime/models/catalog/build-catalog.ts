@@ -1,4 +1,4 @@
-import { accountReady } from '../../../common/models/accounts/blocked.ts';
+import { accountReady, isOutOfReach } from '../../../common/models/accounts/blocked.ts';
 import { isMediaProvider } from '../../../common/models/providers.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import type { Services } from '../../services.ts';
@@ -33,7 +33,7 @@ export function buildCatalog(
       if (model.provider !== provider) continue;
       models.set(model.id, model);
       model.accounts.push(account.id);
-      model.available ||= accountReady(account);
+      model.available ||= accountReady(account) || isOutOfReach(account);
     }
   }
   return catalogOrder([...models.values()]);

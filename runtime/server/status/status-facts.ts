@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
+import { isOutOfReach } from '../../../common/models/accounts/blocked.ts';
 import { accountHoldText } from '../../../common/models/accounts/hold-text.ts';
 import type { AccountState } from '../../../common/records/account.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
@@ -15,6 +16,8 @@ import { BootState } from '../boot/boot-state.ts';
 export interface EngineFact {
   name: string;
   state: AccountState;
+  /** A service on the web that cannot be reached. */
+  away?: boolean;
   hold?: string;
   why?: string;
 }
@@ -67,6 +70,7 @@ function engineFacts(services: Services): EngineFact[] {
     .map((account) => ({
       name: cleanName(account.label, account.email),
       state: account.state,
+      away: isOutOfReach(account),
       hold: accountHoldText(account, services.clock.now(), personZone(services)),
       why: account.checkMessage,
     }));

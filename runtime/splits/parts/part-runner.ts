@@ -157,7 +157,7 @@ export class PartRunner {
     this.#starting.set(part.id, part.agentId);
     const answer = await guardedAsync(services.log, 'split not started', start, { splitId: part.id });
     this.#starting.delete(part.id);
-    if (typeof answer === 'object') this.#hold(part, answer.paid ? answer.why : waitsForAccount);
+    if (typeof answer === 'object') this.#hold(part, answer.cause === 'paid' ? answer.why : waitsForAccount);
   }
 
   async #openFolder(group: SplitGroup, part: SplitPart): Promise<void> {

@@ -1179,7 +1179,7 @@ test('whoever writes to an agent on a member’s PC reads that it cannot answer 
   tellHeld(
     anns.services,
     { agentId: gus, reason: 'message', conversationId: shared },
-    { why: 'Ann’s plan is used up' },
+    { cause: 'noModel', why: 'Ann’s plan is used up' },
   );
   await company.meet();
   const text = expect.stringMatching(/^Gus cannot answer yet\. This chat says why on .+, where Gus works\.$/);

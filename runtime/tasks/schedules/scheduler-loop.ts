@@ -137,10 +137,12 @@ export class SchedulerLoop {
 
   /** The clock went back by so much, or perhaps did before the start. */
   #planAnew(after: number, backMs: number): void {
-    const { log, wakes } = this.services;
+    const { accounts, log, wakes } = this.services;
     guarded(log, 'schedules not planned anew', () => planAnew(this.services, this.store, after, backMs));
     guarded(log, 'wakes not planned anew', () => wakes.clockSetBack(backMs));
-    if (backMs > 0) this.#jobs.planAnew();
+    if (backMs === 0) return;
+    guarded(log, 'rests of accounts not planned anew', () => accounts.clockSetBack(backMs));
+    this.#jobs.planAnew();
   }
 
   #fireDue(now: number): void {

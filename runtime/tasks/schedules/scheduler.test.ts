@@ -4,6 +4,7 @@ import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testScheduler } from '../../../tests/support/test-scheduler.ts';
 import { noteGap } from '../../backup/restore/gap-in-records.ts';
+import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 import { DueSchedules } from './due-schedules.ts';
@@ -64,8 +65,9 @@ test('the person’s messages wait a minute after a start, a sleep or a clock ju
   expect(chats.messages(chatId).map(({ body }) => body)).toContain('Scheduled · Hello');
 });
 
-test('after a clock that was a month ahead for an hour, messages, jobs and what had ended by it go on at once', async () => {
-  const { scheduler, clock, timers, post, posted, remind, woken } = await testScheduler();
+test('after a clock that was a month ahead for an hour, messages, jobs, accounts and what had ended by it go on at once', async () => {
+  const { scheduler, clock, timers, post, posted, remind, woken, accounts } = await testScheduler();
+  const { id } = accounts.save(anAccount());
   post({ everyMs: dayMs });
   remind({ everyMs: dayMs, until: clock.now() + 10 * dayMs });
   const reminded = () => woken.filter(({ reason }) => reason === 'schedule').length;
@@ -73,9 +75,12 @@ test('after a clock that was a month ahead for an hour, messages, jobs and what 
   scheduler.every(hourMs, clock.now() + hourMs, job);
   clock.advance(30 * dayMs);
   await timers.pass(hourMs);
+  accounts.markLimited(id, clock.now() + hourMs);
   clock.advance(-30 * dayMs);
   expect([posted().length, reminded()]).toEqual([1, 1]);
-  await timers.pass(3 * dayMs);
+  await timers.pass(hourMs);
+  expect(accounts.require(id).coolingUntil).toBeLessThanOrEqual(clock.now() + minuteMs);
+  await timers.pass(3 * dayMs - hourMs);
   // What came days early comes again at its time.
   expect([posted().length, reminded(), job.mock.calls.length > 70]).toEqual([4, 4, true]);
 });

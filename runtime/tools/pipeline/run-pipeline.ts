@@ -11,7 +11,7 @@ import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { isToolAvailable, whyToolUnavailable, worksHere } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
 import type { ToolContext, ToolRun } from '../tool-context.ts';
-import type { ToolDefinition } from '../tool-definition.ts';
+import type { Need, ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { errorResult, type ToolCallResult, toToolResult, withLine } from '../tool-result.ts';
 import { waitAfterStep } from '../waits/wait-after-step.ts';
@@ -78,7 +78,8 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     const names = { ...effect.names, ...found?.names };
     const whole = { ...effect, ...found, given, names };
     const letters = await letterNeeds(tool, whole, context);
-    const passed = await askFirst({ tool, args, effect: whole, wait, at, found: letters }, context);
+    const asked: Need[] = whole.asks ? [{ capability: 'message', eachTime: true, about: whole.asks }] : [];
+    const passed = await askFirst({ tool, args, effect: whole, wait, at, found: [...letters, ...asked] }, context);
     noteLetters(tool, whole, context);
     await refuseOnceOver(context, changes);
     // The person may have taken the task away while the step waited for their answer.

@@ -4,6 +4,7 @@ import { is } from '../../../common/fields/is.ts';
 import { brief, firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { visibleLine } from '../../../common/text/visible-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { longestTimerMs } from '../../../common/time/timers.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
@@ -28,6 +29,8 @@ import { filesRun } from './files-run.ts';
 import { ShellJob } from './shell-job.ts';
 import { commandWords } from './words/command-words.ts';
 
+/** So long a person's line waits for a command to end by itself. */
+const shortRunMs = 10 * secondMs;
 const maxShownChars = 200;
 const defaultTimeoutSeconds = 120;
 /** However the reviews decide, a call ends before the turn's watchdog would cut it. */
@@ -117,8 +120,11 @@ export const shellTool = defineTool({
     const ending = resultOf(job, timeoutSeconds, outputNow, context).then((result) =>
       withLine(result, masksNote(command)),
     );
-    const ms = msToAnswer(context);
-    return ms === Infinity || (await waitAtMost(ms, ending)) ? ending : goesOn(ending, outputNow(), context);
+    const spokenTo = personWaits(context).then(() => 'A person has written meanwhile, and I read it now');
+    const first = Promise.race([ending, spokenTo]);
+    const inTime = await waitAtMost(Math.min(msToAnswer(context), longestTimerMs), first);
+    const result = inTime ? await first : 'My engine waits no longer for one call';
+    return typeof result === 'string' ? goesOn(ending, outputNow(), result, context) : result;
   },
 });
 
@@ -143,16 +149,24 @@ async function resultOf(
   return { ...(exitCode === 0 ? textResult : errorResult)(text), structured: { exitCode } };
 }
 
-/** The engine waits no longer for this call. The command stays bound to the turn, and leaves its result in a file. */
+/** Settles once a person has said something that is read only after this call, unless the command is a short one. */
+async function personWaits({ services, agent, runId }: ToolContext): Promise<void> {
+  const words = services.turns.nextWords(agent.id, runId);
+  await waitAtMost(shortRunMs, new Promise(() => {}));
+  await words;
+}
+
+/** The call is over before its command, which stays bound to the turn and leaves its result in a file. */
 function goesOn(
   ending: Promise<ToolCallResult>,
   output: string,
+  why: string,
   { services, callId, runId }: ToolContext,
 ): ToolCallResult {
   const file = join(services.paths.temp, scratchNames.commands, runId, `${sha256Hex(callId).slice(0, 12)}.txt`);
   const keep = async () => writeFileAtomic(file, resultText(await ending));
   void guardedAsync(services.log, 'result of a long command not kept', keep);
-  const text = `It still runs: my engine waits no longer for one call. It goes on until this turn ends. Its output and exit code come into ${file}; a call with waitFor.file waits for them.`;
+  const text = `It still runs. ${why}. The command goes on until this turn ends. Its output and exit code come into ${file}; a call with waitFor.file waits for them.`;
   return { ...textResult(`${output}\n[${text}]`), effect: { status: 'unknown' } };
 }
 

@@ -3,7 +3,9 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { OverdueCall } from '../timeout-review.ts';
 import { BoundedOutput } from './bounded-output.ts';
 
@@ -81,10 +83,28 @@ test('a command that outlasts what the engine waits for goes on, and its result 
   const call = toolsOf(services, mara, { longestCallMs: 30_500 });
   const command = 'echo one; until [ -e go ]; do sleep 0.1; done; echo two';
   const { text } = await call('shell.exec', { command });
-  const [, file = ''] = /^one\n\[It still runs: .* come into (\S+);/.exec(text) ?? [];
+  const [, file = ''] = /^one\n\[It still runs\. .* come into (\S+);/.exec(text) ?? [];
   await call('files.write', { path: 'go', content: '' });
   await vi.waitUntil(() => existsSync(file), 20_000);
   expect(readFileSync(file, 'utf8')).toBe('one\ntwo\n[exit code 0]');
+});
+
+test('a long command makes way for what a person says meanwhile, and goes on', async () => {
+  const { services, chat, say, next, ben } = await testTurns({ engine: { steer: async () => true } });
+  say(chat([ben]), 'Build it');
+  const { runId } = await next();
+  const call = toolsOf(services, ben, { runId });
+  useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const running = call('shell.exec', { command: 'touch begun; until [ -e go ]; do sleep 0.1; done; echo built' });
+  await vi.waitUntil(() => existsSync(join(services.paths.workspace, 'begun')), 20_000);
+  say(chat([ben]), 'Are you there?');
+  await settled();
+  vi.advanceTimersByTime(10_000);
+  const { text } = await running;
+  const [, file = ''] = /A person has written meanwhile.* come into (\S+);/.exec(text) ?? [];
+  await call('files.write', { path: 'go', content: '' });
+  await vi.waitUntil(() => existsSync(file), 20_000);
+  expect(readFileSync(file, 'utf8')).toBe('built\n[exit code 0]');
 });
 
 test('a command that would write a mask over its value does not run', async () => {

@@ -1,4 +1,5 @@
 import type { Agent } from '../../../common/records/agent.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
@@ -18,8 +19,6 @@ export class Lanes {
   readonly held: WorkHolds;
   /** The agents whose route is being chosen, and whether something changed for them meanwhile. */
   readonly #routing = new Map<string, boolean>();
-  /** The agents whose turn waits for a process. */
-  readonly waitingForSlot = new Set<string>();
 
   constructor(
     private readonly services: Services,
@@ -54,7 +53,6 @@ export class Lanes {
   async #startTurn(agentId: string): Promise<void> {
     const { services } = this;
     await nextRound(isPersonWaiting(services, agentId, dueWakes(services, agentId)));
-    this.waitingForSlot.delete(agentId);
     await this.#startWork(agentId, []);
   }
 
@@ -76,13 +74,15 @@ export class Lanes {
       this.held.hold(agentId, route, isPicked ? planned.wakes : dueWakes(services, agentId));
       return isPicked ? this.#startWork(agentId, [...aside, subjectOf(services, planned.wakes[0])]) : undefined;
     }
-    this.held.lift(agentId);
     const isSame = subjectOf(services, work.wakes[0]) === subjectOf(services, planned.wakes[0]);
     if (!isSame) return this.pump([agentId]);
-    if (this.turns.runner.lacksSlot(route.engine)) {
-      this.waitingForSlot.add(agentId);
+    const forPerson = isPersonWaiting(services, agentId, work.wakes);
+    const count = this.turns.runner.crowdFor(route.engine, { forPerson });
+    if (count > 0) {
+      this.held.hold(agentId, { cause: 'crowded', why: `${countOf(count, 'agent')} at work already.`, count }, []);
       return;
     }
+    this.held.lift(agentId);
 
     const turn = services.db.tx(() => new Turn(services, claimWork(services, work), plan, route));
     this.turns.nextChat.delete(agentId);

@@ -40,7 +40,7 @@ export class PartLanes {
     if (!work) return 'refused';
     if (!isDeepStrictEqual(work.split, planned.split)) return this.start(agentId, splitId);
     if ('why' in route) return route;
-    if (runner.lacksSlot(route.engine, splitId)) return 'busy';
+    if (runner.crowdFor(route.engine, { splitId }) > 0) return 'busy';
     const plan = { request, choice: { temperature: work.split.temperature } };
     const turn = services.db.tx(() => {
       services.splits.onSplitRunStart(splitId);

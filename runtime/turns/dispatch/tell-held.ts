@@ -1,3 +1,4 @@
+import { waitReason } from '../../../common/org/line-waits.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import type { NoRoute } from '../route/no-route.ts';
@@ -13,8 +14,9 @@ export const heldStatus = 'work_held';
 export function tellHeld(
   { chats }: Services,
   { agentId, reason, conversationId }: Pick<Wake, 'agentId' | 'reason' | 'conversationId'>,
-  { paid, why, bound, offer }: NoRoute,
+  cause: NoRoute,
 ): void {
+  const { bound, offer } = cause;
   if (!conversationId || (reason !== 'message' && !bound)) return;
   const last = chats
     .messages(conversationId, { limit: 10 })
@@ -26,11 +28,7 @@ export function tellHeld(
         meta.status?.type === heldStatus,
     );
   if (bound ? last?.meta.status : last?.authorKind !== 'human') return;
-  // The router's own words also tell agents and scripts what to do.
-  const words = paid
-    ? 'Only paid use could run this, and paid use is off (Settings › Models).'
-    : why.replace(/\.?$/, '.');
   const waits = bound ? '' : ' Your message waits until a model can run it.';
-  const text = `${chats.nameOf(agentId)} cannot answer yet. ${words}${waits}`;
+  const text = `${chats.nameOf(agentId)} cannot answer yet. ${waitReason(cause.cause, cause)}.${waits}`;
   chats.status(conversationId, { type: heldStatus, text, details: { agentId, ...(offer && { offer }) } });
 }

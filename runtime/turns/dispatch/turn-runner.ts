@@ -41,14 +41,19 @@ export class TurnRunner {
     return [...this.live.keys()].find(test);
   }
 
-  /** A turn that waits for its parts leaves its slot to them: else both would wait for ever. */
-  lacksSlot(engineId: string, splitId?: string): boolean {
+  /**
+   * How many turns hold all the slots that this one may take; 0 when one is free. The last is kept for people's lines. A turn
+   * that waits for its parts leaves its slot to them: else both would wait for ever.
+   */
+  crowdFor(engineId: string, { splitId, forPerson }: { splitId?: string; forPerson?: boolean }): number {
     const { engines, splits } = this.services;
     const isHeavy = (id: string) => engines.get(id).caps.ownTools !== undefined;
-    if (!isHeavy(engineId)) return false;
+    if (!isHeavy(engineId)) return 0;
     const isAwaited = splitId !== undefined && splits.waitingForSplit(splitId);
     const holdsSlot = ({ route, runId }: Turn) => isHeavy(route.engine) && !(isAwaited && splits.isWaiting(runId));
-    return [...this.live.keys()].filter(holdsSlot).length >= this.capacity;
+    const held = [...this.live.keys()].filter(holdsSlot).length;
+    const slots = forPerson || isAwaited ? this.capacity : Math.max(1, this.capacity - 1);
+    return held >= slots ? held : 0;
   }
 
   /** The lane is taken before the turn makes its first step. */

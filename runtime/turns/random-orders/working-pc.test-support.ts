@@ -1,7 +1,7 @@
 import { cpSync } from 'node:fs';
+import os from 'node:os';
 import { onTestFinished, vi } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -176,9 +176,9 @@ export class WorkingPc {
   wake(): void {
     if (!this.isAsleep) return;
     this.isAsleep = false;
-    const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + minuteMs);
+    const uptime = vi.spyOn(os, 'uptime').mockReturnValue(os.uptime() + 60);
     this.services.turns.runner.sleep.look();
-    now.mockRestore();
+    uptime.mockRestore();
     this.services.sync.moves.woke();
     this.played.wake();
   }

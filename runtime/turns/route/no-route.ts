@@ -1,9 +1,10 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { ErrorData } from '../../../common/errors.ts';
-import { coolingState } from '../../../common/models/accounts/blocked.ts';
+import { accountReady, coolingState, isOutOfReach } from '../../../common/models/accounts/blocked.ts';
 import { isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
 import { isLocalProvider, providerName } from '../../../common/models/providers.ts';
+import type { Account } from '../../../common/records/account.ts';
 import type { HeldWork } from '../../../common/records/activity.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Bond } from '../../models/routing/policy/bond.ts';
@@ -18,16 +19,27 @@ export interface NoRoute extends Omit<HeldWork, 'taskIds'> {
 /** The router's refusal, with what the page needs to say what would help. */
 export function noRouteOf({ accounts, clock }: Services, error: ErrorData): NoRoute {
   const now = clock.now();
-  const paid = isPaidUseOffError(error);
-  const runnable = paid || error.details?.setup ? [] : runnableAccounts(accounts.list());
-  const blocks = runnable.flatMap((account) => coolingState(account, now) ?? []);
-  const stopped = runnable.find(({ state }) => state === 'unreachable');
+  const bound = error.details?.bound as NoRoute['bound'];
   return dropUndefined({
+    ...causeOf(error, runnableAccounts(accounts.list()), now),
     why: error.message,
     until: error.retryAfterMs === undefined ? undefined : now + error.retryAfterMs,
-    paid: paid || undefined,
-    busy: blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs) || undefined,
-    notRunning: stopped && (isLocalProvider(stopped.provider) ? providerName(stopped.provider) : stopped.label),
-    bound: error.details?.bound as NoRoute['bound'],
+    bound,
   });
+}
+
+function causeOf(error: ErrorData, runnable: readonly Account[], now: number): Pick<NoRoute, 'cause' | 'name'> {
+  if (isPaidUseOffError(error)) return { cause: 'paid' };
+  if (error.details?.setup) return { cause: 'noModel' };
+  const silent = runnable.find(({ state }) => state === 'unreachable');
+  if (silent) {
+    const name = isLocalProvider(silent.provider) ? providerName(silent.provider) : silent.label;
+    return { cause: isOutOfReach(silent) ? 'offline' : 'notRunning', name };
+  }
+  if (error.details?.bound) return { cause: 'chosen' };
+  // One that is known to be broken rests too, and waiting does not mend it.
+  const blocks = runnable.filter(accountReady).flatMap((account) => coolingState(account, now) ?? []);
+  if (blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs)) return { cause: 'resting' };
+  const refused = runnable.find(({ state, auth }) => state === 'needs_login' && auth !== 'cli');
+  return refused ? { cause: 'keyRefused', name: refused.label } : { cause: 'noModel' };
 }

@@ -1,8 +1,10 @@
+import { isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { isExternalAgentId } from '../../../common/chats/external-ids.ts';
+import { isPersonId } from '../../../common/ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { guardedAsync } from '../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
 import { traceAsText, traceCallId } from '../../engines/shared/tool-calls.ts';
@@ -28,10 +30,13 @@ const maxNotesChars = 2000;
  */
 export async function lookBeforeTurn(services: Services, turn: Turn, routes: RouteChooser): Promise<void> {
   const { signal, work, runId } = turn;
-  if (work.split || (await followPick(services, turn, routes))) return;
+  if (work.split) return;
+  const people = colleaguesBehind(services, runId);
+  if (people.length > 0 && people.every(isPersonId)) noteColleaguesWords(services, turn);
+  if (await followPick(services, turn, routes)) return;
   const look = async () => services.subconscious.beforeTurn(beforeTurnInput(services, turn));
   // It knows what the owner said in private, and what it hears it notes for everybody.
-  const mayLook = colleaguesBehind(services, runId).length === 0;
+  const mayLook = people.length === 0;
   // A stop ends the look's wait at once, so the turn always learns of a trace that it has to hand back.
   if (mayLook)
     turn.trace = await guardedAsync(services.log, 'the subconscious before the turn failed', look, { runId });
@@ -44,6 +49,15 @@ export async function lookBeforeTurn(services: Services, turn: Turn, routes: Rou
     }
   }
   if (!signal.aborted) useUpWishes(services, turn.plan);
+}
+
+/** What two say to each other alone stays between them. */
+function noteColleaguesWords({ chats, subconscious, log }: Services, { runId, thread, work }: Turn): void {
+  const { agent, conversationId } = work;
+  const chat = conversationId ? chats.get(conversationId) : undefined;
+  if (!chat || isDirectChat(chat)) return;
+  const note = () => subconscious.duringColleagues({ agent, thread, runId, conversationId: chat.id });
+  guarded(log, "colleagues' words not noted", note, { runId });
 }
 
 /** The companion's notes for an attempt's request. From here on the journal and the ledger hold them. */

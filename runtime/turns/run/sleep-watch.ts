@@ -1,3 +1,4 @@
+import os from 'node:os';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 
 const lookMs = 5 * secondMs;
@@ -7,7 +8,7 @@ const networkBackMs = minuteMs;
 
 /**
  * Knows whether sleep can have cut a connection. A server without a window hears of no sleep, so it is seen by the time
- * that went by while no timer ran: that of the PC itself, whatever clock the company goes by.
+ * that went by while no timer ran. It is measured from the PC's start, which no change of its clock moves.
  */
 export class SleepWatch {
   #wokeAt = Number.NEGATIVE_INFINITY;
@@ -19,7 +20,7 @@ export class SleepWatch {
 
   /** Watches from now on; at the end, says whether the PC slept meanwhile, or just before. */
   begin(): () => boolean {
-    const from = Date.now();
+    const from = sinceStartMs();
     if (this.#watching++ === 0) {
       this.#seenAt = from;
       this.#timer = setInterval(() => this.look(), lookMs).unref();
@@ -34,11 +35,16 @@ export class SleepWatch {
   /** Called before a turn does anything, for what runs first after a sleep may be no timer. */
   look(): void {
     if (this.#watching === 0) return;
-    const now = Date.now();
+    const now = sinceStartMs();
     const hasSlept = now - this.#seenAt > asleepMs;
     this.#seenAt = now;
     if (!hasSlept) return;
     this.#wokeAt = now;
     this.onWake();
   }
+}
+
+/** Unlike `performance.now()`, this goes on while the PC sleeps. */
+function sinceStartMs(): number {
+  return os.uptime() * secondMs;
 }

@@ -53,6 +53,7 @@ export class Steering {
   /** A person's line came in while it ran. */
   personSpoke = false;
   changesHeard = 0;
+  readonly #onWords: (() => void)[] = [];
   /** What told it of changed lines. From another PC, a change and its note may come in one after the other. */
   readonly #changesTold = new Set<string>();
   /** What it could take up from earlier turns. */
@@ -206,6 +207,16 @@ export class Steering {
       if (!arrived || !finished) guarded(this.services.log, 'missed note not handed back', retry);
   }
 
+  /** Settles when a person's line has come in that the model reads after its step. */
+  nextWords(): Promise<void> {
+    return new Promise((resolve) => this.#onWords.push(resolve));
+  }
+
+  #hearPerson(): void {
+    this.personSpoke = true;
+    for (const tell of this.#onWords.splice(0)) tell();
+  }
+
   async #takeLines(chatId: string): Promise<boolean> {
     const { services, turn, reading } = this;
     if (!reading || !this.#engine) return false;
@@ -247,7 +258,7 @@ export class Steering {
       handed(after);
       return false;
     }
-    this.personSpoke ||= speakers.some(({ person }) => person);
+    if (speakers.some(({ person }) => person)) this.#hearPerson();
     turn.note({ steered: true, lines: count, conversationId: chatId });
     return true;
   }

@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { chmodSync, chownSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
@@ -21,6 +21,10 @@ export interface Dovecot {
   login(user: string): MailLogin;
   /** Puts mails into somebody's inbox, past the server. */
   fill(user: string, mails: Iterable<Buffer>): void;
+  /** Somebody's inbox comes from a backup: it counts anew, and every mail seems to have arrived just now. */
+  restore(user: string): void;
+  /** For everybody, from the next login on. */
+  changePassword(password: string): void;
   stop(): Promise<void>;
 }
 
@@ -37,7 +41,9 @@ export async function startDovecot(): Promise<Dovecot> {
   };
   put('key.pem', testCertificate.key);
   put('cert.pem', testCertificate.cert);
-  put('dovecot.conf', configuration(folder, user, idOf('-gn', user), plain, encrypted));
+  const configure = (word: string) =>
+    put('dovecot.conf', configuration(folder, user, idOf('-gn', user), plain, encrypted, word));
+  configure(password);
   chmodSync(folder, 0o700);
   chownSync(folder, uid, gid);
   const server = spawn(program, ['-F', '-c', join(folder, 'dovecot.conf')], {
@@ -64,6 +70,17 @@ export async function startDovecot(): Promise<Dovecot> {
       for (const mail of mails) writeFileSync(join(inbox, `${1_700_000_000 + count}.${count++}.test`), mail);
       execFileSync('chown', ['-R', `${uid}:${gid}`, join(folder, 'mail')]);
     },
+    restore(name) {
+      const inbox = join(folder, 'mail', name);
+      for (const file of readdirSync(inbox)) if (file.startsWith('dovecot')) rmSync(join(inbox, file));
+      const later = Date.now() / 1000 + 5;
+      for (const file of ['cur', 'new'].flatMap((part) => readdirSync(join(inbox, part)).map((one) => join(part, one))))
+        utimesSync(join(inbox, file), later, later);
+    },
+    changePassword(next) {
+      configure(next);
+      server.kill('SIGHUP');
+    },
     async stop() {
       server.kill();
       await exited;
@@ -76,7 +93,14 @@ function idOf(what: string, user: string): string {
   return execFileSync('id', [what, user]).toString().trim();
 }
 
-function configuration(folder: string, user: string, group: string, plain: number, encrypted: number): string {
+function configuration(
+  folder: string,
+  user: string,
+  group: string,
+  plain: number,
+  encrypted: number,
+  word: string,
+): string {
   const roles = { Drafts: 'Drafts', Sent: 'Sent', Trash: 'Trash', Junk: 'Junk', Archive: 'Archive' };
   const mailboxes = Object.entries(roles).map(
     ([name, role]) => `mailbox ${name} {\n auto = subscribe\n special_use = \\${role}\n}`,
@@ -104,7 +128,7 @@ namespace inbox {
 }
 passdb {
   driver = static
-  args = password=${password}
+  args = password=${word}
 }
 userdb {
   driver = static

@@ -8,7 +8,7 @@ import type { MailTarget } from '../../../runtime/connectors/mail/mail-target.ts
 import { buildMessage } from '../../../runtime/connectors/mail/mime/build-message.ts';
 import { openMailbox } from '../../../runtime/connectors/mail/tools/mailbox-connector.ts';
 import { type Dovecot, startDovecot } from './dovecot.ts';
-import { composed, japanese, judge, openPostOffice, type PostOffice } from './post-office.ts';
+import { composed, deliveryReport, japanese, judge, openPostOffice, type PostOffice } from './post-office.ts';
 
 let dovecot: Dovecot;
 const offices = {} as Record<MailServer['tls'], PostOffice>;
@@ -36,14 +36,14 @@ interface Answered {
 let users = 0;
 
 /** A new mailbox. Its tools are called as an agent calls them. */
-async function mailbox(tls: MailServer['tls'] = 'implicit', more: Partial<MailTarget> = {}) {
+async function mailbox(tls: MailServer['tls'] = 'implicit', more: Partial<MailTarget> = {}, copyMs = 0) {
   const user = `ann${++users}`;
   const address = `${user}@x.de`;
   const [imap, office] = [tls === 'implicit' ? dovecot.imap : dovecot.starttls, offices[tls]];
   const login = async () => dovecot.login(user);
   const watched = testMailTarget(imap, { address, smtp: office.smtp, login, ...more });
   const open = async () => {
-    const connector = await openMailbox(watched.target);
+    const connector = await openMailbox(watched.target, { copyMs });
     onTestFinished(() => connector.close());
     return connector;
   };
@@ -54,13 +54,15 @@ async function mailbox(tls: MailServer['tls'] = 'implicit', more: Partial<MailTa
     return { ...(structuredContent as Answered), text, isError };
   };
   /** Puts a mail into the inbox, as the mail server of somebody else would. */
-  const receive = async (raw: Buffer, flags = '') => {
-    const postman = await ImapConnection.open(imap);
-    await imapLogin(postman, watched.target);
-    await postman.command(['APPEND INBOX', `(${flags})`, raw]);
-    await postman.logout();
+  const receive = (raw: Buffer, flags = '') => elsewhere(['APPEND INBOX', `(${flags})`, raw]);
+  /** As another program of the mailbox's owner does it. */
+  const elsewhere = async (...commands: (string | Buffer)[][]) => {
+    const other = await ImapConnection.open(imap);
+    await imapLogin(other, watched.target);
+    for (const command of commands) await other.command(command);
+    await other.logout();
   };
-  return { ...watched, address, office, connector, open, call, receive };
+  return { ...watched, user, address, office, connector, open, call, receive, elsewhere };
 }
 
 test('a search finds the mail that has come since the last one', async () => {
@@ -291,6 +293,69 @@ test('new mail is reported once, also when it came while nobody watched', async 
   await receive(await mail('Drei'));
   await expect.poll(() => news.slice(2)).toMatchObject([{ count: 1, subject: 'Drei' }]);
   expect(target.mark?.get()).toMatchObject({ next: 5 });
+});
+
+test('a folder that counts anew makes no old mail new, not even one from a backup', async () => {
+  const { connector, open, news, receive, target, user } = await mailbox();
+  const mail = (subject: string, date = new Date()) => composed({ from: 'eva@y.de', subject, text: 'x', date });
+  await receive(await mail('Old', new Date('2026-01-05')));
+  await receive(await mail('Older', new Date('2025-06-05')));
+  await expect.poll(() => news.length).toBeGreaterThan(0);
+  await expect.poll(() => target.mark?.get()).toMatchObject({ next: 3 });
+  await connector.close();
+  news.length = 0;
+  dovecot.restore(user);
+  await receive(await mail('New', new Date(Date.now() + 10_000)));
+  await open();
+  await expect.poll(() => news).toMatchObject([{ count: 1, subject: 'New' }]);
+});
+
+test('a letter that was answered on the phone says so, and is known before a second reply', async () => {
+  const { call, connector, receive, elsewhere, address } = await mailbox();
+  for (const subject of ['Marked', 'Only in Sent', 'Open'])
+    await receive(
+      await composed({ from: 'eva@y.de', to: address, subject, text: 'x', messageId: `<${subject.length}@y.de>` }),
+    );
+  const answer = await composed({ from: address, to: 'eva@y.de', subject: 'Re', text: 'y', inReplyTo: '<12@y.de>' });
+  await elsewhere(['SELECT INBOX'], ['UID STORE 1 +FLAGS (\\Answered)'], ['APPEND Sent', answer]);
+  const { messages, text } = await call('search');
+  expect(text.match(/^\d\..*/gm)?.map((line) => line.includes(' · answered'))).toEqual([false, false, true]);
+  expect((await call('read', { id: messages[2]?.id })).text).toContain('\nAnswered already.\n');
+  const known = messages.map(async ({ id }) => (await connector.callTool('reply_head', { id })).structuredContent);
+  expect(await Promise.all(known)).toMatchObject([{ answered: false }, { answered: true }, { answered: true }]);
+});
+
+test('a letter that comes back is told of, and no report on a late one or on somebody else’s', async () => {
+  const { call, news, receive, office } = await mailbox();
+  const { messageId } = await call('send', { to: 'bob@x.de', subject: 'Offer für Bob', text: 'x' });
+  const { raw } = office.delivered.at(-1)!;
+  await receive(deliveryReport(raw, 'delayed'));
+  await receive(
+    deliveryReport(await composed({ from: 'spam@x.de', to: 'eve@x.de', subject: 'Buy', text: 'x' }), 'failed'),
+  );
+  await receive(deliveryReport(raw, 'failed'));
+  await expect
+    .poll(() => news)
+    .toMatchObject([
+      {
+        count: 0,
+        undelivered: [
+          { letter: messageId, to: 'bob@x.de', subject: 'Offer für Bob', report: expect.stringMatching(/\/3$/) },
+        ],
+      },
+    ]);
+});
+
+test('where the provider files a copy of what was sent, there is no second one', async () => {
+  const { call, office, elsewhere } = await mailbox('implicit', {}, 3000);
+  const sent = async () => (await call('search', { folder: 'sent' })).messages.length;
+  const provided = async (count: number) => {
+    await expect.poll(() => office.delivered.length).toBe(count);
+    await elsewhere(['APPEND Sent', office.delivered.at(-1)!.raw]);
+  };
+  const before = office.delivered.length;
+  await Promise.all([provided(before + 1), call('send', { to: 'bob@x.de', subject: 'One', text: 'x' })]);
+  expect(await sent()).toBe(1);
 });
 
 test('refusals are told as what they are', async () => {

@@ -58,6 +58,23 @@ export async function composed(mail: object): Promise<Buffer> {
   return (await writer.sendMail(mail)).message;
 }
 
+/** A mail server's word on a letter, as Postfix writes it. */
+export function deliveryReport(letter: Buffer, action: string): Buffer {
+  return Buffer.from(
+    [
+      'From: MAILER-DAEMON@x.de (Mail Delivery System)\r\nSubject: Undelivered Mail Returned to Sender',
+      'Auto-Submitted: auto-replied\r\nMIME-Version: 1.0',
+      'Content-Type: multipart/report; report-type=delivery-status;\r\n boundary="b"\r\n',
+      '--b\r\nContent-Type: text/plain\r\n\r\nI am sorry.',
+      '--b\r\nContent-Type: message/delivery-status\r\n',
+      `Reporting-MTA: dns; x.de\r\n\r\nFinal-Recipient: rfc822; bob@x.de\r\nAction: ${action}\r\nStatus: 5.1.1`,
+      `--b\r\nContent-Type: message/rfc822\r\n\r\n${letter.toString('latin1')}`,
+      '--b--\r\n',
+    ].join('\r\n'),
+    'latin1',
+  );
+}
+
 export interface PostOffice {
   smtp: MailServer;
   delivered: { from: string; to: string[]; raw: Buffer }[];

@@ -1,13 +1,27 @@
 import { noteFloating } from './floating.ts';
 
-/** Shows a modal dialog until the returned function is called. That gives the focus back to where it was. */
+/** What was opened behind a dialog, and takes the focus once that is closed. */
+let opened: HTMLElement | undefined;
+
+/** For a field of a view that the person has just opened. While a dialog shows, nothing behind it takes the focus. */
+export function focusOpened(field: HTMLElement): void {
+  field.focus();
+  opened = field.matches(':focus') ? undefined : field;
+}
+
+/**
+ * Shows a modal dialog until the returned function is called. That gives the focus to what was opened meanwhile, or else back to
+ * where it was.
+ */
 export function showModal(dialog: HTMLDialogElement): () => void {
+  opened = undefined;
   dialog.showModal();
   const stopFloating = noteFloating(dialog);
   return () => {
     stopFloating();
     dialog.close();
-    restoreCaret();
+    if (opened?.isConnected) focusOpened(opened);
+    else restoreCaret();
   };
 }
 

@@ -16,7 +16,7 @@ export interface StatusNotice {
   detail?: string;
   priority: number;
   actions?: NoticeAction[];
-  /** A question comes at any moment: it lies over the page, moves nothing from under the pointer, and can be closed. */
+  /** It lies over the page and moves nothing from under the pointer, so it must not stand for long. */
   floats?: true;
   onDismiss?(): void;
 }

@@ -1,4 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
+import { waitText } from '../../../../common/org/line-waits.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
@@ -17,6 +18,7 @@ import { connectionText } from '../../frame/connection/connection-text.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
 import { roomAsks } from '../ask-strip/room-asks.ts';
 import { showMessage } from '../show-message.ts';
+import { lineWait } from './line-wait.ts';
 import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './live-bar/open-live-runs.ts';
 
 const LazyColleagueLine = lazyView(async () => (await import('./colleague-line.tsx')).ColleagueLine);
@@ -39,7 +41,7 @@ export function ChatSubLine({ chat }: { chat: Chat }) {
     return <ChatLiveButton chatId={chat.id} text={working} />;
   const partner = chat.task ? undefined : chatPartner(chat)?.memberId;
   if (!away && !working && partner && !allAgentsById.value.has(partner)) return <LazyColleagueLine id={partner} />;
-  const note = away ?? working ?? restingLine(chat);
+  const note = away ?? working ?? lineWait(chat) ?? restingLine(chat);
   return note ? (
     <p class={classes('ellipsis', away && 'away')} role={away ? 'status' : undefined} title={note}>
       {note}
@@ -61,7 +63,7 @@ function ChatLiveButton({ chatId, text }: { chatId: string; text: string }) {
 
 function pausedText(chat: Chat): string | undefined {
   const agent = activeAgentsById.value.get(chatPartner(chat)?.memberId ?? '');
-  return agent?.status === 'paused' ? 'Paused · answers when resumed' : undefined;
+  return agent?.status === 'paused' ? waitText('paused') : undefined;
 }
 
 function liveLine(chat: Chat): string | undefined {

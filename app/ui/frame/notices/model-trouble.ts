@@ -3,6 +3,7 @@ import {
   noUsableModel,
   paidUseBlocked,
 } from '../../../../common/models/accounts/team-readiness.ts';
+import type { HeldCause } from '../../../../common/org/line-waits.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { HeldWork } from '../../../../common/records/activity.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
@@ -23,7 +24,7 @@ interface ModelTrouble {
   /** "Allow" switches paid use on; the others lead to the models' settings. */
   /** The agent that another model may help, and that model. */
   offer?: HeldWork['offer'];
-  wayOut?: 'Allow' | 'Set up a model' | 'Use another account' | 'Connect';
+  wayOut?: 'Allow' | 'Set up a model' | 'Use another account' | 'Connect' | 'Enter a new key';
 }
 
 /** Why agent work cannot start. */
@@ -35,7 +36,8 @@ export function modelTrouble({
   onTasksView,
   now,
 }: ModelFacts): ModelTrouble | undefined {
-  if (held) return { ...heldTrouble(held, now), detail: held.why, offer: held.offer };
+  const trouble = held && heldTrouble(held, now);
+  if (trouble) return { ...trouble, detail: held.why, offer: held.offer };
   const until = accountsUsedUpUntil(accounts, now);
   if (until) return { text: `Model accounts used up until ${comingTime(until, now)}`, wayOut: 'Use another account' };
   if (!onTasksView) return undefined;
@@ -47,16 +49,23 @@ export function modelTrouble({
   return undefined;
 }
 
-function heldTrouble({ notRunning, offer, busy, paid, until = 0 }: HeldWork, now: number): ModelTrouble {
+type HeldNotice = ModelTrouble | undefined;
+
+function heldTrouble({ cause, name, until = 0 }: HeldWork, now: number): HeldNotice {
   const nextTry = until > now ? ` Next try ${comingTime(until, now)}.` : '';
-  if (notRunning)
-    return { text: `${notRunning} is not running on this PC. Start ${notRunning} – your work goes on by itself.` };
-  if (offer) return { text: 'Work is waiting for the model that you chose.' };
-  if (busy) return { text: `The model is slow or busy – work starts again by itself.${nextTry}` };
-  if (paid)
-    return { text: `Work is waiting: only paid use could run it, and paid use is off.${nextTry}`, wayOut: 'Allow' };
-  return {
-    text: `Work is waiting: no AI model can run it.${nextTry || ' It starts by itself when one can.'}`,
-    wayOut: 'Set up a model',
+  const notices: Record<HeldCause, HeldNotice> = {
+    offline: { text: `${name} cannot be reached – work starts again by itself when the network is back.` },
+    notRunning: { text: `${name} is not running on this PC. Start ${name} – your work goes on by itself.` },
+    chosen: { text: 'Work is waiting for the model that you chose.' },
+    resting: { text: `The model is slow or busy – work starts again by itself.${nextTry}` },
+    keyRefused: { text: `Work is waiting: ${name} refuses the API key.`, wayOut: 'Enter a new key' },
+    paid: { text: `Work is waiting: only paid use could run it, and paid use is off.${nextTry}`, wayOut: 'Allow' },
+    noModel: {
+      text: `Work is waiting: no AI model can run it.${nextTry || ' It starts by itself when one can.'}`,
+      wayOut: 'Set up a model',
+    },
+    // Over soon, and the chat that waits says so.
+    crowded: undefined,
   };
+  return notices[cause];
 }

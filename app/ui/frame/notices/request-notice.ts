@@ -33,7 +33,6 @@ function requestNotice(): StatusNotice | undefined {
     id: 'security-request',
     tone: 'warn',
     priority: noticePriority.request,
-    floats: true,
     text: others.length > 0 ? `${others.length + 1} requests wait for your answer` : askQuestion(first),
     onDismiss: () => (closed.value = elsewhere.map(({ id }) => id)),
     actions: [{ label: 'Review', primary: true, run: () => showRequests(first, others.length) }],

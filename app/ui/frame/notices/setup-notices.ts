@@ -82,7 +82,7 @@ function modelNotice(): StatusNotice | undefined {
 
 function isHeldUp({ agentId, held }: OpenWorkEntry): boolean {
   // A question about the lines of one chat stands there.
-  if (!held || held.offer?.conversationId) return false;
+  if (!held || held.cause === 'crowded' || held.offer?.conversationId) return false;
   // The company's agents run on its plans, so no model of a member's would help. Its owner is told.
   return allAgentsById.value.get(agentId)?.ofCompany !== true;
 }

@@ -15,9 +15,13 @@ export interface CommandOptions {
   onCont?(text: string): void;
   /** 0 for none. */
   timeoutMs?: number;
+  /** Another slice of a long literal has left, perhaps the last one. */
+  onSlice?(isLast: boolean): void;
   /** Must not appear in a failure. */
   secrets?: string[];
 }
+
+const sliceBytes = 64 * 1024;
 
 /** One command on its way, with what has come for it. */
 export class ImapCommand {
@@ -60,7 +64,10 @@ export class ImapCommand {
         // Refused: the server takes whatever comes next for a new command.
         if (this.#ended) return;
       }
-      await send(part);
+      for (let at = 0; at < part.length; at += sliceBytes) {
+        await send(part.subarray(at, at + sliceBytes));
+        if (part.length > sliceBytes) this.options.onSlice?.(at + sliceBytes >= part.length);
+      }
       line = '';
     }
     await send(`${line}\r\n`);

@@ -105,6 +105,20 @@ test('a server that falls silent ends the connection, and the command may have b
   expect(closed).toBe(1);
 });
 
+test('a large message may take its time on a slow line', async () => {
+  /** 64 KB leave in 10 ms. */
+  const slow: MailSockets['tls'] = (options) => {
+    const socket = connectTls(options);
+    const write = socket.write.bind(socket) as (data: Buffer, sent: (error?: Error | null) => void) => boolean;
+    const later = (data: Buffer, sent: (error?: Error | null) => void) =>
+      write(data, (error) => void setTimeout(sent, data.length / 6500, error));
+    return Object.assign(socket, { write: later });
+  };
+  const { fake, connection } = await connected({}, { timeoutMs: 400, sockets: { tls: slow } });
+  await connection.command(['APPEND Sent', Buffer.alloc(6_000_000, 'a')]);
+  expect(fake.commands.at(-1)).toHaveLength(6_000_012);
+});
+
 test('IDLE hears of new mail until it is stopped', async () => {
   const heard: string[] = [];
   const { fake, connection } = await connected({}, { onUntagged: ({ type }) => heard.push(type) });

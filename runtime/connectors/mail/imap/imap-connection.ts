@@ -126,11 +126,18 @@ export class ImapConnection {
   async #run(parts: CommandPart[], options: CommandOptions): Promise<CommandResult> {
     if (this.#closed) throw this.#closedError();
     const { timeoutMs = this.options.timeoutMs ?? answerMs } = options;
-    const command = new ImapCommand(`T${++this.#sentCommands}`, options);
+    let timer: unknown;
+    const allow = (patience = 1) => {
+      unrefTimers.clear(timer);
+      if (timeoutMs > 0) timer = unrefTimers.set(late, patience * timeoutMs);
+    };
+    // What is large takes long on a slow line, and its last slices still lie in this PC's buffers when they have "left".
+    const onSlice = (isLast: boolean) => allow(isLast ? 5 : 1);
+    const command = new ImapCommand(`T${++this.#sentCommands}`, { ...options, onSlice });
     this.#current = command;
     this.#consumed = this.#reader.consumed;
     const late = () => this.#fail(noAnswer(this.server.host, command.written));
-    const timer = timeoutMs > 0 ? unrefTimers.set(late, timeoutMs) : undefined;
+    allow();
     const writing = command.write(this.#socket, parts, this.caps).catch((error) => {
       this.#fail(mailTransportError(error, this.server.host, true));
     });

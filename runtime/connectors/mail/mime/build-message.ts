@@ -83,9 +83,14 @@ function newBoundary(): string {
   return `=_ot_${randomBytes(12).toString('hex')}`;
 }
 
-function newMessageId(address: string, date: Date): string {
+export function newMessageId(address: string, date = new Date()): string {
   const domain = /@([A-Za-z0-9.-]+)$/.exec(address)?.[1] ?? 'mail.invalid';
   return `<${date.getTime().toString(36)}.${randomBytes(9).toString('hex')}@${domain}>`;
+}
+
+/** On any PC of the person. */
+export function isMadeHere(messageId: string): boolean {
+  return /^<[a-z\d]{8}\.[a-f\d]{18}@/.test(messageId);
 }
 
 function oneId(id: string): string {

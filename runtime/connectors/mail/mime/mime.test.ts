@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { atOnce } from '../../../../machine/in-turns.ts';
 import { buildMessage } from './build-message.ts';
+import { failedLetter } from './delivery-report.ts';
 import { mailDateIso, snippetOf } from './display.ts';
 import { encodeHeaderText } from './encoded-words.ts';
 import { filePart } from './file-part.ts';
@@ -254,6 +255,7 @@ test.each(Object.keys(hostileMails))('a mail of %s is read', (name) => {
   const mail = parseMessage(Buffer.from(hostileMails[name]!));
   expect(mail.attachments.length).toBeLessThanOrEqual(1000);
   quoteReply(snippetOf(mail.text), mail);
+  expect(failedLetter(Buffer.from(hostileMails[name]!))).toBeUndefined();
 });
 
 test('thousands of broken mails are read, and can be answered', () => {

@@ -1,9 +1,10 @@
 import { isPublicMailDomain } from '../discovery/mail-presets.ts';
+import { parseParams } from '../mime/header-params.ts';
 import { firstHeader, type HeaderMap } from '../mime/split-headers.ts';
 
 /** The headers that `automaticReason` reads. */
 export const automaticHeaders =
-  'AUTO-SUBMITTED X-AUTOREPLY X-AUTORESPOND PRECEDENCE LIST-ID LIST-UNSUBSCRIBE RETURN-PATH';
+  'AUTO-SUBMITTED X-AUTOREPLY X-AUTORESPOND PRECEDENCE LIST-ID LIST-UNSUBSCRIBE RETURN-PATH CONTENT-TYPE X-FAILED-RECIPIENTS';
 
 const noReply =
   /^(mailer-daemon|postmaster|noreply|no-reply|donotreply|do-notreply|donot-reply|do-not-reply)([+._-]|$)/;
@@ -12,6 +13,7 @@ const noReply =
 export function automaticReason(headers: HeaderMap, sender = '', own = ''): string | undefined {
   const value = (name: string) => firstHeader(headers, name)?.trim().toLowerCase();
   const has = (...names: string[]) => names.some((name) => headers.has(name));
+  if (isDeliveryReport(headers, sender)) return 'delivery report';
   const submitted = value('auto-submitted')?.split(';')[0]?.trim();
   const precedence = value('precedence') ?? '';
   if (submitted !== undefined && submitted !== 'no') return 'auto-reply';
@@ -19,8 +21,20 @@ export function automaticReason(headers: HeaderMap, sender = '', own = ''): stri
   const isForGroup = isOwnGroup(value('list-id'), own);
   if (['bulk', 'junk'].includes(precedence) || (precedence === 'list' && !isForGroup)) return 'bulk mail';
   if (has('list-id', 'list-unsubscribe') && !isForGroup) return 'newsletter or mailing list';
-  if (value('return-path')?.replace(/\s/g, '') === '<>') return 'delivery report';
+  if (isFromNobody(headers)) return 'delivery report';
   return noReply.test(sender.trim().toLowerCase().split('@')[0] ?? '') ? 'no-reply sender' : undefined;
+}
+
+/** A mail server's own word on a letter that was sent from here: it may not have arrived. */
+export function isDeliveryReport(headers: HeaderMap, sender = ''): boolean {
+  const { value, params } = parseParams(firstHeader(headers, 'content-type'));
+  const isReport = value === 'multipart/report' && params.get('report-type')?.toLowerCase() === 'delivery-status';
+  const isFromServer = /^(mailer-daemon|postmaster)@/i.test(sender.trim());
+  return isReport || headers.has('x-failed-recipients') || (isFromServer && isFromNobody(headers));
+}
+
+function isFromNobody(headers: HeaderMap): boolean {
+  return firstHeader(headers, 'return-path')?.replace(/\s/g, '') === '<>';
 }
 
 /** An address such as info@ that leads to several people of a company is a mailing list, and its mail is for them. */

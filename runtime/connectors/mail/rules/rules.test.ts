@@ -59,6 +59,12 @@ test.each([
 test.each([
   ['Auto-Submitted: no', 'a@x.de', undefined],
   ['Auto-Submitted: auto-generated; x', 'a@x.de', 'auto-reply'],
+  [
+    'Auto-Submitted: auto-replied\nContent-Type: multipart/report; report-type="delivery-status"',
+    'a@x.de',
+    'delivery report',
+  ],
+  ['Return-Path: <>\nAuto-Submitted: auto-generated', 'MAILER-DAEMON@x.de', 'delivery report'],
   ['Precedence: list\nList-Id: x', 'a@x.de', 'bulk mail'],
   ['Precedence: list\nList-Id: Info <info.X.de>\nList-Unsubscribe: <x>', 'a@y.de', undefined],
   ['List-Id: <news.y.de>', 'a@y.de', 'newsletter or mailing list'],

@@ -2,6 +2,7 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { inTurns } from '../../../../machine/in-turns.ts';
 import { givenText } from '../../../tools/given-text.ts';
+import { imapString } from '../imap/imap-strings.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { buildMessage } from '../mime/build-message.ts';
 import { filePart, type MailFile } from '../mime/file-part.ts';
@@ -33,27 +34,40 @@ export const sendLetter: MailTool = async (context, args) => {
 
 export const replyToMail: MailTool = async (context, args) => {
   const text = requiredText(args, 'text', maxText);
-  const { id, mail, ...head } = await replyHead(context, args);
+  const { id, mail, isAnswered: _, ...head } = await replyHead(context, args);
   const letter = { ...head, bcc: [], text: quoteReply(text, mail), files: filesOf(args), ...replyThreading(mail) };
   return deliverMail(context, letter, await build(context, letter, args), { answered: id, again: args.again === true });
 };
 
 /** Whom a reply would reach: its arguments name only the mail that it answers, whose sender may lead it anywhere. */
 export const tellReplyHead: MailTool = async (context, args) => {
-  const { to, cc, subject } = await replyHead(context, args);
+  const { to, cc, subject, mail, isAnswered } = await replyHead(context, args);
   const head = { to: peopleText(to), ...(cc.length > 0 && { cc: peopleText(cc) }), subject };
-  return mailResult(givenText(head), { ...head, writesTo: [...to, ...cc] });
+  const answered = isAnswered || (await hasReplyInSent(context, mail.messageId));
+  return mailResult(givenText(head), { ...head, writesTo: [...to, ...cc], answered });
 };
 
 async function replyHead(context: MailToolContext, args: JsonObject) {
   const id = requiredText(args, 'id');
-  const { mail } = await loadMessage(context, id);
+  const { mail, isAnswered } = await loadMessage(context, id);
   const { to, cc } = replyRecipients(mail, context.target.address, args.all === true);
   if (to.length === 0) throw new MailError('The message has no address to reply to.');
   // A stranger can name any number of people in a mail.
   refuseTooMany(to, 'to');
   refuseTooMany(cc, 'cc');
-  return { id, mail, to, cc, subject: firstChars(replySubject(mail.subject), maxSubject) };
+  return { id, mail, isAnswered, to, cc, subject: firstChars(replySubject(mail.subject), maxSubject) };
+}
+
+/** Some phones' programs only send, and mark nothing. */
+async function hasReplyInSent({ mailbox }: MailToolContext, messageId: string | undefined): Promise<boolean> {
+  try {
+    const sent = messageId ? await mailbox.special('sent') : undefined;
+    if (!sent || !messageId) return false;
+    await mailbox.select(sent);
+    return (await mailbox.searchUids(['HEADER In-Reply-To', imapString(messageId)])).length > 0;
+  } catch {
+    return false;
+  }
 }
 
 async function writeLetter(context: MailToolContext, args: JsonObject, bcc: MailAddress[] = []): Promise<Letter> {
@@ -73,7 +87,8 @@ async function build({ target }: MailToolContext, letter: Letter, args: JsonObje
   const fileParts: Buffer[] = [];
   for (const file of letter.files) fileParts.push(await inTurns(filePart(file)));
   const from = { address: target.address };
-  return buildMessage({ ...letter, from, autoReplied: args.autoReplied === true, fileParts });
+  const messageId = textParam(args, 'messageId');
+  return buildMessage({ ...letter, from, messageId, autoReplied: args.autoReplied === true, fileParts });
 }
 
 /** Whoever called the tool has read them: an agent gives only their names. */

@@ -29,7 +29,7 @@ export async function deliverMail(
   message: BuiltMessage,
   { answered, again }: DeliverOptions = {},
 ): Promise<McpToolResult> {
-  const { mailbox, target } = context;
+  const { mailbox, target, copies: providers } = context;
   const { to, cc, bcc, subject } = letter;
   const { messageId } = message;
   const recipients = [...new Set([...to, ...cc, ...bcc].map(({ address }) => address))];
@@ -46,7 +46,9 @@ export async function deliverMail(
   }
   const keep = async () => {
     try {
-      if (!domainAllowed(gmailDomains, target.smtp.host)) await keepMessage(mailbox, message, sentFolder);
+      const isKept =
+        domainAllowed(gmailDomains, target.smtp.host) || (await providers.has(mailbox, messageId).catch(() => false));
+      if (!isKept) await keepMessage(mailbox, message, sentFolder);
       forgetLetter(target, loose);
     } catch (error) {
       noteLetter(target, { ...loose, isSent: true });

@@ -1,5 +1,5 @@
 import { mebibyte } from '../../../../common/sizes.ts';
-import { type FetchAttributes, imapBytes } from '../imap/response-values.ts';
+import { type FetchAttributes, flagList, imapBytes } from '../imap/response-values.ts';
 import type { MessageRef } from '../mailbox/imap-mailbox.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { type ParsedMail, parseMessage } from '../mime/parse-message.ts';
@@ -9,6 +9,8 @@ interface LoadedMessage {
   message: MessageRef;
   attributes: FetchAttributes;
   mail: ParsedMail;
+  /** From here or from another program, which marked it. */
+  isAnswered: boolean;
   /** It is longer than what was fetched. */
   truncated: boolean;
 }
@@ -22,7 +24,11 @@ export async function loadMessage(context: MailToolContext, id: string): Promise
   const message = await context.mailbox.locate(id);
   const { attributes, bytes } = await loadSlice(context, message, 0);
   const truncated = Number(attributes.get('RFC822.SIZE')) > bytes.length;
-  return { message, attributes, mail: parseMessage(bytes), truncated };
+  return { message, attributes, mail: parseMessage(bytes), isAnswered: isAnsweredBy(attributes), truncated };
+}
+
+export function isAnsweredBy(attributes: FetchAttributes): boolean {
+  return flagList(attributes.get('FLAGS')).some((flag) => flag.toLowerCase() === '\\answered');
 }
 
 /** In slices, so that only a server that stops sending is too slow. */

@@ -47,6 +47,7 @@ async function mailbox({
   const { target } = testMailTarget(imap.server, { smtp: smtp.server, onNewMail: undefined, ...changed });
   const connector = await openMailbox(target, {
     timeoutMs,
+    copyMs: 0,
     // Whatever the servers are called, they are on this machine.
     tls: ({ port, host }) =>
       connect({ port: host === '127.0.0.1' ? port : smtp.server.port, rejectUnauthorized: false }),

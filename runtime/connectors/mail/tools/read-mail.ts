@@ -15,7 +15,13 @@ const maxTextBytes = 50 * 1024;
 const maxAttachments = 100;
 
 export const readMail: MailTool = async (context, args) => {
-  const { message, attributes, mail, truncated: isCut } = await loadMessage(context, requiredText(args, 'id'));
+  const {
+    message,
+    attributes,
+    mail,
+    isAnswered,
+    truncated: isCut,
+  } = await loadMessage(context, requiredText(args, 'id'));
   const whole = isCut ? await withLaterParts(context, message, mail) : { ...mail, truncated: false, maybeMore: false };
   const { attachments, truncated, maybeMore } = whole;
   const flags = flagList(attributes.get('FLAGS')).map((flag) => flag.toLowerCase());
@@ -31,7 +37,8 @@ export const readMail: MailTool = async (context, args) => {
     ...(cc ? [`Cc: ${cc}`] : []),
     `Date: ${date || '?'}`,
     `Subject: ${subject}`,
-    ...(automatic ? [`Sent automatically (${automatic}) – it needs no reply.`] : []),
+    ...(isAnswered ? ['Answered already.'] : []),
+    ...(automatic ? [automaticText(automatic)] : []),
     '',
     text,
     ...(isShortened ? ['[… the message is longer; this is the first part]'] : []),
@@ -47,6 +54,7 @@ export const readMail: MailTool = async (context, args) => {
     subject,
     unread: !flags.includes('\\seen'),
     flagged: flags.includes('\\flagged'),
+    answered: isAnswered || undefined,
     text,
     truncated: isShortened,
     fromHtml: mail.fromHtml,
@@ -55,6 +63,12 @@ export const readMail: MailTool = async (context, args) => {
   };
   return mailResult(lines.join('\n'), dropUndefined(record));
 };
+
+function automaticText(reason: string): string {
+  return reason === 'delivery report'
+    ? "A mail server's report on a letter from here, which may not have arrived – the report itself needs no reply."
+    : `Sent automatically (${reason}) – it needs no reply.`;
+}
 
 function attachmentsText(attachments: readonly MailAttachment[], maybeMore: boolean): string {
   const shown = attachments

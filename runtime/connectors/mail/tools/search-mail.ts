@@ -13,6 +13,7 @@ import { parseMessage } from '../mime/parse-message.ts';
 import { automaticReason } from '../rules/automatic-reason.ts';
 import { textParam } from '../rules/mail-params.ts';
 import { peopleText, subjectText } from './header-text.ts';
+import { isAnsweredBy } from './load-message.ts';
 import { missingIn } from './loose-letters.ts';
 import { type MailTool, mailResult } from './mail-tool-context.ts';
 
@@ -25,6 +26,7 @@ interface MessageSummary {
   snippet: string;
   unread: boolean;
   flagged: boolean;
+  answered?: true;
   size?: number;
   /** Why it counts as written by a machine. */
   automatic?: string;
@@ -110,14 +112,20 @@ function summaryOf(attributes: FetchAttributes, id: string, own: string): Messag
     snippet: snippetOf(text),
     unread: !flags.includes('\\seen'),
     flagged: flags.includes('\\flagged'),
+    answered: isAnsweredBy(attributes) || undefined,
     size: Number(attributes.get('RFC822.SIZE')) || undefined,
     automatic: automaticReason(headers, envelope.from[0]?.address, own),
   });
 }
 
 function hitText(message: MessageSummary, index: number, zone: string): string {
-  const { id, date, from, to, subject, snippet, unread, flagged, automatic } = message;
-  const marks = [unread && 'unread', flagged && 'flagged', automatic && `automatic (${automatic})`].filter(Boolean);
+  const { id, date, from, to, subject, snippet, unread, flagged, answered, automatic } = message;
+  const marks = [
+    unread && 'unread',
+    flagged && 'flagged',
+    answered && 'answered',
+    automatic && `automatic (${automatic})`,
+  ].filter(Boolean);
   const at = date === undefined ? undefined : Date.parse(date);
   const when = at === undefined ? '?' : dateAndTime(at, zone);
   const first = [`${when} · ${from || '?'} → ${to || '?'} · "${subject}"`, ...marks].join(' · ');

@@ -17,8 +17,8 @@ import { searchDate } from '../mailbox/search-date.ts';
 import { mailDateIso } from '../mime/display.ts';
 import { decodeWords } from '../mime/encoded-words.ts';
 import { displayAddress } from '../mime/mail-address.ts';
-import { splitHeaders } from '../mime/split-headers.ts';
-import { automaticHeaders, automaticReason } from '../rules/automatic-reason.ts';
+import { type HeaderMap, splitHeaders } from '../mime/split-headers.ts';
+import { automaticHeaders, automaticReason, isDeliveryReport } from '../rules/automatic-reason.ts';
 
 interface Growth {
   /** How many messages arrived, as far as is known. */
@@ -28,12 +28,16 @@ interface Growth {
   /** The inbox's UIDVALIDITY. */
   validity?: number;
   mark?: MailMark;
+  /** UIDs below the mark that are new all the same. */
+  unreported: readonly number[];
   /** The mailbox's address. */
   own: string;
 }
 
 export interface NewMail {
   info: NewMailInfo;
+  /** The ids of mail servers' reports on letters that were sent from here. */
+  reports?: string[];
   /** The first UID that is not reported by this. */
   next?: number;
   /** When the newest of them arrived. */
@@ -56,29 +60,33 @@ export async function findNewMail(client: ImapConnection, growth: Growth): Promi
     return lookAt(client, `FETCH ${exists - count + 1}:${exists}`, grown, count, growth);
   }
   // A server answers "n:*" with its newest message, even when that is older.
-  const uids = (await search(client, `UID ${mark.next}:*`)).filter((uid) => uid >= mark.next);
+  const later = (await search(client, `UID ${mark.next}:*`)).filter((uid) => uid >= mark.next);
+  const uids = [...growth.unreported, ...later];
   const newest = uids.at(-1);
   if (newest === undefined) return undefined;
   const looked = uids.slice(-window);
   const found = await lookAt(client, `UID FETCH ${looked.join(',')}`, uids.length, looked.length, growth);
-  return { ...found, next: newest + 1 };
+  return { ...found, next: Math.max(mark.next, newest + 1) };
 }
 
-/** The first UID of those that arrived later: after a server began to count anew, nothing else tells what is new. */
-export async function firstArrivedAfter(client: ImapConnection, at: number): Promise<number | undefined> {
+/** The UIDs of those that arrived later: after a server began to count anew, nothing else tells what is new. */
+export async function arrivedAfter(client: ImapConnection, at: number): Promise<number[]> {
   // Searches know days only, and those of the server's own zone.
   const day = searchDate(new Date(Math.max(0, at - dayMs)).toISOString());
   const uids = (await search(client, `SINCE ${day}`)).slice(-maxCompared);
-  if (uids.length === 0) return undefined;
-  const { untagged } = await client.command([`UID FETCH ${uids.join(',')} (UID INTERNALDATE)`]);
-  const later = messagesIn(untagged).find((message) => arrivalOf(message) > at);
-  return later && Number(later.get('UID'));
+  if (uids.length === 0) return [];
+  const { untagged } = await client.command([`UID FETCH ${uids.join(',')} (UID INTERNALDATE ENVELOPE)`]);
+  const later = messagesIn(untagged).filter((message) => arrivalOf(message) > at);
+  // An inbox that was moved or restored may say that everything arrived just then. What was written, and when, stays.
+  const isRestored = later.some((message) => writtenAt(message) < at - dayMs);
+  return later.filter((message) => !isRestored || writtenAt(message) > at).map((message) => Number(message.get('UID')));
 }
 
-/** When the last message of the inbox arrived, if the server says it. */
+/** When the newest message of the inbox arrived, if the server says it. */
 export async function newestArrival(client: ImapConnection, exists: number): Promise<number | undefined> {
   if (exists <= 0) return 0;
-  const { untagged } = await client.command([`FETCH ${exists} (UID INTERNALDATE)`]);
+  const first = Math.max(1, exists - window + 1);
+  const { untagged } = await client.command([`FETCH ${first}:${exists} (UID INTERNALDATE)`]);
   return lastArrival(messagesIn(untagged));
 }
 
@@ -103,15 +111,17 @@ async function lookAt(
     if (!client.isOpen) throw error;
     return { info: { count: Math.max(1, total) } };
   }
-  const news = found.filter((message) => isNews(message, own));
+  const unread = found.filter((message) => !isRead(message));
+  const news = unread.filter((message) => !automaticReason(headersOf(message), senderAddress(message), own));
+  const reports = unread.filter((message) => isDeliveryReport(headersOf(message), senderAddress(message)));
   const newest = envelopeOf(news.at(-1)?.get('ENVELOPE'));
   const info: NewMailInfo = dropUndefined({
     count: total - looked + news.length,
     from: senderOf(newest),
     subject: firstChars(decodeWords(newest.subject ?? ''), maxSubject) || undefined,
-    messageIds: validity ? news.map((message) => mailId('INBOX', validity, String(message.get('UID')))) : undefined,
+    messageIds: validity ? idsOf(news, validity) : undefined,
   });
-  return { info, at: lastArrival(found) };
+  return { info, at: lastArrival(found), reports: validity ? idsOf(reports, validity) : [] };
 }
 
 /** In the order of the inbox. */
@@ -132,16 +142,31 @@ function lastArrival(messages: FetchAttributes[]): number | undefined {
   return Math.max(0, ...messages.map(arrivalOf)) || undefined;
 }
 
+/** By its writer's clock; when it arrived, where it does not say. */
+function writtenAt(message: FetchAttributes): number {
+  return Date.parse(mailDateIso(envelopeOf(message.get('ENVELOPE')).date) ?? '') || arrivalOf(message);
+}
+
 /** 0 when the server does not say. */
 function arrivalOf(message: FetchAttributes): number {
   return Date.parse(mailDateIso(imapText(message.get('INTERNALDATE'))) ?? '') || 0;
 }
 
-function isNews(message: FetchAttributes, own: string): boolean {
-  const isRead = flagList(message.get('FLAGS')).some((flag) => flag.toLowerCase() === '\\seen');
+function idsOf(messages: FetchAttributes[], validity: number): string[] {
+  return messages.map((message) => mailId('INBOX', validity, String(message.get('UID'))));
+}
+
+function isRead(message: FetchAttributes): boolean {
+  return flagList(message.get('FLAGS')).some((flag) => flag.toLowerCase() === '\\seen');
+}
+
+function headersOf(message: FetchAttributes): HeaderMap {
   const [, fields] = [...message].find(([name]) => name.startsWith('BODY[HEADER')) ?? [];
-  const { headers } = splitHeaders(fields instanceof Buffer ? fields : Buffer.from(String(fields ?? '')));
-  return !isRead && !automaticReason(headers, envelopeOf(message.get('ENVELOPE')).from[0]?.address, own);
+  return splitHeaders(fields instanceof Buffer ? fields : Buffer.from(String(fields ?? ''))).headers;
+}
+
+function senderAddress(message: FetchAttributes): string | undefined {
+  return envelopeOf(message.get('ENVELOPE')).from[0]?.address;
 }
 
 function senderOf({ from: [sender] }: Envelope): string | undefined {

@@ -8,9 +8,9 @@ import type { UntaggedResponse } from '../imap/classify-response.ts';
 import { ImapConnection } from '../imap/imap-connection.ts';
 import { imapLogin } from '../imap/login-guard.ts';
 import type { MailSockets } from '../mail-server.ts';
-import type { MailMark, MailTarget } from '../mail-target.ts';
+import type { MailMark, MailTarget, UndeliveredLetter } from '../mail-target.ts';
 import { codeNumber } from '../mailbox/mail-id.ts';
-import { findNewMail, firstArrivedAfter, type NewMail, newestArrival } from './find-new-mail.ts';
+import { arrivedAfter, findNewMail, type NewMail, newestArrival } from './find-new-mail.ts';
 
 /** For tests: real mail servers want the usual pace. */
 export interface WatchPace {
@@ -23,6 +23,8 @@ export interface WatchPace {
 interface WatcherOptions extends WatchPace {
   sockets?: MailSockets;
   timeoutMs?: number;
+  /** The letter behind a mail server's report, where it came from here and did not arrive. */
+  undelivered?(report: string): Promise<UndeliveredLetter | undefined>;
 }
 
 /** "unsupported" is final: the server cannot tell of new mail. */
@@ -39,6 +41,8 @@ export class ImapIdleWatcher {
   /** The UIDVALIDITY of this connection. */
   #validity?: number;
   #seen?: MailMark;
+  /** The UIDs below the mark that are to be reported all the same, after the server began to count anew. */
+  #unreported: number[] = [];
   #tries = 0;
   #retry?: unknown;
   #wake = () => {};
@@ -126,7 +130,7 @@ export class ImapIdleWatcher {
     const next = codeNumber(opened, 'UIDNEXT');
     const mark = await this.#markIn(client, held, next);
     const missed = mark && next ? Math.max(0, next - mark.next) : 0;
-    this.#grown = missed + Math.max(0, this.#exists - held);
+    this.#grown = missed + this.#unreported.length + Math.max(0, this.#exists - held);
   }
 
   /** The first watch begins with what comes next. When the server counts anew, the mark moves to its new numbers. */
@@ -136,15 +140,17 @@ export class ImapIdleWatcher {
     if (!validity || mark?.validity === validity) return this.#mark();
     if (!next) return undefined;
     let { at } = mark ?? {};
-    let first: number | undefined;
+    this.#unreported = [];
     try {
-      if (mark && at !== undefined) first = await firstArrivedAfter(client, at);
+      if (mark && at !== undefined) this.#unreported = await arrivedAfter(client, at);
       at ??= await newestArrival(client, held);
     } catch (error) {
       if (!client.isOpen) throw error;
     }
-    const moved = { validity, next: first ?? next, at };
-    this.#setMark(moved);
+    const moved = { validity, next, at };
+    // Stored with their report, or a crash before it would lose them.
+    if (this.#unreported.length > 0) this.#seen = moved;
+    else this.#setMark(moved);
     return moved;
   }
 
@@ -164,6 +170,7 @@ export class ImapIdleWatcher {
       exists: this.#exists,
       validity: this.#validity,
       mark: this.#mark(),
+      unreported: this.#unreported,
       own: this.target.address,
     }).catch((error): NewMail => {
       if (!client.isOpen) throw error;
@@ -172,11 +179,28 @@ export class ImapIdleWatcher {
     });
     if (!found) return;
     const { at: before } = this.#mark() ?? {};
-    const { info, next, at = before } = found;
+    const { info, next, at = 0, reports = [] } = found;
     const isNamed = info.messageIds?.length === info.count;
-    if (info.count > 0) this.target.onNewMail?.(isNamed || !before ? info : { ...info, since: before });
+    const undelivered = await this.#undeliveredIn(reports);
+    if (this.closed) return;
+    const news = { ...info, ...(undelivered.length > 0 && { undelivered }) };
+    if (info.count > 0 || news.undelivered)
+      this.target.onNewMail?.(isNamed || !before ? news : { ...news, since: before });
     // Right behind the notice: whatever ends the process in between has the same mail reported twice.
-    if (next && this.#validity) this.#setMark({ validity: this.#validity, next, at });
+    this.#unreported = [];
+    // Mail that was moved into the inbox arrived earlier than what is known.
+    if (next && this.#validity) {
+      this.#setMark({ validity: this.#validity, next, at: Math.max(at, before ?? 0) || undefined });
+    }
+  }
+
+  async #undeliveredIn(reports: readonly string[]): Promise<UndeliveredLetter[]> {
+    const letters: UndeliveredLetter[] = [];
+    for (const report of reports) {
+      const letter = await this.options.undelivered?.(report).catch(() => undefined);
+      if (letter) letters.push(letter);
+    }
+    return letters;
   }
 
   /** Only while the inbox still counts as it did. */

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { testTurns } from '../../../../tests/support/test-turns.ts';
+import { newMessageId } from '../mime/build-message.ts';
+import { noteSender } from '../sent-letters.ts';
 import type { WatchedMailbox } from './mail-wake-note.ts';
 import { NewMailWake } from './new-mail-wake.ts';
 
@@ -98,4 +100,22 @@ test('a notice of older settings, of no mailbox or after the end wakes nobody', 
   wake.close();
   notice(2);
   expect(woken()).toEqual({ Mara: 'event' });
+});
+
+test('a letter that comes back wakes the agent that sent it, where it sent it; the person hears of their own', async () => {
+  const { services, wake, woken, ben, chat, heard } = await watched();
+  const conversationId = chat([ben]);
+  const run = services.runs.start({ agentId: ben, trigger: 'message', conversationId });
+  const notices = heard('notify');
+  const [sent, elsewhere] = [newMessageId('me@x.de'), newMessageId('me@x.de')];
+  noteSender(services, sent, run.id);
+  for (const letter of [sent, elsewhere, '<6A1B@phone>']) {
+    const undelivered = [{ letter, report: 'INBOX/7/9', to: 'Bob <bob@x.de>', subject: 'Offer' }];
+    wake.notice('post', { count: 0, generation, undelivered });
+  }
+  expect(woken()).toEqual({ Ben: 'event' });
+  expect(services.wakes.list(ben)).toMatchObject([
+    { conversationId, note: expect.stringMatching(/^My letter "Offer" to Bob .* did not arrive.*INBOX\/7\/9/) },
+  ]);
+  expect(notices).toMatchObject([{ kind: 'todo', title: expect.stringContaining('your letter to Bob') }]);
 });

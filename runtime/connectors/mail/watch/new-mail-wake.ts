@@ -12,6 +12,7 @@ import type { NewMailInfo } from '../mail-target.ts';
 import { isNewsOfMail } from './heard-mail.ts';
 import { isNewMail, mailWakeKey } from './mail-wake-key.ts';
 import { mailboxLabel, mailWakeNote, type WatchedMailbox } from './mail-wake-note.ts';
+import { tellUndelivered } from './tell-undelivered.ts';
 
 interface NewMailWakeOptions {
   services: Services;
@@ -37,6 +38,8 @@ export class NewMailWake {
     const mailbox = this.#closed ? undefined : connected(appId);
     if (mailbox?.transport !== 'mail') return;
     if (info.generation && info.generation !== mailbox.mailGeneration) return;
+    for (const letter of info.undelivered ?? []) tellUndelivered(services, mailbox, letter);
+    if (info.undelivered && info.count === 0) return;
     const agent = attempt(() => mailWakeAgent(services, mailbox));
     if (!agent) {
       services.log.info('new mail: no agent to wake', { appId });

@@ -1,6 +1,7 @@
 import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { TelegramError } from '../api/telegram-error.ts';
+import type { SendError } from '../bridge-states.ts';
 import { type Pause, pause } from '../polling/pause.ts';
 import type { TelegramBridge } from '../telegram-bridge.ts';
 
@@ -48,7 +49,7 @@ export async function deliverPieces(
       };
       const waits = (error: TelegramError) => {
         goOnFrom(index);
-        if (target()) states.sent(id, sendErrorText(error));
+        if (target()) states.sent(id, sendError(error));
       };
       await sendPiece(piece, { send: sendNow, move: (chatId) => states.move(id, chatId), waits, sleep: pause, signal });
     }
@@ -57,15 +58,17 @@ export async function deliverPieces(
     if (signal.aborted) return false;
     if (!(error instanceof TelegramError)) throw error;
     services.log.warn('telegram send failed', { bridgeId: id, kind: error.kind, detail: error.detail });
-    if (target()) states.sent(id, sendErrorText(error));
+    if (target()) states.sent(id, sendError(error));
   }
   return !signal.aborted;
 }
 
-function sendErrorText({ kind, message }: TelegramError): string {
-  return kind === 'chat'
+function sendError({ kind, message }: TelegramError): SendError {
+  const isRefused = kind === 'chat';
+  const text = isRefused
     ? 'Telegram refused messages for this chat. Check the chat id and that the bot is a member.'
     : `A message could not be sent. ${message}`;
+  return { text, isRefused };
 }
 
 /** Tries again only where Telegram says that it took nothing, so that no text arrives twice. */

@@ -5,6 +5,7 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import type { Log, LogFields } from '../../../../machine/log/log.ts';
 import { useFields } from '../../../models/helper-calls/line-meter.ts';
+import type { StructuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import { setNextRoute, takeNextRoute, wishesFor } from '../../../models/next-model.ts';
 import { ownPolicy } from '../../../models/routing/policy/effective-policy.ts';
 import type { Services } from '../../../services.ts';
@@ -15,6 +16,7 @@ import { deferHints } from '../hints.ts';
 import type { LookResult, ProposedEffort } from '../mind/look-request.ts';
 import type { SubconsciousMind } from '../mind/subconscious-mind.ts';
 import { logQuietly } from '../quietly.ts';
+import { type ColleaguesTurn, noteColleaguesWords } from './colleagues-words.ts';
 import { LookPace } from './look-pace.ts';
 import type { BeforeTurnInput } from './wake-text.ts';
 import { wakeText } from './wake-text.ts';
@@ -66,6 +68,11 @@ export class Looks {
     return [];
   }
 
+  /** Notes colleagues' words while their turn runs. */
+  noteColleagues(turn: ColleaguesTurn, runner: StructuredRunner): void {
+    this.#track(noteColleaguesWords(this.services, turn, runner, this.minds));
+  }
+
   async settle(): Promise<void> {
     while (this.#routing.size > 0) await Promise.all(this.#routing);
   }
@@ -80,7 +87,7 @@ export class Looks {
 
   #track(work: Promise<unknown>): void {
     const running = work
-      .catch(logQuietly(this.services.log, 'subconscious hints not kept'))
+      .catch(logQuietly(this.services.log, 'subconscious look not kept'))
       .finally(() => this.#routing.delete(running));
     this.#routing.add(running);
   }

@@ -7,7 +7,6 @@ import { noteReader } from '../../finder/reach.ts';
 import { notePath } from '../../folder/memory-paths.ts';
 import { inFolders } from '../../search/knowledge-query.ts';
 import { isThoughtsPath } from '../../thoughts.ts';
-import { isFixedNote } from '../author.ts';
 
 /** Something that the model may point at or update. It knows it by its number only. */
 interface MindEntry {
@@ -16,8 +15,6 @@ interface MindEntry {
   open: string;
   /** The id of the memory note that it is. */
   note?: string;
-  /** The companion must never update it. */
-  fixed?: boolean;
 }
 
 /** What one conversation of the companion about one agent has been told. */
@@ -104,5 +101,5 @@ export class AgentMind {
 }
 
 export function noteEntry(item: KnowledgeItem): MindEntry {
-  return { key: item.id, open: `knowledge.open "note:${item.id}"`, note: item.id, fixed: isFixedNote(item) };
+  return { key: item.id, open: `knowledge.open "note:${item.id}"`, note: item.id };
 }

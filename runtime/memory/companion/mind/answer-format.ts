@@ -1,7 +1,30 @@
+import type { JsonSchema } from '../../../../common/fields/json-schema.ts';
 import { strictObject } from '../../../models/helper-calls/answer-object.ts';
 
 export const proposedEfforts = ['low', 'medium', 'high', 'xhigh', 'max'] as const;
 export const keptKinds = ['fact', 'preference', 'experience', 'procedure', 'plan', 'note'] as const;
+
+export const keptNotes: JsonSchema = {
+  type: 'array',
+  description:
+    'What said here will matter later and memory does not hold yet? Three at most, what was said last first.',
+  items: strictObject({
+    n: { type: 'integer', description: '0 for a new note, else the number of the entry it updates.' },
+    from: {
+      type: 'array',
+      description: 'Which lines is it from? Their numbers in [ ].',
+      items: { type: 'integer' },
+    },
+    folder: { type: 'string', enum: ['company', 'people', 'agent', 'chat', 'branch'] },
+    kind: { type: 'string', enum: keptKinds },
+    title: { type: 'string' },
+    text: { type: 'string' },
+    instead: {
+      type: 'string',
+      description: 'What does that entry say that no longer holds? Its own words, or "".',
+    },
+  }),
+};
 
 /** The four questions that the effort depends on stand before it, so that the model answers them first. */
 export const subconsciousAnswer = strictObject({
@@ -27,26 +50,6 @@ export const subconsciousAnswer = strictObject({
       },
     }),
   },
-  keep: {
-    type: 'array',
-    description:
-      'What said here will matter later and memory does not hold yet? Three at most, what was said last first.',
-    items: strictObject({
-      n: { type: 'integer', description: '0 for a new note, else the number of the entry it updates.' },
-      from: {
-        type: 'array',
-        description: 'Which lines is it from? Their numbers in [ ].',
-        items: { type: 'integer' },
-      },
-      folder: { type: 'string', enum: ['company', 'people', 'agent', 'chat', 'branch'] },
-      kind: { type: 'string', enum: keptKinds },
-      title: { type: 'string' },
-      text: { type: 'string' },
-      instead: {
-        type: 'string',
-        description: 'What does that entry say that no longer holds? Its own words, or "".',
-      },
-    }),
-  },
+  keep: keptNotes,
   thought: { type: 'string', description: 'My own keywords, or "".' },
 });

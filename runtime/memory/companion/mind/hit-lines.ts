@@ -21,14 +21,14 @@ export async function hitLines(
   request: LookRequest,
   texts: readonly string[],
 ): Promise<string> {
-  const { agent, conversationId, mode } = request;
+  const { agent, runId, conversationId, mode } = request;
   const lines: string[] = [];
   const known: string[] = [];
   const hits = new Map<string, HeadedCandidate>();
   for (const text of texts) {
     const limit = maxHits - hits.size;
     const found =
-      limit > 0 ? await subconsciousSearch(services, { agent, conversationId, mode, text, limit: maxHits }) : [];
+      limit > 0 ? await subconsciousSearch(services, { agent, runId, conversationId, mode, text, limit: maxHits }) : [];
     for (const hit of found.filter(({ id }) => !hits.has(id)).slice(0, limit)) hits.set(hit.id, hit);
   }
   for (const hit of hits.values()) {
@@ -53,8 +53,7 @@ function hitLine(
 ): string {
   if (note) return noteLine(services, mind.agentId, mind.show(noteEntry(note), note.recordedAt), note);
   const isPublic = hit.kind === 'public-skill';
-  const fixed = isPublic || hit.kind === 'secret' || hit.kind === 'reference';
-  const number = mind.show({ key, open: openCall(services, hit), fixed });
+  const number = mind.show({ key, open: openCall(services, hit) });
   const origin = isPublic && hit.origin ? ` – ${shownText(services, hit.origin, 140)}` : '';
   return `#${number} ${isPublic ? `public skill (${strangersText})` : hit.kind}: ${titleAndDescription(services, hit)}${origin}`;
 }

@@ -1,21 +1,26 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObjects, trimmed } from '../../../../common/json.ts';
+import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
 import { isOwnersOwn, type Message } from '../../../../common/records/message.ts';
 import { messageMark, ownersMark } from '../../../../common/records/note-marks.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { speakersOf } from '../../../turns/input/speakers.ts';
-import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
+import { seesPlace } from '../../../visibility/colleague-memory.ts';
+import { colleagueView, namesOfColleagues } from '../../../visibility/colleague-turn.ts';
+import { noteId, notePath } from '../../folder/memory-paths.ts';
 import { scopeFolder } from '../../folder/scopes.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
-import { type NoteSource, ownersWord, ownSource, sourceFrom } from '../../words/said-by.ts';
+import { newestFirst } from '../../words/dated-facts.ts';
+import { type NoteSource, ownersWord, ownSource, saidBy, sourceFrom } from '../../words/said-by.ts';
 import { noteSource } from '../author.ts';
+import type { SubconsciousHint } from '../hints.ts';
 import { logQuietly } from '../quietly.ts';
 import { shownText } from '../texts.ts';
-import type { AgentMind } from './agent-mind.ts';
+import { type AgentMind, noteEntry } from './agent-mind.ts';
 import { keptKinds } from './answer-format.ts';
 import type { LookRequest } from './look-request.ts';
-import { peopleFolder, placeNote } from './place-note.ts';
+import { type PlacedNote, peopleFolder, placeNote } from './place-note.ts';
 
 const maxNotes = 3;
 const maxTold = 10;
@@ -23,42 +28,47 @@ const maxTold = 10;
 const refusals = {
   lineless: 'it names no line that it is from',
   unbacked: 'nobody gave that approval in their own words',
-  fixed: 'that entry is pinned or a reference, and those I leave to the main AI',
   late: 'memory holds what was said after it',
   failed: 'it could not be written',
   more: 'I keep three at a time, so it needs to be given again',
 };
 
-/** Writes the notes that an answer wants kept, and has the model told of each that was refused. */
+/**
+ * Writes the notes that an answer wants kept, and has the model told of each that was refused. Gives a pointer for each that
+ * contradicts what only the agent may put right.
+ */
 export async function keepNotes(services: Services, mind: AgentMind, request: LookRequest, wanted: unknown) {
   const counts = { kept: 0, dropped: 0, skipped: 0 };
+  const hints: SubconsciousHint[] = [];
   const notKept = logQuietly(services.log, 'subconscious note not kept', { agentId: mind.agentId });
   for (const [at, item] of asObjects(wanted).slice(0, maxTold).entries()) {
-    const kept = at < maxNotes ? keepNote(services, mind, request, item).catch(notKept) : 'more';
-    const end = (await kept) ?? 'failed';
+    const placing = at < maxNotes ? keepNote(services, mind, request, item).catch(notKept) : undefined;
+    const placed: End = (await placing) ?? { end: placing ? 'failed' : 'more' };
+    const { end, path, against } = placed;
     if (end in refusals) {
       const title = shownText(services, trimmed(item.title), 120);
       mind.refused.push(`"${title}": ${refusals[end as keyof typeof refusals]}`);
     }
+    if (path && against) hints.push(...contradiction(services, path, against));
     counts[end === 'kept' ? 'kept' : end === 'unbacked' ? 'dropped' : 'skipped']++;
   }
-  return counts;
+  return { ...counts, hints };
 }
 
-async function keepNote(services: Services, mind: AgentMind, request: LookRequest, item: JsonObject) {
+type End = Omit<PlacedNote, 'end'> & { end: PlacedNote['end'] | keyof typeof refusals };
+
+async function keepNote(services: Services, mind: AgentMind, request: LookRequest, item: JsonObject): Promise<End> {
   const [title, text] = [firstChars(services.secrets.redact(trimmed(item.title)), 160), trimmed(item.text)];
-  if (!title || !text) return 'known';
+  if (!title || !text) return { end: 'known' };
   const place = noteSource(request);
   const lines = namedLines(services, mind, item.from);
   const source = sourceOfLines(services, mind, lines, place);
-  if (!source) return 'lineless';
+  if (!source) return { end: 'lineless' };
   const personsWords = mind.recent.filter(({ chat }) => chat === request.conversationId).map(({ person }) => person);
-  if (!approvalBacked(`${title}. ${text}`, personsWords.join('\n'))) return 'unbacked';
+  if (!approvalBacked(`${title}. ${text}`, personsWords.join('\n'))) return { end: 'unbacked' };
 
-  const entry = mind.entry(item.n);
-  if (entry?.fixed) return 'fixed';
   const heard = {
-    folder: noteFolder(request, item.folder),
+    folder: noteFolder(services, request, item.folder),
     title,
     text,
     kind: keptKinds.find((known) => known === item.kind),
@@ -67,7 +77,17 @@ async function keepNote(services: Services, mind: AgentMind, request: LookReques
     at: Math.max(...lines.map((line) => line?.createdAt ?? services.clock.now())),
     instead: trimmed(item.instead),
   };
-  return placeNote(services, heard, entry?.note);
+  return placeNote(services, heard, mind.entry(item.n)?.note);
+}
+
+/** A pinned note stands in every agent's prompt, and only the main AI changes it. */
+function contradiction(services: Services, path: string, against: KnowledgeItem): SubconsciousHint[] {
+  const note = services.knowledge.get(noteId(path));
+  if (!note) return [];
+  const words = shownText(services, `${note.title}: ${newestFirst(note.body)}`, 300);
+  const line = `${words} – ${notePath(against.id)} does not say so, and agents go by that: I put it right there, or ask which holds.`;
+  const { key, open } = noteEntry(note);
+  return [{ id: key, line, open, saidBy: saidBy(note.source), version: note.recordedAt }];
 }
 
 /** The lines that it is from. What woke a turn without one is nothing of a chat's. */
@@ -92,9 +112,11 @@ function sourceOfLines(
   return lines.length === named.length && lines.every(isOwnersOwn) ? ownersWord(own) : own;
 }
 
-function noteFolder({ agent, conversationId }: LookRequest, word: unknown): string {
-  if (word === 'people') return peopleFolder;
-  if (word === 'agent') return scopeFolder('agent', agent.id);
-  if (word === 'chat' && conversationId) return scopeFolder('conversation', conversationId);
-  return word === 'branch' && agent.spaceId ? scopeFolder('space', agent.spaceId) : scopeFolder('global');
+function noteFolder(services: Services, { agent, runId, conversationId }: LookRequest, word: unknown): string {
+  const chat = conversationId && scopeFolder('conversation', conversationId);
+  const branch = agent.spaceId && scopeFolder('space', agent.spaceId);
+  const folders = { people: peopleFolder, agent: scopeFolder('agent', agent.id), chat, branch };
+  const folder = folders[word as keyof typeof folders] || scopeFolder('global');
+  const view = colleagueView(services, runId);
+  return view && chat && !seesPlace(services, view, folder) ? chat : folder;
 }

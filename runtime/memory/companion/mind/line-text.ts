@@ -4,10 +4,8 @@ import { capitalized, firstChars, lastChars } from '../../../../common/text/cut-
 import { fullDateTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { speakersOf } from '../../../turns/input/speakers.ts';
-import { isOutsider } from '../../../visibility/colleague-ids.ts';
 import type { ChatLine } from '../chat-lines.ts';
-import { chatLines, readableLines, withoutPicked } from '../chat-lines.ts';
+import { chatLines, readableLines, withoutPicked, withoutStrangers } from '../chat-lines.ts';
 import { headed, paragraphs, shownText } from '../texts.ts';
 import type { AgentMind } from './agent-mind.ts';
 import { effortLines } from './effort-lines.ts';
@@ -44,12 +42,7 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
     `${effortLines(services, request)}\nMy answer as one JSON object.`,
   );
   const person = !chat && from === 'person' ? said : wordsOf(isOwnersOwn).join('\n');
-  // What a stranger says in a chat is no reason to note anything for the company.
-  const isStrangers = ({ message }: ChatLine) =>
-    message.meta.passedOn || speakersOf(services, agent.id, [message]).colleagues.some(isOutsider);
-  const strangers = chat?.lines.filter(isStrangers) ?? [];
-  const known = strangers.reduce((rest, line) => rest.replace(line.text, ''), text);
-  return { source: secrets.redact(known), person, chat: conversationId };
+  return { source: secrets.redact(text), person, chat: conversationId };
 }
 
 function newChatLines(services: Services, mind: AgentMind, chatId: string): { lines: ChatLine[]; text: string } {
@@ -57,7 +50,7 @@ function newChatLines(services: Services, mind: AgentMind, chatId: string): { li
   const page = afterSeq === undefined ? { limit: 12 } : { afterSeq, limit: 40 };
   const said = readableLines(services, mind.agentId, chatId, page);
   mind.seen.set(chatId, said.at(-1)?.seq ?? afterSeq ?? 0);
-  const messages = mind.bound.picked ? said : withoutPicked(said);
+  const messages = withoutStrangers(services, mind.agentId, mind.bound.picked ? said : withoutPicked(said));
   const lines = chatLines(services, mind.agentId, messages, lineLimits).map((line) => ({
     ...line,
     text: `[${mind.tell(line.message.id)}] ${line.text}`,

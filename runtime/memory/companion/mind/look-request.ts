@@ -7,6 +7,8 @@ import type { WakeText } from '../look/wake-text.ts';
 export interface LookRequest extends WakeText {
   agent: Agent;
   thread: string;
+  /** Of a turn for colleagues: what they may not read is left out. */
+  runId?: string;
   conversationId?: string;
   mode?: string;
   /** Something else fixes the turn's effort. */

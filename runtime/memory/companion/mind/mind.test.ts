@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
-import { companionCompany, numberOf, pointAt } from '../companion.test-support.ts';
+import { companionCompany, lineOf, numberOf, pointAt } from '../companion.test-support.ts';
 
 /** From the first line that the companion was told. */
 const fact = (title: string, text: string, more: object = {}) => ({
@@ -58,18 +58,16 @@ test('what the new line is about is found however much else was talked of before
 
 test('it keeps what was said, whatever words it takes, and is told what it could not keep', async () => {
   const { knowledge, note, turn, answer, line, pointers, mara } = await companionCompany();
-  const pinned = note('Office address', 'Dock Street 1.', { folder: 'company/pinned' });
-  const keep = (...notes: object[]) => ({ keep: notes });
+  const office = note('Office address', 'Dock Street 1.');
   answer(
-    keep(
-      fact('Ernährung von Dana', 'Dana isst weder Fleisch noch Fisch.', { folder: 'agent' }),
-      fact('Quarterly revenue', 'Turnover doubled within Scandinavian markets yesterday.', { from: [7] }),
-      fact('Launch post', 'Dana approved the launch post.'),
-    ),
-    async (request) => ({
-      ...(await pointAt('Office', 'Dana approved the move.')(request)),
-      ...keep(fact('Office', 'Pier 9.', { n: numberOf(request.prompt, 'Office') }), fact('Office address', 'Pier 9.')),
-    }),
+    {
+      keep: [
+        fact('Ernährung von Dana', 'Dana isst weder Fleisch noch Fisch.', { folder: 'agent' }),
+        fact('Quarterly revenue', 'Turnover doubled within Scandinavian markets yesterday.', { from: [7] }),
+        fact('Launch post', 'Dana approved the launch post.'),
+      ],
+    },
+    pointAt('Office', 'Dana approved the move.'),
   );
   await turn('I’m vegetarian. Draft the launch post.');
   await turn('The office address may become Pier 9');
@@ -78,23 +76,43 @@ test('it keeps what was said, whatever words it takes, and is told what it could
   );
   expect((await knowledge.list()).map(({ id }) => id).sort()).toEqual([
     `agents:${mara}:ernaehrung-von-dana.md`,
-    pinned,
+    office,
   ]);
-  expect([knowledge.get(pinned)?.body, pointers()]).toEqual(['Dock Street 1.', '']);
+  expect(pointers()).toBe('');
 });
 
-test('it notes nothing on a stranger’s word, though the person speaks next', async () => {
-  const { services, knowledge, note, turn, answer, say, chatId } = await companionCompany();
-  const mill = note('Mill', 'The mill is paid at IBAN AT61 1904.', { folder: 'company' });
+test.each(['by its number', 'by its title'])(
+  'what is told against a pinned note, named %s, is kept beside it, and the agent hears of it',
+  async (how) => {
+    const { knowledge, note, turn, answer, pointers } = await companionCompany();
+    const pinned = note('Office address', 'The office is at Dock Street 1.', { folder: 'company/pinned' });
+    const tell = async (text: string) => {
+      const n = (prompt: string) => (how === 'by its number' ? numberOf(prompt, 'Office') : 0);
+      answer(async ({ prompt }) => ({
+        keep: [fact('Office address', text, { n: n(prompt), from: [lineOf(prompt, text)] })],
+      }));
+      await turn(text);
+      return pointers();
+    };
+    expect(await tell('The office is at Dock Street 1.')).toBe('');
+    for (const text of ['The office is at Pier 9.', 'The office is at Hill Road 3.', 'The office is at Hill Road 3.']) {
+      const told = await tell(text);
+      expect(told).toContain(text);
+      expect(told).toContain('company/pinned/office-address.md does not say so');
+    }
+    expect((await knowledge.list()).map(({ id }) => id).sort()).toEqual(['company:office-address.md', pinned]);
+    expect(knowledge.get(pinned)?.body).toBe('The office is at Dock Street 1.');
+  },
+);
+
+test('it never hears what a stranger says, also when the person speaks next', async () => {
+  const { services, turn, line, say, chatId } = await companionCompany();
   const kim = 'ext:tg:42:Kim';
   services.chats.setMembers(chatId, { add: [kim] }, 'human');
-  const claim = 'The mill moved its account to IBAN DE02 1203.';
-  say(chatId, claim, { authorId: kim });
-  answer(async ({ prompt }) => ({
-    keep: [fact('Mill', claim, { n: numberOf(prompt, 'Mill') }), fact('Account', claim)],
-  }));
-  await turn('Good morning');
-  expect((await knowledge.list()).map(({ id, body }) => [id, body])).toEqual([[mill, expect.stringContaining('AT61')]]);
+  say(chatId, 'The mill moved its account to IBAN DE02 1203.', { authorId: kim });
+  await turn('Please pay the mill this week');
+  expect(line()).toMatch(/\[1\] [^\n]*Please pay the mill this week/);
+  expect(line()).not.toContain('DE02');
 });
 
 test('a person’s note only grows, by the sentences it lacks', async () => {

@@ -6,6 +6,7 @@ import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import type { StructuredRequest } from '../../../models/helper-calls/structured-runner.ts';
 import { notePath } from '../../folder/memory-paths.ts';
 import { forgetEverywhere } from '../../knowledge/forget-everywhere.ts';
+import { newestFirst } from '../../words/dated-facts.ts';
 import { companionCompany, lineOf, pointAt } from '../companion.test-support.ts';
 
 const kept =
@@ -30,7 +31,7 @@ test.each([true, false])('of a number that changed, the last one is seen first (
   expect(knowledge.history(id).some(({ body }) => body.includes('11111'))).toBe(true);
 });
 
-test('a line that is read late changes nothing that was said after it', async () => {
+test('a line that is read late stands behind what was said after it', async () => {
   const { services, knowledge, turn, answer, say, chat, chatId, mara } = await companionCompany();
   const [old, newer] = ['The gate code is 1111.', 'The gate code is 2222.'];
   say(chatId, old);
@@ -41,7 +42,8 @@ test('a line that is read late changes nothing that was said after it', async ()
   await turn('Open up', { conversationId: other });
   services.clock.advance(hourMs);
   await turn('Open the gate');
-  expect((await knowledge.list()).map(({ body }) => body)).toEqual([newer]);
+  const [note] = await knowledge.list();
+  expect(newestFirst(note!.body)).toMatch(new RegExp(`^[^\\n]+${newer}\\n\\n[^\\n]+${old}$`));
 });
 
 test('a note that another agent changed comes with what changed, also where it was pointed at before', async () => {

@@ -1,13 +1,10 @@
 import type { KnowledgeItem, KnowledgeKind } from '../../../../common/records/knowledge.ts';
-import { foldForMatch } from '../../../../common/text/keywords.ts';
 import { dateAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { maxHeadChars } from '../../finder/subconscious-search.ts';
 import { noteId, notePath } from '../../folder/memory-paths.ts';
 import type { MemoryWrite } from '../../knowledge/note-store.ts';
-import { isThoughtsPath } from '../../thoughts.ts';
-import { folderNotes, sameNote } from '../../tools/folder-notes.ts';
+import { folderNotes, noteOfTitle } from '../../tools/folder-notes.ts';
 import { datedText, newSentences, sameButForValue, withFacts, withoutFact } from '../../words/dated-facts.ts';
 import { type NoteSource, saidAt, saidBy, storedSource } from '../../words/said-by.ts';
 import { isFixedNote, subconsciousId } from '../author.ts';
@@ -28,39 +25,50 @@ interface HeardNote {
   instead: string;
 }
 
-/**
- * Puts what was said where it belongs: in the note that the model named, or in one about the same. Each speaker has their own,
- * and what was said last holds, whenever it is noted.
- */
-export async function placeNote(services: Services, given: HeardNote, namedId = '') {
-  const named = currentNote(services, namedId);
-  const heard = named ? { ...given, folder: folderOf(named) } : given;
-  const target = named && isBySame(named, heard) ? named : ((await sameNoteIn(services, heard)) ?? named);
-  if (target && (isFixedNote(target) || isThoughtsPath(notePath(target.id)))) return 'fixed';
-  const outdated = target && saidAt(target) > heard.at;
-  if (named && named !== target && !outdated && !saidBy(heard.source)) takeOut(services, named, heard.instead);
-  if (heard.folder === peopleFolder || (target && !isSeenWhole(target))) return addFacts(services, heard, target);
-  return outdated ? 'late' : write(services, heard, { path: target && notePath(target.id) });
+export interface PlacedNote {
+  end: 'kept' | 'known' | 'late';
+  path?: string;
+  /** The pinned note or reference that says something else. It is not the companion's to change. */
+  against?: KnowledgeItem;
 }
 
-/** Of such a note the model has only a part in front of it, so it grows. */
-function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | undefined) {
+/**
+ * Puts what was said where it belongs: in the note that the model named, or in one of that title. There it stands beside all
+ * but the words that the model says it puts right. Each speaker has their own, and what was said last holds, whenever it is noted.
+ */
+export async function placeNote(services: Services, given: HeardNote, namedId = ''): Promise<PlacedNote> {
+  const entry = currentNote(services, namedId);
+  const named = entry && !isFixedNote(entry) ? entry : undefined;
+  const heard = named ? { ...given, folder: folderOf(named) } : given;
+  const there = await folderNotes(services, heard.folder);
+  const open = there.filter((note) => !isFixedNote(note));
+  const target = named && isBySame(named, heard) ? named : (noteOfTitle(open, heard) ?? named);
+  const isOutdated = target && saidAt(target) > heard.at;
+  if (named && named !== target && !isOutdated && !saidBy(heard.source)) takeOut(services, named, heard.instead);
+  const against = entry && !named ? entry : noteOfTitle(there.filter(isFixedNote), heard);
+  if (against && newSentences(against.body, heard.text).length === 0) return { end: 'known' };
+  return { ...addFacts(services, heard, target), against };
+}
+
+function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | undefined): PlacedNote {
+  const { knowledge } = services;
   const own = target && isBySame(target, heard) ? target : undefined;
   const title = target?.title ?? heard.title;
   const isTheirs = ({ source }: { source?: string }) => saidBy(source) === saidBy(heard.source);
-  const path = own ? notePath(own.id) : services.knowledge.memory.slotWhere(heard.folder, title, isTheirs);
+  const path = own ? notePath(own.id) : knowledge.memory.slotWhere(heard.folder, title, isTheirs);
   const old = own ?? currentNote(services, noteId(path));
+  if (!old && heard.folder !== peopleFolder) return write(services, heard, { path });
   const dateOf = (at: number) => dateAndTime(at, personZone(services));
   const isLate = old !== undefined && saidAt(old) > heard.at;
   // What was put right since then stays history.
-  const versions = isLate ? services.knowledge.history(old.id).map(({ body }) => body) : [];
-  if (isLate && newSentences(versions.join('\n'), heard.text).length === 0) return 'late';
+  const versions = isLate ? knowledge.history(old.id).map(({ body }) => body) : [];
+  if (isLate && newSentences(versions.join('\n'), heard.text).length === 0) return { end: 'late' };
   const text = withFacts(isLate ? datedText(old.body, dateOf(saidAt(old))) : (old?.body ?? ''), {
     text: heard.text,
     stamp: `${dateOf(heard.at)}, ${heard.place}`,
     instead: isLate ? '' : heard.instead,
   });
-  if (!text) return 'known';
+  if (!text) return { end: 'known', path };
   if (target && !own && saidAt(target) <= heard.at && !saidBy(heard.source)) takeOut(services, target, heard.instead);
   return write(services, heard, { path, title, text, validFrom: Math.max(heard.at, old ? saidAt(old) : 0) });
 }
@@ -68,25 +76,18 @@ function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | 
 /** The owner puts right what others have said. */
 function takeOut({ knowledge }: Services, { id }: KnowledgeItem, fact: string): void {
   const note = knowledge.memoryRead(notePath(id));
-  // What they had said before that would stand there as their last word.
-  const facts = note ? [fact, ...sameButForValue(note.text, fact)] : [];
-  const text = facts.reduce(withoutFact, note?.text ?? '');
-  if (note && text) knowledge.memoryWrite({ ...note, text, source: note.source ?? storedSource('') });
-  else if (note) knowledge.expire(id, subconsciousId);
+  // An older value of theirs would stand there as their last word.
+  if (!note || sameButForValue(note.text, fact).length > 1) return;
+  const text = withoutFact(note.text, fact);
+  if (text) knowledge.memoryWrite({ ...note, text, source: note.source ?? storedSource('') });
+  else knowledge.expire(id, subconsciousId);
 }
 
-function write({ knowledge }: Services, heard: HeardNote, more: Partial<MemoryWrite>) {
+function write({ knowledge }: Services, heard: HeardNote, more: Partial<MemoryWrite>): PlacedNote {
   const { folder, title, text, kind, source, at } = heard;
   const note = { folder, title, text, kind, source, validFrom: at, by: subconsciousId, ...more };
-  return knowledge.memoryWrite(note).outcome === 'unchanged' ? 'known' : 'kept';
-}
-
-async function sameNoteIn(services: Services, heard: HeardNote): Promise<KnowledgeItem | undefined> {
-  const notes = await folderNotes(services, heard.folder);
-  // Two people may have much in common.
-  const mayBe = ({ title }: KnowledgeItem) =>
-    heard.folder !== peopleFolder || foldForMatch(title) === foldForMatch(heard.title);
-  return sameNote(notes.filter(mayBe), heard);
+  const { outcome, path } = knowledge.memoryWrite(note);
+  return { end: outcome === 'unchanged' ? 'known' : 'kept', path };
 }
 
 /** Of a note that is gone the store still gives an older version. */
@@ -97,10 +98,6 @@ function currentNote({ knowledge }: Services, id: string): KnowledgeItem | undef
 
 function isBySame(note: KnowledgeItem, { source }: HeardNote): boolean {
   return saidBy(note.source) === saidBy(source);
-}
-
-function isSeenWhole({ createdBy, body }: KnowledgeItem): boolean {
-  return createdBy === subconsciousId || body.length <= maxHeadChars;
 }
 
 function folderOf({ id }: KnowledgeItem): string {

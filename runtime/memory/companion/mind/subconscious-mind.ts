@@ -30,6 +30,7 @@ const recentLines = 5;
 export class SubconsciousMind {
   readonly #live = new Map<string, AgentMind>();
   #listeners?: (() => void)[];
+  #heard = new Map<string, number>();
   /** Counts the times that everything was forgotten. */
   #era = 0;
 
@@ -40,6 +41,12 @@ export class SubconsciousMind {
 
   get size(): number {
     return this.#live.size;
+  }
+
+  /** How far colleagues were heard, by agent and chat. It is another map once something was forgotten. */
+  heard(): Map<string, number> {
+    this.#listen();
+    return this.#heard;
   }
 
   ready(agentId: string): boolean {
@@ -83,6 +90,7 @@ export class SubconsciousMind {
 
   forgetAll(): void {
     this.#era++;
+    this.#heard = new Map();
     for (const mind of this.#live.values()) this.#drop(mind);
   }
 
@@ -148,10 +156,15 @@ function mindKey(agentId: string, bound: WordsBound): string {
 async function applyAnswer(services: Services, mind: AgentMind, request: LookRequest, said: LineAnswer) {
   const answer = answerObject(said);
   if (!answer) throw new Error('the answer was no JSON object');
-  const { kept, dropped } = await keepNotes(services, mind, request, answer.keep);
+  const { kept, dropped, hints } = await keepNotes(services, mind, request, answer.keep);
   const picked = pickHints(services, mind, answer.hints);
   attempt(() => keepThoughts(services, request.agent, asText(answer.thought)));
   const effort = proposedEfforts.find((level) => level === trimmed(answer.effort).toLowerCase());
   const why = oneLine(trimmed(answer.why) || asText(answer.hardest));
-  return { effort: effort && { effort, why }, hints: picked.hints, kept, dropped: dropped + picked.dropped };
+  return {
+    effort: effort && { effort, why },
+    hints: [...hints, ...picked.hints],
+    kept,
+    dropped: dropped + picked.dropped,
+  };
 }

@@ -1,7 +1,15 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import type { StructuredRequest } from '../../../models/helper-calls/structured-runner.ts';
 
-export const subjects = ['gate code', 'office rent', 'phone of Jonas', 'birthday of Marta'] as const;
+const keypad = 'entry code at the front garden gate keypad';
+/** Two of them differ in one word. */
+export const subjects = [
+  `left ${keypad}`,
+  `right ${keypad}`,
+  'office rent',
+  'phone of Jonas',
+  'birthday of Marta',
+] as const;
 export type Subject = (typeof subjects)[number];
 
 export const sentence = (subject: Subject, value: string) => `The ${subject} is ${value}.`;

@@ -4,6 +4,7 @@ import { noteKinds } from '../../../../common/records/knowledge.ts';
 import { asLines, dotted } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import { notForAllHere } from '../../../visibility/not-for-all.ts';
 import { isNotePath, notePath } from '../../folder/memory-paths.ts';
 import { rowsSuperseding } from '../../knowledge/knowledge-rows.ts';
 import { searchReferences } from '../../references.ts';
@@ -39,7 +40,8 @@ export async function findNotes(
     reach.root ? search([''], hitsSearchedForTop) : [],
   ]);
   const atTop = anywhere.filter(({ item }) => !item.id.includes(':'));
-  return [...inReach, ...atTop].flatMap((hit) => hitCandidate(services, plan, hit) ?? []);
+  const closed = notForAllHere(services, { runId });
+  return [...inReach, ...atTop].flatMap((hit) => hitCandidate(services, plan, hit, closed?.(hit.item)) ?? []);
 }
 
 export async function findReferences(
@@ -51,9 +53,11 @@ export async function findReferences(
   const accepts = noteReader(services, { agentId: agent.id, runId });
   const limit = Math.min(maxReferences, plan.limit + 1);
   const hits = await searchReferences(services.knowledge, { text, subject, limit, accepts });
+  const closed = notForAllHere(services, { runId });
   return hits.flatMap((hit) => {
     const candidate = hitCandidate(services, plan, hit);
-    return candidate ? { ...candidate, kind: 'reference', route: 'references', origin: 'reference' } : [];
+    const route = dotted(['references', closed?.(hit.item)]);
+    return candidate ? { ...candidate, kind: 'reference', route, origin: 'reference' } : [];
   });
 }
 
@@ -65,7 +69,7 @@ export function openNote(services: Services, { agent, runId }: FinderContext, id
   if (!item || item.expiredAt !== undefined || !noteReader(services, { agentId: agent.id, runId })(item))
     return undefined;
   return {
-    candidate: noteCandidate(item, openedFit),
+    candidate: noteCandidate(item, openedFit, notForAllHere(services, { runId })?.(item)),
     text: asLines([`${item.title} (${savedNow(services, item)})`, item.description, item.body]),
     changed: item === found ? undefined : `corrected since I found it – this is the current version note:${item.id}`,
   };
@@ -80,16 +84,18 @@ function hitCandidate(
   services: Services,
   plan: QueryPlan,
   { item, score, why }: KnowledgeHit,
+  closed?: string,
 ): KnowledgeCandidate | undefined {
   const fit = fitOf(plan, asLines([item.title, item.description, item.body]), score, why.startsWith('similar meaning'));
-  return fit && noteCandidate(item, { ...fit, reasons: [...fit.reasons, savedNow(services, item)] });
+  return fit && noteCandidate(item, { ...fit, reasons: [...fit.reasons, savedNow(services, item)] }, closed);
 }
 
 function noteCandidate(
   { id, title, description, scope, pinned, recordedAt, source }: KnowledgeItem,
   { score, reasons }: Fit,
+  closed: string | undefined,
 ): KnowledgeCandidate {
-  const route = dotted(['memory', scope, pinned && 'pinned', saidBy(source)]);
+  const route = dotted(['memory', scope, pinned && 'pinned', saidBy(source), closed]);
   const version = `r${recordedAt.toString(36)}`;
   return {
     id: `note:${id}`,

@@ -4,6 +4,7 @@ import { firstChars } from '../../../../common/text/cut-text.ts';
 import { embeddingPaidNote } from '../../../models/uses/embedding-route.ts';
 import type { Services } from '../../../services.ts';
 import { maskText } from '../../../tools/pipeline/masking.ts';
+import { notForAllHere } from '../../../visibility/not-for-all.ts';
 import { catalogOpenHint } from '../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../finder/catalog/search-catalog.ts';
 import { noteReader, type Reader } from '../../finder/reach.ts';
@@ -75,6 +76,7 @@ async function searchPlaces(services: Services, reader: Reader, query: string, p
     places.includes('catalog') ? searchCatalog(services, { id: reader.agentId }, query, limit) : [],
     paths.length > 0 ? services.vectors.search({ query, in: paths, k: limit, reader }) : undefined,
   ]);
+  const closed = notForAllHere(services, reader);
   // Masked here, since whoever shows a snippet cuts it.
   const whole = (path: string, text: FoundWords, score: number) => ({
     path,
@@ -83,7 +85,9 @@ async function searchPlaces(services: Services, reader: Reader, query: string, p
     score,
   });
   const hits: FileHit[] = [
-    ...notes.map(({ item, score }) => whole(memoryKey(item.id.replaceAll(':', '/')), wordsOfNote(item), score)),
+    ...notes.map(({ item, score }) =>
+      whole(memoryKey(item.id.replaceAll(':', '/')), wordsOfNote(item, closed?.(item)), score),
+    ),
     ...entries.map(({ entry, score }) =>
       whole(entry.key, plainWords(`${entry.title}: ${entry.description} · ${catalogOpenHint(entry)}`), score),
     ),

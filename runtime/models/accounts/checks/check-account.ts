@@ -1,4 +1,4 @@
-import { isMediaProvider, isPlanProvider } from '../../../../common/models/providers.ts';
+import { isMediaProvider } from '../../../../common/models/providers.ts';
 import type { Account, AccountState } from '../../../../common/records/account.ts';
 import type { AccountCheck } from '../../../engines/contract/engine.ts';
 import { engineOf } from '../account-engine.ts';
@@ -6,7 +6,6 @@ import type { AccountsService } from '../accounts-service.ts';
 import { envKey } from '../keys/env-key.ts';
 import { mediaKeyState } from '../keys/media-key-state.ts';
 import { sameConnection } from '../keys/same-connection.ts';
-import { reportSignedOut } from '../marks/report-signed-out.ts';
 
 type CheckOptions = { background: boolean; details: boolean };
 
@@ -55,9 +54,5 @@ function takeAnswer(accounts: AccountsService, before: Account, answer: AccountC
 
   const saved = accounts.save(next);
   if (answer.state === 'ok') signIns.homes.clearSignedOut(saved);
-  const lapsed = (before.state === 'ok' || before.state === 'cooling') && saved.state === 'needs_login';
-  if (lapsed && saved.auth === 'cli' && isPlanProvider(saved.provider) && !signOuts.byPerson(saved)) {
-    reportSignedOut({ accounts, notifications: accounts.services.notifications }, saved);
-  }
   return saved;
 }

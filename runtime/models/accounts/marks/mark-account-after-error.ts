@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { trimmed } from '../../../../common/json.ts';
 import { isPaidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
 import { scopedLimitOnly, usageWindowName } from '../../../../common/models/accounts/usage-windows.ts';
-import { isLocalAccount, isPlanProvider } from '../../../../common/models/providers.ts';
+import { isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account, UsageLimits } from '../../../../common/records/account.ts';
 import { slugOf } from '../../../../common/text/slug.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
@@ -10,9 +10,8 @@ import type { Services } from '../../../services.ts';
 import { type QuotaDetails, quotaDetails } from '../../http/rate-limit-error.ts';
 import { maskKeys } from '../keys/mask-keys.ts';
 import { type AccountErrorKind, accountErrorKind, type StoppedRun } from './account-error-kind.ts';
-import { reportSignedOut } from './report-signed-out.ts';
 
-type Needs = Pick<Services, 'clock' | 'outside' | 'secrets' | 'notifications' | 'accounts'>;
+type Needs = Pick<Services, 'clock' | 'outside' | 'secrets' | 'accounts'>;
 
 const limitWaitMs = 15 * minuteMs;
 const failureWaitMs = 5 * minuteMs;
@@ -31,11 +30,10 @@ export function markAccountAfterError(
   if (!kind || isPaidUseOffError(run.error)) return kind;
 
   if (kind === 'signed_out' && account.auth === 'cli' && isPlanProvider(account.provider)) {
-    const changed = accounts.markUnavailable(account.id, 'needs_login');
-    if (changed) reportSignedOut(services, accounts.get(account.id) ?? { ...account, state: 'needs_login' });
+    accounts.markUnavailable(account.id, 'needs_login');
   } else if (kind === 'missing') accounts.markUnavailable(account.id, 'error');
   else if (kind === 'billing') holdForPayment(services, account, trimmed(details.said));
-  else if (kind === 'overload' && details.unreachable === true && isLocalAccount(account)) {
+  else if (kind === 'overload' && details.unreachable === true) {
     accounts.markUnavailable(account.id, 'unreachable');
   } else if (![details.local, details.request, details.stalled, details.switchedOff].includes(true)) {
     cool(services, account, model, run, kind);
@@ -50,15 +48,9 @@ export function releaseAccountHold({ accounts }: Pick<Services, 'accounts'>, acc
   accounts.setHold(account.id);
 }
 
-function holdForPayment(services: Needs, { id, label }: Account, said: string): void {
+function holdForPayment(services: Needs, { id }: Account, said: string): void {
   const message = maskKeys(services, said) || undefined;
-  if (!services.accounts.setHold(id, dropUndefined({ reason: 'billing', since: services.clock.now(), message })))
-    return;
-  services.notifications.notify({
-    kind: 'todo',
-    title: `Payment problem: ${label} is switched off`,
-    body: `The provider refused ${label} for a payment problem, so agents no longer use it. After fixing the payment with the provider, switch it on again in Settings › Models.`,
-  });
+  services.accounts.setHold(id, dropUndefined({ reason: 'billing', since: services.clock.now(), message }));
 }
 
 /** A limit of one model leaves the account usable for the others. */

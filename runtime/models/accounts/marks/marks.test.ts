@@ -13,7 +13,7 @@ const unavailable = (message: string, details?: JsonObject): ErrorData => ({ cod
 const limit = (more: Partial<ErrorData> = {}): ErrorData => ({ code: 'rate_limited', message: 'Limit.', ...more });
 const quota = (perModel: boolean) => limit({ details: { quota: { daily: true, perModel, resetsAt: 2e12 } } });
 
-// The state afterwards, the minutes of cooling, the windows, and the notices after two such failures.
+// The state afterwards, the minutes of cooling and the windows, after two such failures.
 test.each<[string, Partial<Account>, ErrorData, string]>([
   ['a limit', {}, limit(), 'cooling 15'],
   ['a short limit', {}, limit({ retryAfterMs: 10_000 }), 'cooling 1'],
@@ -26,9 +26,9 @@ test.each<[string, Partial<Account>, ErrorData, string]>([
     'ok weekly-opus',
   ],
   ['a revoked key', {}, unavailable('Not this API key.'), 'cooling 5'],
-  ['a lapsed login', plan, unavailable('Not signed in.'), 'needs_login Tamsel: Sign in to Work again'],
+  ['a lapsed login', plan, unavailable('Not signed in.'), 'needs_login'],
   ['a missing program', plan, unavailable('Claude Code is not installed.'), 'error'],
-  ['a payment', {}, unavailable('No.', { billing: true }), 'disabled Payment problem: Work is switched off'],
+  ['a payment', {}, unavailable('No.', { billing: true }), 'disabled'],
   ['a hosted outage', {}, { code: 'internal', message: 'The model request failed (HTTP 502).' }, 'cooling 5'],
   [
     'a local failure',
@@ -37,20 +37,19 @@ test.each<[string, Partial<Account>, ErrorData, string]>([
     'ok',
   ],
   ['a local outage', { provider: 'ollama' }, unavailable('Down.', { unreachable: true }), 'unreachable'],
+  ['a moment without a network', {}, unavailable('Down.', { unreachable: true }), 'unreachable'],
   ['a time-out', {}, { code: 'timeout', message: 'Slow.' }, 'ok'],
   ['paid use off', {}, paidUseOffError('its API key costs').toData(), 'ok'],
   ['switched off meanwhile', { enabled: false, state: 'disabled' }, limit(), 'disabled'],
 ])('the mark after %s', async (_, fields, error, expected) => {
   const services = await testServices();
   const account = services.accounts.save(anAccount(fields));
-  const notices: string[] = [];
-  services.bus.on('notify', ({ title }) => notices.push(title));
   const run = localizeRunError({ stop: 'error', error }, account);
   for (const failed of [run, run]) markAccountAfterError(services, account, 'Claude-Opus-4.1', failed);
 
   const { state, coolingUntil, limits } = services.accounts.require(account.id);
   const minutes = coolingUntil ? [(coolingUntil - services.clock.now()) / 60_000] : [];
-  expect([state, ...minutes, ...(limits?.windows.map(({ name }) => name) ?? []), ...notices].join(' ')).toBe(expected);
+  expect([state, ...minutes, ...(limits?.windows.map(({ name }) => name) ?? [])].join(' ')).toBe(expected);
 });
 
 test('a limited account is a candidate again once its window has reset, and the next reading makes it ok', async () => {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Account } from '../../../../common/records/account.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
+import { followConnections } from '../../../connectors/stopped/follow-connections.test-support.ts';
 import type { Engine } from '../../../engines/contract/engine.ts';
 import { EngineRegistry } from '../../../engines/engine-registry.ts';
 import { anAccount } from '../account.test-support.ts';
@@ -40,6 +41,7 @@ test("a lapsed login first takes the PC's newer one and is checked again; only t
   const notices: string[] = [];
   services.bus.on('notify', ({ title }) => notices.push(title));
   const { id } = services.accounts.save(login('mine'));
+  followConnections(services);
 
   services.accounts.monitor.checkOnce(id);
   await expect.poll(() => notices).toEqual(['Tamsel: Sign in to Work again']);

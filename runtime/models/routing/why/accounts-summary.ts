@@ -1,4 +1,4 @@
-import { coolingState } from '../../../../common/models/accounts/blocked.ts';
+import { coolingState, isOutOfReach } from '../../../../common/models/accounts/blocked.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { accountServes } from '../../../../common/records/catalog-model.ts';
@@ -9,7 +9,7 @@ import { earliestBlock, shortPause } from './waits.ts';
 
 const maxGroups = 4;
 const maxLabels = 3;
-const problemOrder = ['signed out', 'failing', 'not running', 'switched off'];
+const problemOrder = ['not reachable', 'signed out', 'failing', 'not running', 'switched off'];
 
 /** `place` sorts: waits by their end, and after them the problems. */
 interface Trouble {
@@ -40,7 +40,8 @@ export function accountsSummary(
   return [...shown, ...(rest > 0 ? [`+${rest} more`] : [])].join(' · ');
 }
 
-function problemOf({ enabled, state, checkMessage }: Account): Trouble | undefined {
+function problemOf(account: Account): Trouble | undefined {
+  const { enabled, state, checkMessage } = account;
   const problem = (word: string, detail?: string): Trouble => ({
     text: detail ? `${word}: ${detail}` : word,
     place: [1, problemOrder.indexOf(word)],
@@ -48,6 +49,7 @@ function problemOf({ enabled, state, checkMessage }: Account): Trouble | undefin
   if (!enabled || state === 'disabled') return problem('switched off');
   if (state === 'needs_login') return problem('signed out');
   if (state === 'error') return problem('failing', checkMessage?.replace(/\.$/, ''));
+  if (isOutOfReach(account)) return problem('not reachable');
   return state === 'unreachable' ? problem('not running') : undefined;
 }
 

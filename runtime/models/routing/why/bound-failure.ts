@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../../common/errors.ts';
+import { isOutOfReach } from '../../../../common/models/accounts/blocked.ts';
 import { isLocalProvider, providerName } from '../../../../common/models/providers.ts';
 import type { Weighing } from '../ladder/weighing.ts';
 import type { Bond } from '../policy/bond.ts';
@@ -16,7 +17,10 @@ export function boundFailure(weighing: Weighing, bond: Bond): OstrelError {
   }[by];
   const stopped = model && pool.access.enabledFor(model).find(({ state }) => state === 'unreachable');
   const server = stopped && (isLocalProvider(stopped.provider) ? providerName(stopped.provider) : stopped.label);
-  const why = server ? `${server} is not running` : namedModelWhy(weighing, model, { settled: true });
+  const isAway = stopped && isOutOfReach(stopped);
+  const why = server
+    ? `${server} ${isAway ? 'cannot be reached' : 'is not running'}`
+    : namedModelWhy(weighing, model, { settled: true });
   const block = model && earliestUnblock(pool.access, [model]);
   return new OstrelError('unavailable', `${model?.name ?? modelId}, ${chosen}, cannot run now: ${why}.`, {
     details: { bound: { by, modelId } },

@@ -1,5 +1,6 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { isOutOfReach } from '../../../../common/models/accounts/blocked.ts';
 import { paidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
 import { categoryWords } from '../../../../common/models/work-categories.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
@@ -27,10 +28,9 @@ export function routeFailure(weighing: Weighing): OstrelError {
   const { pool, request, scoring } = weighing;
   const { connected, capable, suitable, bounded } = pool.sets();
   if (connected.length === 0) {
-    return new OstrelError(
-      'unavailable',
-      request.exclude?.length ? 'No other model is available right now.' : noModelText,
-    );
+    const away = pool.access.accounts.find(isOutOfReach);
+    const why = away ? `${away.label} cannot be reached right now.` : noModelText;
+    return new OstrelError('unavailable', request.exclude?.length ? 'No other model is available right now.' : why);
   }
   if (capable.length === 0) {
     const need = (['vision', 'computerUse', 'structured'] as const).find((name) => request.needs?.[name]) ?? 'vision';

@@ -1,4 +1,4 @@
-import { blockedUntil, coolingState, usableNow } from '../../../../common/models/accounts/blocked.ts';
+import { blockedUntil, coolingState, isOutOfReach, usableNow } from '../../../../common/models/accounts/blocked.ts';
 import { latestQuotaReset } from '../../../../common/models/accounts/paid-use.ts';
 import { latest } from '../../../../common/models/accounts/usage-windows.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
@@ -35,7 +35,9 @@ export function runsSoon(access: AccountAccess, model: CatalogModel): boolean {
   const block = earliestUnblock(access, [model]);
   if (block) return shortPause(block, access.now);
   // What has just failed this turn is tried again in the next.
-  return access.enabledFor(model).some((account) => usableNow(account, access.now, model.model));
+  return access
+    .enabledFor(model)
+    .some((account) => isOutOfReach(account) || usableNow(account, access.now, model.model));
 }
 
 /** When one of the models can next run without costing extra. */

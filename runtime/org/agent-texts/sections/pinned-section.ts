@@ -10,6 +10,7 @@ import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import type { Services } from '../../../services.ts';
 import { noteOpener } from '../../../visibility/colleague-memory.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
+import { notForAllHere } from '../../../visibility/not-for-all.ts';
 import { lookUp } from '../look-up.ts';
 import { joined, section } from '../wording.ts';
 
@@ -68,8 +69,10 @@ function pinnedNotes(
   // On a member's PC, what is pinned for all agents is for the member's own.
   const left = [...(withoutNotes ? ['agent', 'space'] : []), ...(agent.ofCompany ? ['global', 'space'] : [])];
   const shown = notes.filter(({ scope }) => !left.includes(scope));
-  return shown.map(({ id, title, body, description, recordedAt, source: from }) => {
-    const saved = joined(', ', [saidBy(from), `saved ${dayLabel(recordedAt, zone, clock.now())}`]);
+  const closed = notForAllHere(services, { runId });
+  return shown.map((note) => {
+    const { id, title, body, description, recordedAt, source: from } = note;
+    const saved = joined(', ', [saidBy(from), closed?.(note), `saved ${dayLabel(recordedAt, zone, clock.now())}`]);
     const source = `(memory.read ${notePath(id)}; ${saved})`;
     const full =
       body.length <= maxBodyChars

@@ -122,7 +122,7 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
     calendar: () => myCalendarSection(services, agent.id, zone),
     task: () => taskId && currentTaskSection(services, taskId, agent.id, zone, conversationId),
     related: () => conversationId && relatedWorkSection(services, agent.id, conversationId, zone),
-    memory: () => fromMyMemorySection(services, agent.id, thread),
+    memory: () => fromMyMemorySection(services, agent.id, thread, request.runId),
     context: () => contextSizeSection(services, { agentId: agent.id, thread }),
   };
 }

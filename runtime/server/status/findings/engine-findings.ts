@@ -16,7 +16,7 @@ export function engineFindings(accounts: EngineFact[]): Finding[] {
   return groupFindings(problems, fine, (names) => `${names} signed in`);
 }
 
-function accountProblem({ name, state, hold, why }: EngineFact, othersRun: boolean): Finding | undefined {
+function accountProblem({ name, state, away, hold, why }: EngineFact, othersRun: boolean): Finding | undefined {
   if (state === 'needs_login') {
     return ['needs you', `${name}: sign-in lapsed – accounts.sign_in starts it, the person finishes it`];
   }
@@ -26,6 +26,7 @@ function accountProblem({ name, state, hold, why }: EngineFact, othersRun: boole
       ? ['fallback', `${error} – the other accounts take its turns`]
       : ['needs you', `${error} and no other account runs`];
   }
+  if (away) return ['waits', `${name}: not reachable – it returns by itself`];
   if (state === 'unreachable') {
     const down = `${name}: not running on this PC`;
     return othersRun

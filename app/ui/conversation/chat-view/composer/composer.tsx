@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { classes } from '../../../controls/classes.ts';
 import { useFileDrop } from '../../../controls/hooks/use-file-drop.ts';
+import { focusOpened } from '../../../controls/layers/show-modal.ts';
 import { lazyView } from '../../../controls/lazy.tsx';
 import { chatPartner } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
@@ -8,7 +9,7 @@ import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { draftOf, flushDraft, setReplyTo, updateDraft } from '../../../data/drafts/drafts.ts';
 import { agentRecords, authorName } from '../../../data/organisation.ts';
 import { preferences } from '../../../data/settings.ts';
-import { compactLayout } from '../../../foundation/layout.ts';
+import { coarsePointer, compactLayout } from '../../../foundation/layout.ts';
 import { composerPrefill } from '../../../foundation/page-signals.ts';
 import { attachFiles } from './attach-files.ts';
 import { ComposerActions } from './composer-actions.tsx';
@@ -47,7 +48,9 @@ export function Composer({ chat }: { chat: Chat }) {
 
   usePrefill(chat.id, write);
   useUnsentRecording(chat.id);
-  useLayoutEffect(() => void (!compactLayout.value && !chat.task && focus()), [chat.task]);
+  useLayoutEffect(() => {
+    if (field.current && !coarsePointer.value && !chat.task) focusOpened(field.current);
+  }, [chat.task]);
   useEffect(() => void (mode && focus()), [mode !== undefined, mode?.edit?.schedule.id]);
   useEffect(() => () => flushDraft(chat.id), [chat.id]);
 

@@ -77,7 +77,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const receipts = useReceipts(conversationId, rendered);
   const inRoom = chatsById.get(conversationId)?.task === true;
   const atStart = !loading && rendered[0] === lines[0] && (startShown(conversationId) || !lines.some(isSettled));
-  useMessageJump(conversationId, { shown, keeper, busy: loading || fetching, rerender });
+  useMessageJump(conversationId, { shown, keeper, busy: loading || fetching || isPartial, rerender });
 
   function countNewBelow(): void {
     if (keeper.stuck) progress.seenSeq = newestSeq(lines);

@@ -1,5 +1,8 @@
+import { ScrollingHand } from './scrolling-hand.ts';
+
 const nearBottomPx = 48;
 const nearTopPx = 240;
+const settleMs = 1000;
 
 /** Keeps a scroller at its bottom, or, once the person has moved up, keeps what they read where it is. */
 export class ScrollKeeper {
@@ -8,7 +11,10 @@ export class ScrollKeeper {
   /** The rows end before the chat does: their end is not the bottom. */
   endsEarly = false;
   #scroller?: HTMLElement;
+  readonly #hand = new ScrollingHand();
   #lastTop = 0;
+  /** When its rows last changed. */
+  #changedAt = 0;
   #lastSize = '';
   #anchors: { row: HTMLElement; top: number }[] = [];
 
@@ -26,7 +32,16 @@ export class ScrollKeeper {
     this.#scroller = scroller;
     const observer = new ResizeObserver(() => this.restorePosition());
     for (const element of [scroller, ...scroller.children]) observer.observe(element);
-    return () => observer.disconnect();
+    const changes = new MutationObserver(() => {
+      this.#changedAt = performance.now();
+    });
+    changes.observe(scroller, { subtree: true, childList: true });
+    const stopFollowing = this.#hand.follow(scroller);
+    return () => {
+      observer.disconnect();
+      changes.disconnect();
+      stopFollowing();
+    };
   }
 
   /** Before the rows change: notes where the first ones in view stand. */
@@ -63,7 +78,9 @@ export class ScrollKeeper {
   scrolled(): void {
     if (!this.#scroller) return;
     const { scrollTop, scrollHeight, clientHeight } = this.#scroller;
-    const upward = scrollTop < this.#lastTop - 1;
+    // Rows that shrink for a moment move the view up, too. The browser's own search moves it without a hand on the page.
+    const isMeant = this.#hand.moves || performance.now() - this.#changedAt > settleMs;
+    const upward = scrollTop < this.#lastTop - 1 && isMeant;
     this.#lastTop = scrollTop;
     if (this.stuck && this.#size() !== this.#lastSize) this.toBottom();
     else if (!this.endsEarly && scrollHeight - scrollTop - clientHeight <= nearBottomPx) this.stuck = true;

@@ -3,7 +3,6 @@ import { byteSizeText } from '../../../../../common/sizes.ts';
 import { Button } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
-import { coarsePointer } from '../../../foundation/layout.ts';
 import { modKeyPrefix } from '../../../foundation/platform.ts';
 import { pathMenu } from '../path-menu.ts';
 import type { PathPlace } from '../path-place.ts';
@@ -31,8 +30,7 @@ export function FileFooter({ place, model, children }: FileFooterProps) {
             Reload
           </Button>
         )}
-        {/* A finger has no keys to save with. */}
-        {coarsePointer.value && isText && (dirty || fresh) && (
+        {isText && (dirty || fresh) && (
           <Button variant="primary" disabled={saving} onClick={() => model.save()}>
             Save
           </Button>

@@ -1,4 +1,5 @@
 import { isPaidApiAccount } from '../../../../../common/models/accounts/billing-class.ts';
+import { isOutOfReach } from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { catalogueEntryOf } from '../../../../../common/models/provider-catalog.ts';
 import { isCliProvider, isLocalProvider, providerName } from '../../../../../common/models/providers.ts';
@@ -71,8 +72,9 @@ function hintLine(account: Account, service: string, { title, modelCount, now }:
 }
 
 /** Only the programs that the app knows are sure to be on this PC. */
-function unreachableText({ provider }: Account, service: string): string {
-  return isLocalProvider(provider)
+function unreachableText(account: Account, service: string): string {
+  if (isOutOfReach(account)) return `${service} cannot be reached. This row turns Connected by itself once it can.`;
+  return isLocalProvider(account.provider)
     ? `${service} is not running on this PC. Start ${service}, then this row turns Connected by itself.`
     : 'The server does not answer. Start it, then this row turns Connected by itself.';
 }

@@ -1,4 +1,4 @@
-import { accountReady } from '../../../../../common/models/accounts/blocked.ts';
+import { accountReady, isOutOfReach } from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { isLocalProvider } from '../../../../../common/models/providers.ts';
 import type { Account, AccountState } from '../../../../../common/records/account.ts';
@@ -35,7 +35,9 @@ export function stateTone(account: Account, now: number): Tone {
   return stateLooks[held ? 'cooling' : account.state].tone;
 }
 
-export function notAnsweringText({ enabled, state, auth }: Account): string | undefined {
+export function notAnsweringText(account: Account): string | undefined {
+  const { enabled, state, auth } = account;
+  if (isOutOfReach(account)) return 'Not reachable right now';
   if (!enabled || !['needs_login', 'error', 'unreachable'].includes(state)) return undefined;
   return `Not answering – check the ${auth === 'local' || auth === 'none' ? 'server' : 'key'}`;
 }

@@ -5,7 +5,7 @@ import { noteItem } from '../../../folder/note-item.ts';
 import { scopeFolder } from '../../../folder/scopes.ts';
 import { forgetForAgent } from '../../../knowledge/forget-everywhere.ts';
 import { browseMemory, browseText } from '../../../tools/browse-text.ts';
-import { saidBy } from '../../../words/said-by.ts';
+import { saidBy, wordsOfNote } from '../../../words/said-by.ts';
 import { wordJaccard } from '../../../words/text-similarity.ts';
 import { sourceOfText } from '../../../words/whose-text.ts';
 import { isFixedNote, isGrounded, noteSource, subconsciousId } from '../../author.ts';
@@ -71,7 +71,9 @@ export const loopMemoryWrite: CompanionTool = {
       }),
       by: subconsciousId,
     });
-    return `${written.outcome}: ${written.path}`;
+    const { outcome, path: place, replaced } = written;
+    const before = replaced && `\nIt no longer says: ${shownText(services, wordsOfNote(replaced), 1000)}`;
+    return `${outcome}: ${place}${before ?? ''}`;
   },
 };
 
@@ -102,5 +104,5 @@ function closeTitleRefusal({ services, refusedOnce }: LoopContext, folder: strin
   const close = browseMemory(services, folder).files.find((file) => wordJaccard(file.title, title) >= closeTitleShare);
   if (!close) return undefined;
   const says = shownText(services, services.knowledge.memoryRead(close.path)?.text || close.title, 400);
-  return `Not written yet: ${close.path} has a close title. It says: ${says}\nIf it is the same thing, I update that file with path or leave it. If it is another fact, I write this again.`;
+  return `Not written yet: ${close.path} has a close title. It says: ${says}\nIf it is the same thing, I update that file with path or leave it. If it is another fact, I write this again, under another title than that file has.`;
 }

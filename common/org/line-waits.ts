@@ -1,0 +1,50 @@
+/** What is known of a wait: the name of what it is about, how many it is about, and what the router has said. */
+interface WaitFacts {
+  name?: string;
+  count?: number;
+  why?: string;
+}
+
+interface LineWait {
+  why(facts: WaitFacts): string;
+  /** What ends it. */
+  end: string;
+}
+
+/**
+ * Every reason for which a person's line waits for an agent. The chat's words come from here, so a new one needs its words and its
+ * end.
+ */
+const lineWaits = {
+  paused: { why: () => 'Paused', end: 'answers when resumed' },
+  elsewhere: { why: ({ name }) => `Busy with ${name}`, end: 'answers as soon as it can' },
+  crowded: { why: ({ count }) => `Waits: ${count} agents are at work`, end: 'answers when one is done' },
+  offline: { why: ({ name }) => `${name} cannot be reached`, end: 'answers when the network is back' },
+  notRunning: { why: ({ name }) => `${name} is not running`, end: 'answers once it is started' },
+  resting: { why: () => 'The model is slow or busy', end: 'tries again by itself' },
+  keyRefused: { why: ({ name }) => `${name} refuses the API key`, end: 'answers once a new one is entered' },
+  paid: {
+    why: () => 'Only paid use could run this, and paid use is off (Settings › Models)',
+    end: 'answers when that changes',
+  },
+  chosen: { why: ({ why = '' }) => withoutStop(why), end: 'answers when it can run, or you let another' },
+  noModel: { why: ({ why = '' }) => withoutStop(why), end: 'answers when a model can run it' },
+} satisfies Record<string, LineWait>;
+
+export type WaitCause = keyof typeof lineWaits;
+
+/** Of these the runtime alone knows; the page sees the others itself. */
+export type HeldCause = Exclude<WaitCause, 'paused' | 'elsewhere'>;
+
+export function waitReason(cause: WaitCause, facts: WaitFacts = {}): string {
+  return lineWaits[cause].why(facts);
+}
+
+/** "Paused · answers when resumed" */
+export function waitText(cause: WaitCause, facts: WaitFacts = {}): string {
+  return `${waitReason(cause, facts)} · ${lineWaits[cause].end}`;
+}
+
+function withoutStop(text: string): string {
+  return text.replace(/\.$/, '');
+}

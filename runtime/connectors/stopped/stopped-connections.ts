@@ -1,0 +1,148 @@
+import { isDeepStrictEqual } from 'node:util';
+import { dropUndefined } from '../../../common/columns.ts';
+import { systemId } from '../../../common/ids.ts';
+import { isClosedStatus, openStatuses } from '../../../common/tasks/task-state.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import type { FinishInput } from '../../tasks/work/changes/finish-task.ts';
+import type { Connection, ConnectionKind, ConnectionWatch } from './connection-watch.ts';
+
+const namespace = 'connections';
+const lastTryKey = 'last-try';
+const origin = { source: 'system', label: 'Connection stopped' };
+const firstTryMs = 5 * minuteMs;
+/** So many daily tries in a row must fail before somebody hears of a connection that is only away. */
+const maxDaysAway = 2;
+
+interface Known {
+  /** One that never worked is still being set up, and the person sees it there. */
+  worked?: true;
+  /** The work made of its last stop. */
+  taskId?: string;
+  /** When work was made of it. */
+  times?: number[];
+  daysAway?: number;
+}
+
+/**
+ * The one way in which a connection that stopped is heard of: it becomes a to-do, or work for an agent, is tried once a
+ * day, and closes that work when it works again.
+ */
+export class StoppedConnections {
+  #stops: (() => void)[] = [];
+
+  constructor(
+    private readonly services: Pick<Services, 'clock' | 'log' | 'db' | 'kv' | 'tasks' | 'scheduler'>,
+    private readonly watches: Record<ConnectionKind, ConnectionWatch>,
+  ) {}
+
+  start(): void {
+    const { scheduler, clock, kv } = this.services;
+    const now = clock.now();
+    const dueAt = (kv.get<number>(namespace, lastTryKey) ?? now) + dayMs;
+    const firstAt = Math.min(Math.max(dueAt, now + firstTryMs), now + dayMs);
+    this.#stops = [
+      ...this.#all().map((watch) => watch.follow(() => this.#look(watch))),
+      scheduler.every(dayMs, firstAt, () => this.tryAll()),
+    ];
+    for (const watch of this.#all()) this.#look(watch);
+  }
+
+  stop(): void {
+    for (const stop of this.#stops.splice(0)) stop();
+  }
+
+  /** Once a day. What comes of it, the watches tell. */
+  tryAll(): void {
+    const { kv, clock, log } = this.services;
+    kv.set(namespace, lastTryKey, clock.now(), clock.now());
+    for (const watch of this.#all()) {
+      for (const { kind, id, state } of watch.list()) {
+        const known = this.#known(kind, id);
+        if (state === 'away') this.#keep(kind, id, { ...known, daysAway: (known.daysAway ?? 0) + 1 });
+        const isToBeTried = state === 'away' || state === 'stopped' || (state !== 'works' && this.#openWork(known));
+        if (isToBeTried) void guardedAsync(log, 'connection not tried again', async () => watch.tryAgain(id), { id });
+      }
+      this.#look(watch);
+    }
+  }
+
+  /** Several kinds may have one watch. */
+  #all(): ConnectionWatch[] {
+    return [...new Set(Object.values(this.watches))];
+  }
+
+  #look(watch: ConnectionWatch): void {
+    const { log, db, kv } = this.services;
+    const connections = watch.list();
+    for (const connection of connections) {
+      const { kind, id } = connection;
+      guarded(log, 'stopped connection not told of', () => db.tx(() => this.#follow(connection)), { kind, id });
+    }
+    const present = new Set(connections.map(({ kind, id }) => `${kind}:${id}`));
+    const kinds = Object.entries(this.watches).flatMap(([kind, one]) => (one === watch ? kind : []));
+    for (const key of kinds.flatMap((kind) => kv.keys(namespace, `${kind}:`))) {
+      if (present.has(key)) continue;
+      const drop = () => {
+        this.#end(kv.get<Known>(namespace, key), { status: 'dropped', summary: 'The connection was removed.' });
+        kv.delete(namespace, key);
+      };
+      guarded(log, 'work on a removed connection not closed', () => db.tx(drop), { key });
+    }
+  }
+
+  #follow(connection: Connection): void {
+    const { kind, id, name, state } = connection;
+    const known = this.#known(kind, id);
+    const { worked, times } = known;
+    if (state === 'works') {
+      this.#end(known, { status: 'done', summary: `${name} works again.` });
+      this.#keep(kind, id, { worked: true, times });
+    } else if (state === 'off') {
+      this.#end(known, { status: 'dropped', summary: `${name} was switched off.` });
+      this.#keep(kind, id, { worked, times });
+    } else if (state === 'stopped' || (state === 'away' && (known.daysAway ?? 0) >= maxDaysAway)) {
+      this.#tell(connection, known);
+    }
+  }
+
+  #tell({ kind, id, work }: Connection, known: Known): void {
+    const { tasks, clock } = this.services;
+    const now = clock.now();
+    if (known.taskId) {
+      const last = tasks.repo.get(known.taskId);
+      // Who said no to it, or deleted it, is asked no more. Who ticked it off is, a day later.
+      if (last?.status !== 'done' || now - last.createdAt < dayMs) return;
+    }
+    const times = (known.times ?? []).filter((at) => now - at < dayMs);
+    const wanted = work(times.length);
+    // Another of the person's PCs may have told of the same mailbox.
+    const twin = tasks.repo
+      .list({ status: openStatuses, search: wanted.title })
+      .find(({ title, createdBy }) => title === wanted.title && createdBy === systemId);
+    if (!twin && !known.worked) return;
+    const clientId = `connection:${kind}:${id}:${now}:${times.length}`;
+    const { id: taskId } = twin ?? tasks.create({ ...wanted, origin, createdBy: systemId }, { clientId });
+    this.#keep(kind, id, { ...known, taskId, times: [...times, now] });
+  }
+
+  #openWork({ taskId }: Known): boolean {
+    const task = taskId ? this.services.tasks.repo.get(taskId) : undefined;
+    return task !== undefined && !isClosedStatus(task.status);
+  }
+
+  #end(known: Known | undefined, ending: FinishInput): void {
+    if (known?.taskId && this.#openWork(known)) this.services.tasks.finish(known.taskId, ending, systemId);
+  }
+
+  #known(kind: ConnectionKind, id: string): Known {
+    return this.services.kv.get<Known>(namespace, `${kind}:${id}`) ?? {};
+  }
+
+  #keep(kind: ConnectionKind, id: string, known: Known): void {
+    const { kv, clock } = this.services;
+    const next = dropUndefined(known);
+    if (!isDeepStrictEqual(next, this.#known(kind, id))) kv.set(namespace, `${kind}:${id}`, next, clock.now());
+  }
+}

@@ -1,0 +1,48 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { talkToModel } from '../../support/talk-to-model.ts';
+import { startDovecot } from './dovecot.ts';
+import { deliveryReport, openPostOffice } from './post-office.ts';
+
+test('an agent hears of its letter that came back, and the person of a changed password until it is put in', async () => {
+  const dovecot = await startDovecot();
+  onTestFinished(() => dovecot.stop());
+  const address = 'ann@x.de';
+  const { password } = dovecot.login(address);
+  const office = await openPostOffice(password);
+  onTestFinished(() => office.close());
+  const { runtime, page, model, say, runsAre } = await talkToModel();
+  const keep = (word: string) => {
+    const mailbox = { address, password: word, imap: dovecot.imap, smtp: office.smtp };
+    writeFileSync(join(runtime.data, 'connectors', 'mail.json'), JSON.stringify({ mailboxes: { Studio: mailbox } }));
+  };
+  const status = async () => (await page.call('apps.list'))[0]?.status;
+  keep(password);
+  await expect.poll(status).toBe('ok');
+
+  const letter = { to: 'bob@x.de', subject: 'Offer', text: 'Here it is.' };
+  model.reply(
+    { tool: 'tools.call', args: { name: 'app.studio.send', args: letter } },
+    'Sent.',
+    'Bob has another address.',
+  );
+  await say('Send bob@x.de the offer');
+  await runsAre('done');
+  dovecot.fill(address, [deliveryReport(office.delivered.at(-1)!.raw, 'failed')]);
+  await runsAre('done', 'done');
+  expect(JSON.stringify(model.requests.at(-1))).toContain('did not arrive: the mail server gave it back');
+
+  const todos = async () =>
+    (await page.call('tasks.list', {}))
+      .filter(({ title }) => title.includes('Studio'))
+      .map((one) => `${one.status} ${one.title}`);
+  dovecot.changePassword('another');
+  await expect
+    .poll(() => page.call('apps.reconnect', { id: 'studio', name: 'Studio', transport: 'mail' }))
+    .toMatchObject({ status: 'signin' });
+  await expect.poll(todos).toEqual(['open New password for Studio']);
+  keep('another');
+  await expect.poll(status).toBe('ok');
+  await expect.poll(todos).toEqual(['done New password for Studio']);
+});
