@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
+import { humanId } from '../../common/ids.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import type { StructuredRequest } from '../models/helper-calls/structured-runner.ts';
 import { companionCompany, lineOf, numberOf } from './companion/companion.test-support.ts';
+import { forgetEverywhere } from './knowledge/forget-everywhere.ts';
+import { keepThoughts } from './thoughts.ts';
 import { newestFirst } from './words/dated-facts.ts';
 
 interface Told {
@@ -78,3 +81,15 @@ test('under one title the agent reads what no longer stands there, and the compa
       .map((fact) => fact.replace(/^.*?\d\d:\d\d: /, '')),
   ).toEqual([facts[1]!.text, facts[0]!.text]);
 });
+
+test.each(Object.entries(pairs))(
+  'of %s, one that is forgotten leaves what was noted of the other',
+  async (_, facts) => {
+    const { services, knowledge, mara, notes } = await noted(facts, 'tool');
+    const [gone, stays] = facts.map(({ text }) => text);
+    keepThoughts(services, services.agents.get(mara)!, `${gone}\n${stays}`);
+    await forgetEverywhere(services, notes.find(({ body }) => body === gone)!.id, humanId);
+    const left = (await knowledge.newest()).map(({ body }) => body).join('\n');
+    expect([left.includes(gone!), left.split(stays!).length - 1]).toEqual([false, 2]);
+  },
+);

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { sha256Hex } from '../../machine/encodings.ts';
@@ -22,9 +22,9 @@ export function fingerprint(folder: string): Record<string, string> {
   );
 }
 
-/** The files under the folder whose bytes hold the word. */
+/** The files under the folder whose bytes hold the word. Links are left out: a coding agent keeps some to its own large program. */
 export function filesHolding(folder: string, word: string): string[] {
   return readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) =>
-    attempt(() => statSync(join(folder, name)).isFile() && readFileSync(join(folder, name)).includes(word)),
+    attempt(() => lstatSync(join(folder, name)).isFile() && readFileSync(join(folder, name)).includes(word)),
   );
 }

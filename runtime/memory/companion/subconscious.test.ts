@@ -90,7 +90,7 @@ test('what a turn never used comes back, until it is a day old or forgotten', as
   answer(pointAt('Invoices', 'Use Kestrel.'));
   const shownAgain = async (meanwhile: () => unknown) => {
     subconscious.putBack(mara, 'main', trace!);
-    meanwhile();
+    await meanwhile();
     trace = await turn('ok');
     return pointers().includes('Use Kestrel.');
   };

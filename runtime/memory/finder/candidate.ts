@@ -29,6 +29,8 @@ export interface KnowledgeCandidate {
   /** Changes whenever the text does. */
   version: string;
   score: number;
+  /** How many of the query's words a note holds. */
+  words?: number;
   /** Reasons, joined with " · ". */
   why: string;
   origin: string;
@@ -42,6 +44,7 @@ export interface KnowledgeCandidate {
 /** How well a text fits. */
 export interface Fit {
   score: number;
+  words?: number;
   reasons: string[];
 }
 

@@ -29,19 +29,27 @@ const candidate = (id: string, score: number, more: Partial<KnowledgeCandidate> 
   ...more,
 });
 
-test('within a step of 0.05 authority comes first, and an id is listed once with all its reasons', () => {
+test('within a step of 0.05 authority and then the words held come first, and an id is listed once with all its reasons', () => {
   const merged = mergeCandidates([
     candidate('a', 0.62),
+    candidate('a child', 0.5, { words: 1 }),
+    candidate('the child asked for', 0.49, { words: 2 }),
     candidate('skill', 0.58, { authority: 'skill' }),
     candidate('b', 0.3, { why: 'first · both' }),
     candidate('b', 0.64, { why: 'both · second' }),
   ]);
-  expect(merged.map(({ why }) => why)).toEqual(['both · second · first', 'skill', 'a']);
+  expect(merged.map(({ why }) => why)).toEqual([
+    'both · second · first',
+    'skill',
+    'a',
+    'the child asked for',
+    'a child',
+  ]);
 });
 
 test.each([
-  ['order INV-2024-17', 0.5, false, { score: 0.7, reasons: ['matches 1 of 2 words', 'exact ID'] }],
-  ['bill', 0.1, true, { score: 0.6, reasons: ['similar meaning'] }],
+  ['order INV-2024-17', 0.5, false, { score: 0.7, words: 1, reasons: ['matches 1 of 2 words', 'exact ID'] }],
+  ['bill', 0.1, true, { score: 0.6, words: 0, reasons: ['similar meaning'] }],
   ['see', 0.2, false, undefined],
 ])('the fit of a hit for "%s"', (query, base, byMeaning, fit) => {
   expect(fitOf(planQuery({ query }), 'see inv 2024 17', base, byMeaning)).toEqual(fit);

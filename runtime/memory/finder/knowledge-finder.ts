@@ -69,7 +69,10 @@ function maskedCandidate({ secrets }: Services, candidate: KnowledgeCandidate): 
   });
 }
 
-/** Each id once, best first. Among those that fit about equally well, what the agent may rely on more comes first. */
+/**
+ * Each id once, best first. Among those that fit about equally well, what the agent may rely on more comes first, and then
+ * the note with most of the words: a child's name that stands in most notes has no weight in the scores.
+ */
 export function mergeCandidates(found: readonly KnowledgeCandidate[]): KnowledgeCandidate[] {
   const byId = new Map<string, KnowledgeCandidate>();
   for (const candidate of found) {
@@ -81,6 +84,7 @@ export function mergeCandidates(found: readonly KnowledgeCandidate[]): Knowledge
     (a, b) =>
       stepOf(b) - stepOf(a) ||
       authorities.indexOf(a.authority) - authorities.indexOf(b.authority) ||
+      (b.words ?? 0) - (a.words ?? 0) ||
       b.score - a.score ||
       compareText(a.id, b.id),
   );

@@ -49,7 +49,7 @@ export function fitOf({ terms, ids }: QueryPlan, text: string, base: number, byM
     byMeaning && 'similar meaning',
     namesId && 'exact ID',
   ]);
-  return score < leastScore ? undefined : { score, reasons };
+  return score < leastScore ? undefined : { score, words: covered, reasons };
 }
 
 export function roundedScore(score: number): number {

@@ -1,5 +1,6 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
+import type { Turns } from '../../../machine/in-turns.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
 import { idLikeTokens } from '../../tasks/similar/match-query.ts';
 import { isNotePath, notePath } from '../folder/memory-paths.ts';
@@ -10,6 +11,7 @@ import { mentionsAnyId } from '../words/text-similarity.ts';
 const fewestTellingWords = 3;
 const maxIds = 8;
 const maxWords = 40;
+const maxTwins = 40;
 const manyWords = 6;
 const shareOfMany = 0.6;
 
@@ -18,27 +20,70 @@ export interface KnownCopies extends ForgetPrint {
   /** Of each version by itself. */
   versions: ForgetPrint[];
   names: string[];
+  twins: Twin[];
 }
 
-export function copiesOf(versions: readonly KnowledgeItem[]): KnownCopies {
+/** A note that stays and says nearly the same of something else: the words that only one of the two has. */
+export interface Twin {
+  /** "Ida" */
+  forgotten: string[];
+  /** "Max" */
+  stays: string[];
+}
+
+/** `others`: notes that stay. */
+export function* copiesOf(versions: readonly KnowledgeItem[], others: readonly KnowledgeItem[]): Turns<KnownCopies> {
   // A copy holds one version. Measured only against the words of all, that of a rewritten note would stay.
   const single = versions.map((version) => printOf([version])).filter(isTelling);
   const ids = new Set(versions.map(({ id, supersedes = id }) => supersedes));
-  return { ...printOf(versions), versions: single, names: [...ids].filter(isNotePath).flatMap(namesOf) };
+  const known = {
+    ...printOf(versions),
+    versions: single,
+    names: [...ids].filter(isNotePath).flatMap(namesOf),
+    twins: [] as Twin[],
+  };
+  const words = tellingWords(versions);
+  const isAlike = copyTest(known);
+  for (const other of others) {
+    yield;
+    if (known.twins.length >= maxTwins) break;
+    if (!isAlike(asLines([other.title, other.body])) && !isExcerpt(other.body, versions, known)) continue;
+    const own = tellingWords([other]);
+    const twin = { forgotten: lacking(words, own), stays: lacking(own, words) };
+    if (twin.forgotten.length > 0 && twin.stays.length > 0) known.twins.push(twin);
+  }
+  return known;
 }
 
-/** A text is a copy when it holds most words of a version, or names the note. */
+function tellingWords(items: readonly KnowledgeItem[]): string[] {
+  return keywordsOf(items.flatMap(({ title, body }) => [title, body]).join('\n')).filter((word) => !/^\d+$/.test(word));
+}
+
+function lacking(words: readonly string[], others: readonly string[]): string[] {
+  const known = new Set(others);
+  return words.filter((word) => !known.has(word)).slice(0, maxWords);
+}
+
+/** A text is a copy when it holds most words of a version and is not about a twin, or names the note. */
 export function copyTest(known: KnownCopies): (text: string) => boolean {
   const prints = [known, ...known.versions];
-  return (text) => matchesPrint(text, prints) || known.names.some((name) => text.includes(name));
+  return (text) =>
+    (matchesPrint(text, prints) && !isOfTwin(text, known)) || known.names.some((name) => text.includes(name));
+}
+
+function isOfTwin(text: string, { twins }: KnownCopies): boolean {
+  if (twins.length === 0) return false;
+  const held = new Set(keywordsOf(text));
+  const holds = (word: string) => held.has(word);
+  return twins.some(({ forgotten, stays }) => stays.some(holds) && !forgotten.some(holds));
 }
 
 /** For a line of keywords, which is too short to hold most of a note: most of its own words stand in a version. */
-export function isExcerpt(line: string, versions: readonly KnowledgeItem[]): boolean {
+export function isExcerpt(line: string, versions: readonly KnowledgeItem[], known: KnownCopies): boolean {
   const print = { ...forgetPrint([line]), ids: [] };
   const holds = ({ title, description, body }: KnowledgeItem) =>
     matchesPrint(asLines([title, description, body]), [print]);
-  return isTelling(print) && versions.some(holds);
+  return isTelling(print) && versions.some(holds) && !isOfTwin(line, known);
 }
 
 /** Lists, search hits and the prompt show only a note's description or beginning, beside its path or id. */

@@ -78,7 +78,7 @@ export const forgetMemoryTool = defineTool({
   needs: {},
   describe: ({ path }) => reversibleEffect(`Forget memory ${cutText(path, 60)}`, path),
   refusedNow: refusedToColleagues,
-  run: ({ path }, { services }) => (forgetForAgent(services, path) ? { ok: true } : noMemoryFile(path)),
+  run: async ({ path }, { services }) => ((await forgetForAgent(services, path)) ? { ok: true } : noMemoryFile(path)),
 });
 
 export function closedToColleagues({ services, runId }: ToolContext, path: string): string | undefined {

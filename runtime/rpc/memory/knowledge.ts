@@ -25,9 +25,9 @@ export const shareKnowledge: Handler<'knowledge.share'> = (params, { services })
   return { ok: true };
 };
 
-export const forgetKnowledge: Handler<'knowledge.forget'> = (params, { services }) => {
+export const forgetKnowledge: Handler<'knowledge.forget'> = async (params, { services }) => {
   if (!params.confirm) rejectParam('confirm', 'true (forgetting deletes every version and cannot be undone)');
-  return { ok: true, ids: forgetEverywhere(services, params.id, humanId) };
+  return { ok: true, ids: await forgetEverywhere(services, params.id, humanId) };
 };
 
 export const rememberReference: Handler<'references.remember'> = (params, { services }) =>

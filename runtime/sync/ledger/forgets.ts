@@ -2,7 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import type { ForgetPrint, KnownCopies } from '../../memory/knowledge/copies.ts';
+import type { ForgetPrint, KnownCopies, Twin } from '../../memory/knowledge/copies.ts';
 import { forgetCopiesHere } from '../../memory/knowledge/forget-everywhere.ts';
 import type { Services } from '../../services.ts';
 
@@ -45,7 +45,13 @@ export class Forgets {
   answer(params: JsonObject): { ok: true; items: number } {
     const given = asObject(params.print);
     const versions = asObjects(given.versions).slice(0, maxTexts).map(readPrint);
-    const copies = { ...readPrint(given), versions: versions.filter(hasWords), names: readTexts(given.names) };
+    const copies = {
+      ...readPrint(given),
+      versions: versions.filter(hasWords),
+      names: readTexts(given.names),
+      // An older version sends none.
+      twins: asObjects(given.twins).slice(0, maxTexts).map(readTwin),
+    };
     const isEmpty = !hasWords(copies) && copies.versions.length === 0 && copies.names.length === 0;
     return { ok: true, items: isEmpty ? 0 : forgetCopiesHere(this.services, copies) };
   }
@@ -53,6 +59,10 @@ export class Forgets {
 
 function readPrint({ ids, words }: JsonObject): ForgetPrint {
   return { ids: readTexts(ids), words: readTexts(words) };
+}
+
+function readTwin({ forgotten, stays }: JsonObject): Twin {
+  return { forgotten: readTexts(forgotten), stays: readTexts(stays) };
 }
 
 function hasWords({ ids, words }: ForgetPrint): boolean {

@@ -153,7 +153,7 @@ test('what the person forgets leaves the contexts on a PC that was away, once it
   }
   const item = home.services.knowledge.save({ scope: 'global', title: 'Gift', body: secret, createdBy: humanId });
   online.now = false;
-  forgetEverywhere(home.services, item.id, humanId);
+  await forgetEverywhere(home.services, item.id, humanId);
   expect([text(home), text(away)]).toEqual([undefined, expect.stringContaining('bicycle')]);
   online.now = true;
   await home.services.sync.ledger.forgets.catchUp('other');

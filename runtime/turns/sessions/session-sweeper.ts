@@ -12,6 +12,9 @@ const maxPerSweep = 200;
 const maxAttempts = 3;
 const runsLookedAt = 50;
 
+type Outcome = 'gone' | 'later' | 'failed';
+type Wipe = () => Promise<unknown>;
+
 /** Deletes, at their engines, the sessions that were replaced a day ago or more, and at once those to be forgotten. */
 export class SessionSweeper {
   #sweeping: Promise<unknown> = Promise.resolve();
@@ -44,20 +47,35 @@ export class SessionSweeper {
       .list<Superseded>(supersededSessions)
       .filter(({ value, updatedAt }) => value?.forgotten || clock.now() - updatedAt >= dayMs)
       .sort((a, b) => a.updatedAt - b.updatedAt);
-    const wipes = new Map<string, () => Promise<unknown>>();
-    for (const { key, value, updatedAt } of due.slice(0, maxPerSweep)) {
-      const outcome = value ? await this.#delete(value, wipes) : 'gone';
-      if (!this.#stopListening) return;
+    const settle = ({ key, value, updatedAt }: (typeof due)[number], outcome: Outcome) => {
       const attempts = (value?.attempts ?? 0) + 1;
       if (outcome === 'failed' && attempts < maxAttempts)
         kv.set(supersededSessions, key, { ...value, attempts }, updatedAt);
       else if (outcome !== 'later') kv.delete(supersededSessions, key);
+    };
+    const deleted = new Map<string, { wipe: Wipe; entries: typeof due }>();
+    for (const entry of due.slice(0, maxPerSweep)) {
+      const outcome = entry.value ? await this.#delete(entry.value) : 'gone';
+      if (!this.#stopListening) return;
+      if (typeof outcome === 'string') {
+        settle(entry, outcome);
+        continue;
+      }
+      const { accountId, wipe } = outcome;
+      const { entries = [] } = deleted.get(accountId) ?? {};
+      deleted.set(accountId, { wipe, entries: [...entries, entry] });
     }
-    for (const wipe of wipes.values()) await guardedAsync(this.services.log, 'deleted sessions not wiped', wipe);
+    // Once for each account, and again with the next sweep where the program was at its files.
+    for (const { wipe, entries } of deleted.values()) {
+      const isWiped = await guardedAsync(this.services.log, 'deleted sessions not wiped', () =>
+        wipe().then(() => true),
+      );
+      for (const entry of entries) settle(entry, isWiped ? 'gone' : 'failed');
+    }
   }
 
-  /** Adds to `wipes`, by account, what is to be done after the last deletion. */
-  async #delete(entry: Superseded, wipes: Map<string, () => Promise<unknown>>): Promise<'gone' | 'later' | 'failed'> {
+  /** Where its program's databases still hold what it deleted, gives what wipes them. */
+  async #delete(entry: Superseded): Promise<Outcome | { accountId: string; wipe: Wipe }> {
     const { db, accounts, engines, log } = this.services;
     const { agentId, ref } = entry;
     const engineId = engineIds.find((id) => id === entry.engine);
@@ -71,8 +89,7 @@ export class SessionSweeper {
         engine: engineId,
         outcome: await engine.deleteSession(account, ref),
       });
-      wipes.set(account.id, async () => engine.wipeDeleted?.(account));
-      return 'gone';
+      return engine.wipeDeleted ? { accountId: account.id, wipe: async () => engine.wipeDeleted?.(account) } : 'gone';
     } catch (error) {
       log.warn('superseded session not deleted', { agentId, engine: engineId, error: errorText(error) });
       return 'failed';

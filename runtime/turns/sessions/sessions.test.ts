@@ -227,8 +227,15 @@ test('a dropped session is deleted a day later, once its successor has worked, i
 
 test('what an agent is to forget is deleted once it rests, with all earlier sessions, and then wiped', async () => {
   const calls: string[] = [];
+  let isInUse = true;
   const deleteSession = async (_: unknown, ref: string) => String(calls.push(ref));
-  const wipeDeleted = async () => void calls.push('wiped');
+  const wipeDeleted = async () => {
+    if (isInUse) {
+      isInUse = false;
+      throw new Error('The database is locked.');
+    }
+    calls.push('wiped');
+  };
   const { services, mara, ask, stored } = await inSession({ deleteSession, wipeDeleted });
   await (await ask('Again')).end({ text: '<idle/>', session: { ref: 's2', generation: 1 } });
   const running = await ask('Wait');
@@ -237,7 +244,8 @@ test('what an agent is to forget is deleted once it rests, with all earlier sess
   expect([stored()?.ref, calls]).toEqual(['s2', []]);
   await running.end('<idle/>');
   await services.sessionSweeper.sweep();
-  expect([stored(), calls]).toEqual([undefined, ['s1', 's2', 'wiped']]);
+  await services.sessionSweeper.sweep();
+  expect([stored(), calls]).toEqual([undefined, ['s1', 's2', 's1', 's2', 'wiped']]);
 });
 
 test.each([

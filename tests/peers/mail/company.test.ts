@@ -31,7 +31,7 @@ test('an agent hears of its letter that came back, and the person of a changed p
   await runsAre('done');
   dovecot.fill(address, [deliveryReport(office.delivered.at(-1)!.raw, 'failed')]);
   await runsAre('done', 'done');
-  expect(JSON.stringify(model.requests.at(-1))).toContain('did not arrive: the mail server gave it back');
+  expect(JSON.stringify(model.requests.at(-1))).toContain('did not arrive, says a report that came by mail');
 
   const todos = async () =>
     (await page.call('tasks.list', {}))

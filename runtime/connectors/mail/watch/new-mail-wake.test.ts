@@ -115,7 +115,11 @@ test('a letter that comes back wakes the agent that sent it, where it sent it; t
   }
   expect(woken()).toEqual({ Ben: 'event' });
   expect(services.wakes.list(ben)).toMatchObject([
-    { conversationId, note: expect.stringMatching(/^My letter "Offer" to Bob .* did not arrive.*INBOX\/7\/9/) },
+    {
+      note: expect.stringMatching(/^My letter "Offer" to Bob .* did not arrive.*INBOX\/7\/9/),
+      // Bob can write such a report too.
+      wokenBy: [{ id: 'app:post#7-9' }],
+    },
   ]);
   expect(notices).toMatchObject([{ kind: 'todo', title: expect.stringContaining('your letter to Bob') }]);
 });

@@ -38,7 +38,11 @@ export class NewMailWake {
     const mailbox = this.#closed ? undefined : connected(appId);
     if (mailbox?.transport !== 'mail') return;
     if (info.generation && info.generation !== mailbox.mailGeneration) return;
-    for (const letter of info.undelivered ?? []) tellUndelivered(services, mailbox, letter);
+    for (const letter of info.undelivered ?? []) {
+      const origin = mailWakeOrigin(mailbox, { ...info, messageIds: [letter.report] });
+      const dueAt = this.#dueAt(appId, []);
+      if (tellUndelivered(services, mailbox, letter, { origin, dueAt })) this.#last.set(appId, dueAt);
+    }
     if (info.undelivered && info.count === 0) return;
     const agent = attempt(() => mailWakeAgent(services, mailbox));
     if (!agent) {

@@ -32,7 +32,7 @@ export class SteeredLines {
     if (type === 'agentMessage') this.#open = id;
     if (type !== 'userMessage') return;
     const read = new Set(asObjects(content).map(({ text }) => text));
-    const taken = this.#lines.filter(({ text }) => read.has(text));
+    const taken = this.#lines.filter(({ sent, text }) => sent && read.has(text));
     this.#lines = this.#lines.filter((line) => !taken.includes(line));
     for (const line of taken) attempt(() => line.taken?.());
   }

@@ -118,7 +118,7 @@ test.each(['in the page', 'by hand'])(
     services.clock.advance(minuteMs);
     const [note] = await knowledge.list();
     if (how === 'by hand') rmSync(fileOf(notePath(note!.id)));
-    else forgetEverywhere(services, note!.id, humanId);
+    else await forgetEverywhere(services, note!.id, humanId);
     await expect.poll(() => subconscious.minds.size).toBe(0);
     services.clock.advance(minuteMs);
     say(chatId, 'Your asthma is forgotten.', { authorId: mara, authorKind: 'agent', runId });

@@ -100,8 +100,8 @@ async function playWeeks(seed: number): Promise<void> {
       const subject = pick(subjects);
       const notes = (await knowledge.list()).filter(({ title }) => title === titleOf(subject));
       for (const { id } of notes) {
-        if (random(2)) forgetEverywhere(services, id, humanId);
-        else forgetForAgent(services, notePath(id));
+        if (random(2)) await forgetEverywhere(services, id, humanId);
+        else await forgetForAgent(services, notePath(id));
       }
       for (const known of Object.values(truth)) {
         if (notes.length > 0 && known.has(subject)) deleted.add(known.get(subject)!);

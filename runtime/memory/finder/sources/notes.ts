@@ -92,7 +92,7 @@ function hitCandidate(
 
 function noteCandidate(
   { id, title, description, scope, pinned, recordedAt, source }: KnowledgeItem,
-  { score, reasons }: Fit,
+  { score, words, reasons }: Fit,
   closed: string | undefined,
 ): KnowledgeCandidate {
   const route = dotted(['memory', scope, pinned && 'pinned', saidBy(source), closed]);
@@ -107,6 +107,7 @@ function noteCandidate(
     origin: route,
     version,
     score,
+    words,
     why: dotted(reasons),
   };
 }

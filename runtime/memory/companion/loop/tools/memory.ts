@@ -81,11 +81,12 @@ export const loopMemoryForget: CompanionTool = {
   name: 'memory.forget',
   args: '{path}',
   line: 'Removes one memory file that is wrong or no longer true.',
-  run(args, { services }) {
+  async run(args, { services }) {
     const path = trimmed(args.path);
     if (!path) return 'memory.forget needs a path.';
-    const forget = () => (forgetForAgent(services, path) ? `forgotten: ${path}` : `No memory file ${path}.`);
-    return fixedRefusal(services, path) ?? forget();
+    const refusal = fixedRefusal(services, path);
+    if (refusal) return refusal;
+    return (await forgetForAgent(services, path)) ? `forgotten: ${path}` : `No memory file ${path}.`;
   },
 };
 
