@@ -28,7 +28,7 @@ const maxAttempts = 3;
 const afterSleepMs = 5 * secondMs;
 
 const returnsAfterCut: Readonly<Record<Cut, WakeReturn>> = {
-  urgent: 'untouched',
+  urgent: 'overtaken',
   reminder: 'untouched',
   continue: 'untouched',
   shutdown: 'shutdown',
