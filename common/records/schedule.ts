@@ -16,6 +16,8 @@ export interface SchedulePayload {
   byScript?: true;
   /** The colleagues for whom an agent set it. */
   behind?: string[];
+  /** An agent set it in a turn that no person, colleague or customer had a word in. */
+  unasked?: true;
   /** The lines of turns for others that the owner had answered then. */
   answers?: string[];
   /** The archived agents that had it, the last one last. It goes back to whichever is restored. */

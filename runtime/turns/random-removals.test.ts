@@ -18,9 +18,12 @@ const broken = { stop: 'error', error: { code: 'internal', message: 'Broken.' } 
 
 async function playRemovals(seed: number): Promise<void> {
   const random = randomNumbers(seed);
-  const company = await testTurns();
-  const { services, chat, say, attempts, pass, crash, restart, answers } = company;
+  // Every other one on a model that hears nothing while it works.
+  const company = await testTurns(seed % 2 === 0 ? {} : { engine: { steer: async () => false } });
+  const { services, chat, say, attempts, pass, crash, restart, answers, ann, heard } = company;
   const { agents, chats, tasks, scheduler } = services;
+  const notices = heard('notify');
+  services.settings.update({ security: { mode: 'secure' } });
   const log: string[] = [];
   const trouble = (what: string) => `${what} – seed ${seed}:\n${log.join('\n')}`;
   const pick = <T>(from: readonly T[]) => from[random(from.length)];
@@ -30,6 +33,28 @@ async function playRemovals(seed: number): Promise<void> {
   let words = 0;
 
   const steps: Record<string, () => unknown> = {
+    urgent() {
+      const agentId = pick(team());
+      if (agentId)
+        say(openDirectChat(services, agentId, humanId), `Now: matter ${++words}!`, { priority: 'important' });
+    },
+    annSays() {
+      const room = pick(groups().filter(({ members }) => members.some(({ memberId }) => memberId === ann)))?.id;
+      if (room) say(room, `Please look into matter ${++words}.`, { authorId: ann });
+    },
+    annComes() {
+      const room = pick(groups())?.id;
+      if (room) chats.setMembers(room, { add: [ann] }, humanId);
+    },
+    annGoes: () => random(3) === 0 && services.people.revoke(ann),
+    step() {
+      const [turn] = attempts;
+      if (turn) void turn.callTool('shell.exec', { command: 'touch a.txt' }, `c${++words}`).catch(() => {});
+    },
+    allow() {
+      const request = pick(services.security.requests());
+      if (request) void services.security.answer(request.id, pick(['once', 'decline']) ?? 'once');
+    },
     say() {
       const room = pick(groups())?.id;
       if (room) say(room, `Please look into matter ${++words}.`);
@@ -46,7 +71,7 @@ async function playRemovals(seed: number): Promise<void> {
       const taskId = random(3) === 0 ? pick(open())?.id : undefined;
       const at = services.clock.now() + random(180) * minuteMs;
       const spec = random(2) === 0 ? { at } : { everyMs: (1 + random(24)) * hourMs };
-      const payload = { note: `Matter ${++words}` };
+      const payload = { note: `Matter ${++words}`, ...(random(3) === 0 && { behind: [ann] }) };
       log.push(`  ${ownerId} in ${room.id} on ${taskId}: ${JSON.stringify(spec)}`);
       scheduler.create({ kind: 'reminder', ownerId, conversationId: room.id, taskId, title: 'Note', payload, spec });
     },
@@ -114,7 +139,9 @@ async function playRemovals(seed: number): Promise<void> {
     return texts;
   };
 
-  const often = ['say', 'say', 'sayTo', 'answer', 'answer', 'answer', 'remind', 'remind', 'pass', 'newChat'];
+  const often = 'say say sayTo answer answer answer remind remind pass urgent annSays annSays step allow newChat'.split(
+    ' ',
+  );
   const names = [...often, ...Object.keys(steps)];
   for (let n = 0; n < 100; n++) {
     const name = pick(names) ?? '';
@@ -147,6 +174,8 @@ async function playRemovals(seed: number): Promise<void> {
     expect(chats.messages(room).at(-1)?.authorId, trouble(`${name} answers last`)).toBe(agentId);
   }
 
+  const stuck = notices.filter(({ title }) => /does not get on|takes a rest/.test(title));
+  expect(stuck, trouble('Nobody is stuck')).toEqual([]);
   for (const { id } of scheduler.list()) scheduler.remove(id);
   for (const { id } of tasks.list()) tasks.remove(id, humanId);
   for (let day = 0; day < 4; day++) {

@@ -9,8 +9,8 @@ import type { Services } from '../services.ts';
 import type { CallState } from '../tools/tool-registry.ts';
 import { writeStop } from '../work-stop/written-stop.ts';
 import { agentActivityOf } from './agent-activity.ts';
-import { dueWakes } from './dispatch/claim-work.ts';
-import { isOvertaken } from './dispatch/reminders-first.ts';
+import { dueWakes, type NextChat } from './dispatch/claim-work.ts';
+import { isOvertaken, isReminder } from './dispatch/reminders-first.ts';
 import { TurnRunner } from './dispatch/turn-runner.ts';
 import { holdsUpOwner } from './input/speakers.ts';
 import { wordsOfChat } from './input/words-of.ts';
@@ -30,7 +30,7 @@ export class RunningTurns {
   readonly runner: TurnRunner;
   readonly left: LeftCommands;
   /** By agent: the chat that its next turn is for. */
-  readonly nextChat = new Map<string, string>();
+  readonly nextChat = new Map<string, NextChat>();
   /** By agent: how many turns in a row it has ended to go on in a new one. */
   readonly #continues = new Map<string, number>();
 
@@ -119,7 +119,7 @@ export class RunningTurns {
   async steer(agentId: string, chatId: string): Promise<boolean> {
     const turn = this.mainTurn(agentId);
     if (!turn) return false;
-    if (turn.work.conversationId !== chatId && !this.nextChat.has(agentId)) this.nextChat.set(agentId, chatId);
+    if (turn.work.conversationId !== chatId && !this.nextChat.has(agentId)) this.nextChat.set(agentId, { chatId });
     const taken = await turn.steering.takeLines(chatId);
     if (!taken && holdsUpOwner(this.services, turn, chatId)) turn.makeWay();
     return taken;
@@ -153,7 +153,8 @@ export class RunningTurns {
     this.#pickNext(agentId, chatId);
     const turn = this.mainTurn(agentId);
     if (turn) this.#endSplitWait(turn);
-    await turn?.takeUrgently(chatId);
+    const wasCut = await turn?.takeUrgently(chatId);
+    if (wasCut && turn?.work.wakes.some(isReminder)) this.nextChat.set(agentId, { chatId, beforeReminders: true });
   }
 
   /** For a due reminder: the turn that runs goes on after it. Only a command or step that is under way is waited for. */
@@ -226,7 +227,7 @@ export class RunningTurns {
     if (turn.work.split) return !!route && switchInTurn(this.services, turn, route);
     if ((this.#continues.get(agentId) ?? 0) >= maxContinues) return false;
     if (route) setNextRoute(kv, agentId, { ...route, now: true, at: clock.now() });
-    if (turn.work.conversationId) this.nextChat.set(agentId, turn.work.conversationId);
+    if (turn.work.conversationId) this.nextChat.set(agentId, { chatId: turn.work.conversationId });
     turn.handOver = note;
     void turn.stopAtNextStep('continue');
     return true;
@@ -288,7 +289,7 @@ export class RunningTurns {
 
   /** Where the running turn answers the chat's lines, this wake is spent and starts nothing. */
   #pickNext(agentId: string, conversationId: string): void {
-    this.nextChat.set(agentId, conversationId);
+    this.nextChat.set(agentId, { chatId: conversationId });
     const coalesceKey = chatCoalesceKey(conversationId);
     const wokenBy = wordsOfChat(this.services, agentId, conversationId);
     this.services.wakes.wake({ agentId, reason: 'message', conversationId, coalesceKey, wokenBy });

@@ -79,7 +79,7 @@ test('when none of the blocks reaches a chat, the words around them answer the p
 
 test('a line sent during a turn is steered in and needs no turn of its own', async () => {
   const { page, say, answers, runsAre, calling } = await talk(slowly);
-  await say(`Work ${'[[tool:step {}]]'.repeat(20)}`);
+  await say(`Work ${Array.from({ length: 20 }, (_, nth) => `[[tool:step {"nth":${nth}}]]`).join('')}`);
   await calling('step');
   await say('One more thing');
   await runsAre('done');

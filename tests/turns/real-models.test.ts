@@ -119,7 +119,7 @@ test('with paid use off nothing more is sent, not even within a turn, until the 
   first.open();
   await runsAre('failed');
   const open = () => page.heard<{ open: OpenWorkEntry[] }>('agent.activity').at(-1)?.open;
-  await expect.poll(open).toMatchObject([{ held: { paid: true } }]);
+  await expect.poll(open).toMatchObject([{ held: { cause: 'paid' } }]);
   expect(model.requests).toHaveLength(1);
 
   await allow(true);

@@ -11,21 +11,21 @@ import { detachNotes, detachTasks } from '../chats/stores/chat-dependents.ts';
 
 /** They live on without their chat. */
 export function keepTasks(services: Services, { chatId, spaceId }: { chatId: string; spaceId?: string }): void {
-  const { db, clock, log } = services;
-  const taskIds = detachTasks(db, chatId, spaceId, clock.now());
-  db.afterCommit(() => {
-    for (const taskId of taskIds)
-      guarded(log, 'detached task not re-emitted', () => announceDetached(services, taskId), { taskId });
-  });
+  const { db, clock, log, bus } = services;
+  const kept = detachTasks(db, chatId, spaceId, clock.now()).flatMap((taskId) => services.tasks.get(taskId) ?? []);
+  for (const task of kept) {
+    if (isLostQuestion(task)) guarded(log, 'question of a removed chat not ended', () => endQuestion(services, task));
+    else db.afterCommit(() => bus.emit('task.upserted', task));
+  }
 }
 
 /** A mini-app to-do cannot be answered without its line. */
-function announceDetached(services: Services, taskId: string): void {
-  const task = services.tasks.get(taskId);
-  if (!task) return;
-  if (task.assigneeKind === 'human' && !isClosedStatus(task.status) && appAnchor(task.widget)) {
-    services.tasks.finish(taskId, { status: 'dropped', summary: 'Its chat was deleted', quiet: true }, systemId);
-  } else services.bus.emit('task.upserted', task);
+function isLostQuestion({ assigneeKind, status, widget }: Task): boolean {
+  return assigneeKind === 'human' && !isClosedStatus(status) && appAnchor(widget) !== undefined;
+}
+
+function endQuestion({ tasks }: Services, { id }: Task): void {
+  tasks.finish(id, { status: 'dropped', summary: 'Its chat was deleted', quiet: true }, systemId);
 }
 
 /** They come without it. */

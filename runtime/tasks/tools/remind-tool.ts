@@ -109,7 +109,7 @@ function addNote(context: ToolContext, { text = '', at, repeat, about }: ReadOf<
     kind: 'reminder',
     title: cutText(note, 60),
     spec,
-    payload: { note },
+    payload: { note, ...(isUnasked(context) && { unasked: true }) },
   });
   const next = nextRuns.map((time) => isoInZone(time, spec.tz));
   return dropUndefined({
@@ -120,6 +120,12 @@ function addNote(context: ToolContext, { text = '', at, repeat, about }: ReadOf<
     about: taskId,
     asks: isOnceSpec(spec) ? undefined : asksEachTime(services),
   });
+}
+
+/** Only its own notes and check-ins have led the agent here. */
+function isUnasked({ services, agent, runId }: ToolContext): boolean {
+  const isOwnDoing = ['schedule', 'retry', 'review'].includes(services.runs.get(runId)?.trigger ?? '');
+  return isOwnDoing && !services.turns.personSpoke(agent.id, runId);
 }
 
 /** So that the person learns it when they order the work, and not from a question that waits every morning. */

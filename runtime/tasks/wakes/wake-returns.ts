@@ -11,6 +11,8 @@ const returns = {
   begun: 'gotOn',
   /** The turn has answered what it began with. Lines behind that may still wait. */
   answered: 'gotOn',
+  /** An important line cut it off: however many people write, the work is not to blame. */
+  overtaken: 'blameless',
   /** No model could run it: an outage, or a limit. */
   outage: 'blameless',
   /** The app ended, or the PC slept. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import { type Origin, scheduleSource } from '../../../common/origin.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
@@ -47,15 +48,16 @@ test('agents that only keep each other busy rest after a while, until the person
   expect(await play(5)).toBe(5);
 });
 
-/** Ben has had thirty turns that colleagues woke him for, and is woken once more. */
+/** Ben has had thirty turns that colleagues, or `origin`, woke him for, and is woken once more. */
 async function thirtyTurns(
   company: Awaited<ReturnType<typeof testTurns>>,
   work?: (runId: string, nth: number) => void,
+  origin?: Origin,
 ) {
   const { services, ben: agentId, pass } = company;
   for (let nth = 0; nth < 30; nth++) {
     services.clock.advance(minuteMs);
-    const { id } = services.runs.start({ agentId, trigger: 'message' });
+    const { id } = services.runs.start({ agentId, trigger: 'message', origin });
     work?.(id, nth);
     services.runs.end(id, { status: 'done' });
   }
@@ -91,6 +93,23 @@ test('an agent that makes a new file now and then goes on, and one that rewrites
   await (await next()).end('<idle/>');
   await thirtyTurns(company, rewrite);
   expect(attempts).toHaveLength(0);
+});
+
+test.each([
+  ['that a person has ordered never rests', 'message', 1],
+  ['that an agent thought of by itself rests like its other doings', 'schedule', 0],
+] as const)('a routine %s', async (_, reason, turns) => {
+  const company = await testTurns();
+  const { services, ben, next, pass, attempts } = company;
+  services.wakes.wake({ wokenBy: ownersWords, agentId: ben, reason, note: 'Look after the shop' });
+  await pass(0);
+  const turn = await next();
+  await turn.callTool('tasks.remind', { text: 'Anything new?', repeat: { every: '1m' }, about: 'none' }, 'r');
+  await turn.end('<idle/>');
+  const [routine] = services.scheduler.list({ ownerId: ben });
+  await thirtyTurns(company, undefined, { source: scheduleSource(routine!.id), label: 'Reminder' });
+  await pass(minuteMs);
+  expect(attempts).toHaveLength(turns);
 });
 
 test("what was put off goes on for the whole team once the person writes, and a customer's event never waits", async () => {

@@ -1,4 +1,5 @@
 import { originScheduleId } from '../../../common/origin.ts';
+import type { Schedule } from '../../../common/records/schedule.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
@@ -38,8 +39,7 @@ export function restFromCircle(services: Services, { agent, wakes }: TurnWork): 
   const isFree = (wake: Wake) => isFromOutside(services, wake) || isPersonWaiting(services, agent.id, [wake]);
   if (wakes.some(isFree)) return false;
   const rest = last && isOn(last, now) ? last : newRest(services, agent.id);
-  // A reminder from before has no part in it, and somebody may count on it.
-  const isHeld = (wake: Wake) => !isFree(wake) && (scheduleOf(services, wake)?.createdAt ?? now) >= (rest?.since ?? 0);
+  const isHeld = (wake: Wake) => !isFree(wake) && hasPart(scheduleOf(services, wake), rest?.since);
   if (!rest || !wakes.every(isHeld)) return false;
   const until = rest.until > now ? rest.until : now + restMs;
   services.db.tx(() => {
@@ -49,6 +49,11 @@ export function restFromCircle(services: Services, { agent, wakes }: TurnWork): 
   });
   if (rest !== last && !rest.isTold) tellOfRest(services, agent);
   return true;
+}
+
+/** A single reminder from before has no part in it, and somebody may count on it. */
+function hasPart(schedule: Schedule | undefined, since = 0): boolean {
+  return !schedule || !isOnceSpec(schedule.spec) || schedule.createdAt >= since;
 }
 
 function tellOfRest({ log, notifications }: Services, { id, name }: TurnWork['agent']): void {
@@ -120,12 +125,12 @@ interface Cause extends Pick<Wake, 'origin' | 'taskId'> {
   startedAt?: number;
 }
 
-/** All else are the agents' own doings, their notes to themselves too. */
+/** All else are the agents' own doings, their notes to themselves and the routines that they thought of too. */
 function isFromOutside(services: Services, cause: Cause): boolean {
   const { reason, taskId, startedAt = Infinity } = cause;
   if (outsideReasons.includes(reason) || (taskId && isNewFromPerson(services.db, taskId, startedAt))) return true;
   const schedule = scheduleOf(services, cause);
-  return schedule !== undefined && !isOnceSpec(schedule.spec);
+  return schedule !== undefined && !isOnceSpec(schedule.spec) && !schedule.payload.unasked;
 }
 
 function scheduleOf({ scheduler }: Services, { origin }: Pick<Cause, 'origin'>) {

@@ -30,6 +30,13 @@ export interface TurnWork {
   notes?: PartNote[];
 }
 
+/** The chat that an agent's next turn is for. */
+export interface NextChat {
+  chatId: string;
+  /** A line there has cut off the turn of one, which would begin again before anybody reads that line. */
+  beforeReminders?: boolean;
+}
+
 /** Work that waits: nobody has taken its wakes yet. */
 export interface DueWork extends TurnWork {
   wakes: readonly [Wake, ...Wake[]];
@@ -47,13 +54,13 @@ export interface PartWork extends TurnWork {
 }
 
 /**
- * The due wakes about one chat and task: those of a reminder, of `nextChatId`, or else the most pressing. They are not
+ * The due wakes about one chat and task: those of a reminder, of `nextChat`, or else the most pressing. They are not
  * claimed yet. `aside`: the subjects that are passed over, but for their reminders.
  */
 export function nextWork(
   services: Services,
   agent: Agent,
-  { nextChatId, aside = [] }: { nextChatId?: string; aside?: readonly string[] } = {},
+  { nextChat, aside = [] }: { nextChat?: NextChat; aside?: readonly string[] } = {},
 ): DueWork | undefined {
   // They are other wakes then, about another chat.
   takeHome(services, dueWakes(services, agent.id));
@@ -62,10 +69,14 @@ export function nextWork(
   const spent = waiting.filter((wake) => isSpent(services, wake));
   if (spent.length > 0) services.wakes.done(idsOf(spent));
 
-  const rank = (wake: Wake) => (nextChatId && wake.conversationId === nextChatId ? -1 : reasonPriority(wake.reason));
+  const isNext = ({ conversationId }: Wake) => nextChat !== undefined && conversationId === nextChat.chatId;
+  const rank = (wake: Wake) => (isNext(wake) ? -1 : reasonPriority(wake.reason));
   const ordinary = waiting.filter((wake) => !spent.includes(wake) && !isReminder(wake));
-  const due = [...dueReminders(waiting), ...ordinary.sort((a, b) => rank(a) - rank(b))];
-  const first = due[0] && firstOfChat(services, due[0], due);
+  const reminders = dueReminders(waiting);
+  const due = [...reminders, ...ordinary.sort((a, b) => rank(a) - rank(b))];
+  const cutsIn = nextChat?.beforeReminders && !reminders.some(isNext) ? ordinary.find(isNext) : undefined;
+  const next = cutsIn ?? due[0];
+  const first = next && firstOfChat(services, next, due);
   if (!first) return undefined;
   const subject = subjectOf(services, first);
   const others = due.filter((wake) => wake !== first && subjectOf(services, wake) === subject);

@@ -91,6 +91,6 @@ export class Lanes {
 
   #nextWork(agentId: string, aside: readonly string[]): DueWork | undefined {
     const agent = this.freeAgent(agentId);
-    return agent && nextWork(this.services, agent, { nextChatId: this.turns.nextChat.get(agentId), aside });
+    return agent && nextWork(this.services, agent, { nextChat: this.turns.nextChat.get(agentId), aside });
   }
 }

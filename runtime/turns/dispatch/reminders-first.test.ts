@@ -5,8 +5,8 @@ import { ownersWords } from '../../visibility/whose-words.ts';
 
 const minute = 60_000;
 
-async function reminded() {
-  const company = await testTurns();
+async function reminded(options: Parameters<typeof testTurns>[0] = {}) {
+  const company = await testTurns(options);
   const { services, ben, chat } = company;
   const room = chat([ben]);
   const remind = (text: string, inMs: number, conversationId = room) =>
@@ -58,6 +58,22 @@ test('a turn makes way for a reminder after its tool call, not in the middle of 
   await again.end('Medicine! <idle/>');
   expect((await next()).text).toMatch(/^My last turn was interrupted\. I continue.*Long work$/s);
   expect(services.log.problems()).toEqual([]);
+});
+
+test('important lines that cut off a reminder are read first, and however many come, it is not lost', async () => {
+  const { chat, say, next, pass, remind, ben, heard } = await reminded({ engine: { steer: async () => false } });
+  const [other, notices] = [chat([ben]), heard('notify')];
+  remind('Medicine', minute);
+  await pass(minute);
+  for (let nth = 0; nth < 7; nth++) {
+    expect((await next()).text).toContain('Medicine');
+    say(other, `Question ${nth}`, { priority: 'important' });
+    const answer = await next();
+    expect(answer.text).toContain(`Question ${nth}`);
+    await answer.end('Yes <idle/>');
+  }
+  await (await next()).end('Medicine! <idle/>');
+  expect(notices.map(({ kind }) => kind)).not.toContain('blocker');
 });
 
 test('a step that waits for the person’s yes holds up no reminder, and its request stays', async () => {

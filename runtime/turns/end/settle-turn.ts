@@ -5,7 +5,7 @@ import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { blockErrorLines } from '../../../common/blocks/message/block-error-lines.ts';
 import type { ErrorData } from '../../../common/errors.ts';
 import type { MessageMeta } from '../../../common/records/message.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
+import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
@@ -28,7 +28,7 @@ const maxAttempts = 3;
 const afterSleepMs = 5 * secondMs;
 
 const returnsAfterCut: Readonly<Record<Cut, WakeReturn>> = {
-  urgent: 'untouched',
+  urgent: 'overtaken',
   reminder: 'untouched',
   continue: 'untouched',
   shutdown: 'shutdown',
@@ -128,14 +128,16 @@ export function tryAgainLater(
 }
 
 /** What the wakes and the lines asked for must not go out of the agent's sight with them. */
-function givenUpNotes({ work: { wakes, conversationId }, steering: { reading } }: Turn): string[] {
+function givenUpNotes(turn: Turn): string[] {
+  const { wakes, conversationId } = turn.work;
+  const { reading } = turn.steering;
   const notes = wakes.filter((wake) => !isCheckIn(wake)).flatMap(({ note }) => note?.split('\n\n') ?? []);
   if (reading && reading.lastSeq > reading.fromSeq) {
     notes.push(`the lines of ${conversationId} after #${reading.fromSeq}; chat.read shows them.`);
   }
   return notes
     .filter((note) => !isRetryNote(note))
-    .map((note) => `I gave up on this after ${maxAttempts} failed turns: ${cutText(note, 1000)}`);
+    .map((note) => `I gave up on this after ${countOf(triesOf(turn), 'failed turn')}: ${cutText(note, 1000)}`);
 }
 
 /** The claims that the end of the app cut off tried nothing. */

@@ -30,13 +30,14 @@ export function noRouteOf({ accounts, clock }: Services, error: ErrorData): NoRo
 
 function causeOf(error: ErrorData, runnable: readonly Account[], now: number): Pick<NoRoute, 'cause' | 'name'> {
   if (isPaidUseOffError(error)) return { cause: 'paid' };
+  // It names the model, and what that lacks; another account's trouble is no reason.
+  if (error.details?.bound) return { cause: 'chosen' };
   if (error.details?.setup) return { cause: 'noModel' };
   const silent = runnable.find(({ state }) => state === 'unreachable');
   if (silent) {
     const name = isLocalProvider(silent.provider) ? providerName(silent.provider) : silent.label;
     return { cause: isOutOfReach(silent) ? 'offline' : 'notRunning', name };
   }
-  if (error.details?.bound) return { cause: 'chosen' };
   // One that is known to be broken rests too, and waiting does not mend it.
   const blocks = runnable.filter(accountReady).flatMap((account) => coolingState(account, now) ?? []);
   if (blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs)) return { cause: 'resting' };

@@ -162,15 +162,17 @@ export class Turn {
     this.#makesWay = true;
   }
 
-  /** An engine reads a steered line only between tool calls, so a call that goes on and on is cut off for it. */
-  async takeUrgently(chatId: string): Promise<void> {
-    if (!this.steering.reading && chatId === this.work.conversationId) return;
+  /** An engine reads a steered line only between tool calls, so a call that goes on and on is cut off for it. Says whether it was. */
+  async takeUrgently(chatId: string): Promise<boolean> {
+    if (!this.steering.reading && chatId === this.work.conversationId) return false;
     let taken = false;
     const take = async () => {
       taken = await this.steering.takeLines(chatId);
       await new Promise<void>((resolve) => this.calls.whenEnded(resolve));
     };
-    if (!(await waitAtMost(safePointMs, take())) || !taken) this.stop('urgent');
+    if ((await waitAtMost(safePointMs, take())) && taken) return false;
+    this.stop('urgent');
+    return true;
   }
 
   show(change: Partial<LiveActivity> = {}): void {
