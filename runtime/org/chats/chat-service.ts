@@ -1,7 +1,7 @@
+import { withBlockWords } from '../../../common/blocks/message/block-words.ts';
 import { isHiddenChat } from '../../../common/chats/chat-kind.ts';
 import { isExternalId, lastIdPart } from '../../../common/chats/external-ids.ts';
 import { agentIdsOf, leadIdOf } from '../../../common/chats/members.ts';
-import { withBlockWords } from '../../../common/chats/preview-text.ts';
 import { throwNotFound } from '../../../common/errors.ts';
 import { companyRoomId, humanId, isOtherHuman, systemId } from '../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';

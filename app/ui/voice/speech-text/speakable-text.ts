@@ -6,6 +6,8 @@ const leastSentence = 15;
 const leastClause = 8;
 
 const codeBlock = /```[\s\S]*?(?:```|$)/g;
+/** Below the head of a table, or between two sections. */
+const ruler = /^[ \t|:-]+$/gm;
 const image = /!\[[^[\]]*\]\([^()]*\)/g;
 const listMark = /^[ \t]*[-+•*][ \t]+/gm;
 const taskBox = /^[ \t]*\[[ x]\][ \t]+/gim;
@@ -21,6 +23,7 @@ const sentenceGoesOn = /^["'”’)\]]*\s+\p{Ll}/u;
 /** What of a message is read aloud. */
 export function speakableText(body: string, max = usualMax): string {
   const words = flattenMarkdownLinks(body.replace(codeBlock, ' ').replace(image, ' '))
+    .replace(ruler, '')
     .replace(listMark, '')
     .replace(taskBox, '')
     .replace(marks, ' ')
