@@ -1,13 +1,12 @@
 import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { flattenMarkdownLinks } from '../../../../common/text/markdown-links.ts';
+import { markdownRuler } from '../../../../common/text/markdown-ruler.ts';
 
 const usualMax = 4000;
 const leastSentence = 15;
 const leastClause = 8;
 
 const codeBlock = /```[\s\S]*?(?:```|$)/g;
-/** Below the head of a table, or between two sections. */
-const ruler = /^[ \t|:-]+$/gm;
 const image = /!\[[^[\]]*\]\([^()]*\)/g;
 const listMark = /^[ \t]*[-+•*][ \t]+/gm;
 const taskBox = /^[ \t]*\[[ x]\][ \t]+/gim;
@@ -23,7 +22,7 @@ const sentenceGoesOn = /^["'”’)\]]*\s+\p{Ll}/u;
 /** What of a message is read aloud. */
 export function speakableText(body: string, max = usualMax): string {
   const words = flattenMarkdownLinks(body.replace(codeBlock, ' ').replace(image, ' '))
-    .replace(ruler, '')
+    .replace(markdownRuler, '')
     .replace(listMark, '')
     .replace(taskBox, '')
     .replace(marks, ' ')
