@@ -79,6 +79,8 @@ export interface RuntimeEvents {
   'message.updated': Message;
   /** `withChat`: its whole chat was deleted, so the pages hear only of the chat. */
   'message.removed': { id: string; conversationId: string; withChat?: true };
+  /** What the block keeps, such as the data of a mini-app. Whoever shows it reads it. */
+  'block.state': { messageId: string; blockIndex: number };
   'notes.updated': { conversationId: string; version: number; updatedAt: number };
   'external.mention': { conversationId: string; memberId: string; messageId: string; seq: number };
   'external.revoked': { conversationId: string; memberId: string };

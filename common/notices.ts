@@ -23,6 +23,8 @@ export interface Notice extends NoticePlace {
   closeAfterMs?: number;
   /** The page's lists do not show it, so it is told before them, too. */
   unlisted?: true;
+  /** A time has come. Lists and chats show the to-do as before, so it is told over them, too. */
+  due?: true;
   /** The chat whose turn gave the person this to-do: the agent tells of it there. */
   toldIn?: string;
   /** Of the company, not of this PC: it shows on all of the person's PCs. */

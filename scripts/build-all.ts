@@ -33,6 +33,7 @@ export async function buildAll(): Promise<void> {
       bundle('machine/files/hash-worker.ts', 'runtime/hash-worker.js', commonJs),
       bundle('runtime/numbers/thread/merge-worker.ts', 'runtime/merge-worker.js', commonJs),
       bundle('runtime/storage/log-thread/log-worker.ts', 'runtime/log-worker.js', commonJs),
+      bundle('runtime/storage/deleted-rows/rewrite-worker.ts', 'runtime/rewrite-worker.js', commonJs),
       bundle('desktop/hands/hands.ts', 'hands/hands.js'),
       bundle('desktop/hands/eyes/eyes-worker.ts', 'hands/eyes-worker.js'),
       bundle('scripts/start.ts', 'start.js'),

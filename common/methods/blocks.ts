@@ -26,6 +26,7 @@ export const blockMethods = {
   'blocks.state': method<{ state: unknown }>().takes("Reads a block's state, or stores the one given.", {
     ...block,
     state: is.anything(),
+    age: is.integer(0).maybe().about('For how many milliseconds it has waited: a newer state stays.'),
   }),
   'blocks.apps': method<MadeApp[]>().takes('Lists the mini-apps that agents have made, the newest first.'),
   'blocks.appHtml': method<{ html: string }>().takes("Gives a mini-app's HTML.", block),

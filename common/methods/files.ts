@@ -1,4 +1,5 @@
 import { is } from '../fields/is.ts';
+import { modelPicture } from '../media/model-picture.ts';
 import type { PathList, PathRead, PathWritten } from '../records/path.ts';
 import type { StoredFile } from '../records/stored-file.ts';
 import { mebibyte } from '../sizes.ts';
@@ -51,6 +52,10 @@ export const fileMethods = {
       mime,
       conversationId: is.id.maybe().about("The chat that a colleague's upload is for."),
     },
+  ),
+  'files.smallCopy': method().takesOnly(
+    'Takes a smaller JPEG of a stored picture, for models, from the device that sent it.',
+    { id: is.fileId, dataBase64: base64Field(modelPicture.maxBytes) },
   ),
   'files.uploadPath': method<StoredFile>().takes('Stores a file that lies on a PC, by its absolute path.', {
     path,

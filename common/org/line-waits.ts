@@ -25,6 +25,7 @@ const lineWaits = {
   offline: { why: ({ name }) => `${name} cannot be reached`, end: 'answers when the network is back' },
   notRunning: { why: ({ name }) => `${name} is not running`, end: 'answers once it is started' },
   resting: { why: () => 'The model is slow or busy', end: 'tries again by itself' },
+  keyRefused: { why: ({ name }) => `${name} refuses the API key`, end: 'answers once a new one is entered' },
   paid: {
     why: () => 'Only paid use could run this, and paid use is off (Settings › Models)',
     end: 'answers when that changes',

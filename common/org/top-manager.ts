@@ -41,6 +41,12 @@ export function topManager(agents: readonly Agent[], fits = (_: Agent) => true):
   return ranked(activeManagers(agents).filter(fits), rankOf)[0];
 }
 
+/** Who takes over the work of an agent that is archived. */
+export function successorOf(agents: readonly Agent[], { id, managerId, spaceId }: Agent): Agent | undefined {
+  const manager = agents.find((agent) => agent.id === managerId && isActive(agent));
+  return manager ?? takeoverCandidates(agents, spaceId, id)[0];
+}
+
 /** The managers that can take work of a space over: its own, those of no space, then the top ones of other spaces. */
 export function takeoverCandidates(agents: readonly Agent[], spaceId: string | undefined, exceptId?: string): Agent[] {
   const byId = agentsById(agents);

@@ -4,7 +4,7 @@ import { anchorRepeat, type ScheduleSpec } from '../schedules/schedule-spec.ts';
 /** A reminder is an agent's note to itself that comes back as a wake; a message is posted into a chat. */
 type ScheduleKind = 'reminder' | 'message';
 
-/** A reminder has only its `note`; the rest is a message's. */
+/** Of the texts, a reminder has only its `note`; the others are a message's. */
 export interface SchedulePayload {
   note?: string;
   body?: string;
@@ -18,6 +18,10 @@ export interface SchedulePayload {
   behind?: string[];
   /** The lines of turns for others that the owner had answered then. */
   answers?: string[];
+  /** The archived agents that had it, the last one last. It goes back to whichever is restored. */
+  left?: string[];
+  /** The name of a reminder's chat, once that was deleted. */
+  chatGone?: string;
 }
 
 export interface Schedule {

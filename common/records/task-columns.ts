@@ -38,6 +38,7 @@ const ledgerFields = {
   released: single,
   behind: single,
   answers: single,
+  notedBy: read,
   passes: read,
   routed: read,
   escalated: read,

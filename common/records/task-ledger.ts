@@ -43,6 +43,8 @@ export interface TaskLedger {
   answers?: string[];
   /** The tasks that it waited on and that have ended, the last of them then. It waits again if one of these ends is undone. */
   released?: { at: number; by: string[] };
+  /** Who changed its notes last; absent while they stand as its creator wrote them. */
+  notedBy?: string;
   /** How often agents gave it on to each other, since a person gave it or somebody worked on it. */
   passes?: { count: number; since: number };
   /** Where the work router placed it, and why. */

@@ -5,7 +5,7 @@ import type { JsonObject } from '../../common/json.ts';
 import { type ModelRequest, tokensOf } from './model-request.ts';
 import { refuse, sendJson } from './refuse.ts';
 import type { ChatManner } from './services/service.ts';
-import type { Step, StopReason, Usage } from './steps.ts';
+import type { Pace, Step, StopReason, Usage } from './steps.ts';
 import type { AnswerWriter, Part, Wire } from './wires/wire.ts';
 
 const defaultPieceLength = 16;
@@ -61,15 +61,17 @@ export class Answer {
     else sendJson(response, 200, whole);
   }
 
-  async #say(part: Part, whole: string, pace: { pieceLength?: number; paceMs?: number } = {}): Promise<void> {
+  async #say(part: Part, whole: string, pace: Pace = {}): Promise<void> {
     const { response } = this;
-    const { pieceLength = defaultPieceLength, paceMs } = pace;
+    const { pieceLength = defaultPieceLength, paceMs, pause } = pace;
+    const pausesAt = pause ? whole.indexOf(pause.after) + pause.after.length : Infinity;
     const writer = this.#writer();
     const characters = Array.from(whole);
     writer.open(part);
     for (let from = 0; from < characters.length && !response.destroyed; from += pieceLength) {
       writer.delta(characters.slice(from, from + pieceLength).join(''));
       if (paceMs) await sleep(paceMs);
+      if (from < pausesAt && pausesAt <= from + pieceLength) await Promise.race([pause?.wait, this.request.closed]);
       if (response.writableNeedDrain) await Promise.race([once(response, 'drain'), this.request.closed]);
     }
     writer.close(whole);

@@ -26,10 +26,17 @@ export type Refusal =
   | { overflow: Overflow }
   | { redirect: string };
 
+export interface Pace {
+  pieceLength?: number;
+  paceMs?: number;
+  pause?: { after: string; wait: Promise<unknown> };
+}
+
 /** One thing that the model does, whichever wire carries it. A string is a text. */
 export type Step =
   | string
-  | { text: string; pieceLength?: number; paceMs?: number }
+  // It pauses once it has said the words `after`.
+  | ({ text: string } & Pace)
   | { reasoning: string }
   // `tool` may be the runtime's name, such as "chat.list". `args` as a string is sent as it is: broken, if you like.
   | { tool: string; args?: JsonObject | string; id?: string; namespace?: string }

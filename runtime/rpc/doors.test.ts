@@ -30,7 +30,7 @@ yes    yes    -       -       -      -         -       press  press   -
     calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume knowledge.search models.letOther people.settlePile
     security.answer security.takeBack ui.saveDraft work.resume
 yes    yes    yes     yes     yes    -         -       press  press   -
-    todos.typed
+    files.smallCopy todos.typed
 yes    yes    -       -       -      -         -       yes    press   -
     calendar.remove splits.stop
 yes    https  yes     https   yes    -         -       press  press   -

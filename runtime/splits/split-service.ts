@@ -1,7 +1,9 @@
 import { throwNotFound } from '../../common/errors.ts';
+import { humanId } from '../../common/ids.ts';
 import type { SplitBranch, SplitFork, SplitGroupView, SplitPart, SplitPartView } from '../../common/records/split.ts';
 import { activeGroupStatuses, hasEnded } from '../../common/records/split.ts';
 import { minuteMs } from '../../common/time/durations.ts';
+import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { longestCallMs } from '../turns/run/attempt-watchdog.ts';
 import { markAsked } from './asked-groups.ts';
@@ -10,6 +12,7 @@ import { storeCall } from './making/create-group.ts';
 import { type PartChanges, tunedFields } from './making/tune-part.ts';
 import { endOriginTurn, type OriginEnd, startGroup } from './origin-turns.ts';
 import { isUnread, notesBlock, wakeForUnread } from './origin-wakes.ts';
+import { endParts, type PartsPlace } from './parts/end-parts.ts';
 import { factsOf } from './parts/part-facts.ts';
 import { keepNote, notesFor } from './parts/part-notes.ts';
 import { PartRunner } from './parts/part-runner.ts';
@@ -34,7 +37,6 @@ import type { WaitEnd } from './split-waits.ts';
 import type { SplitWorktrees } from './split-worktrees.ts';
 import { openingNotes } from './texts/opening-notes.ts';
 import { SplitRelay } from './texts/split-relay.ts';
-import { watchForStops } from './watch-for-stops.ts';
 
 /** How long a call may wait for its parts: a little less than a call may last at all. */
 const longestWaitMs = longestCallMs - minuteMs;
@@ -55,7 +57,10 @@ export class SplitService {
 
   start(): void {
     this.#core.services.bus.on('run.item', (item) => this.#relay.onItem(item));
-    watchForStops(this.#core, this.#runner);
+    this.#core.services.bus.on('work.state', ({ stopped }) => {
+      const stop = () => stopped && this.stop({}, humanId, 'Stopped: the person stopped all agent work.');
+      guarded(this.#core.services.log, 'splits not stopped', stop);
+    });
   }
 
   dispose(): void {
@@ -232,8 +237,13 @@ export class SplitService {
   // For everybody
 
   /** `by`: an agent's id, or the person's. Gives the number of parts it stopped. */
-  stop(target: SplitTarget, by: string): number {
-    return stopParts(this.#core, this.#runner, target, by);
+  stop(target: SplitTarget, by: string, why?: string): number {
+    return stopParts(this.#core, this.#runner, target, by, why);
+  }
+
+  /** Their agent or chat is gone. */
+  end(place: PartsPlace, why: string): void {
+    endParts(this.#core, this.#runner, place, why);
   }
 
   /** After the agent's last turn here. */

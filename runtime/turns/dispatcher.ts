@@ -9,6 +9,7 @@ import { dueWakes } from './dispatch/claim-work.ts';
 import { LaneHolds } from './dispatch/lane-holds.ts';
 import { Lanes } from './dispatch/lanes.ts';
 import { PartLanes, type PartStart } from './dispatch/part-lanes.ts';
+import { tellStuck } from './dispatch/tell-stuck.ts';
 import type { Turn } from './run/turn.ts';
 
 const quietDelayMs = 2 * minuteMs;
@@ -48,6 +49,7 @@ export class Dispatcher {
         this.#lanes.pump(agentIds);
       }),
       followPauses(this.services),
+      this.services.wakes.onChange((change) => tellStuck(this.services, change)),
       bus.on('agent.upserted', ({ id }) => queueMicrotask(() => this.#lookAgain([id]))),
       bus.on('run.item', (item) => turns.runner.find(({ runId }) => runId === item.runId)?.showStep(item)),
       bus.on('ids.moved', () => {

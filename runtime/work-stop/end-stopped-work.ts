@@ -46,6 +46,8 @@ interface Scope {
   run?: Run;
   /** Of the last turn that had begun with it here. */
   isMeant?(run: Run): boolean;
+  /** Work on tasks goes on. */
+  sparesTasks?: boolean;
 }
 
 /** Wakes that one turn would take up together. */
@@ -62,7 +64,7 @@ interface Piece {
  * would be stopped. Without a scope, all of it. Says whether there was any but beside the turns that run, which are stopped too.
  */
 export function endBegunWork(services: EndStoppedWorkNeeds, scope: Scope = {}): boolean {
-  const { run, chatId, agentId = run?.agentId, isMeant } = scope;
+  const { run, chatId, agentId = run?.agentId, isMeant, sparesTasks } = scope;
   const { db, agents, wakes, turns } = services;
   const isThere = (wake: Wake) =>
     (!run || isAbout(services, run, wake)) &&
@@ -77,7 +79,7 @@ export function endBegunWork(services: EndStoppedWorkNeeds, scope: Scope = {}): 
   const agentIds = agentId ? [agentId] : agents.list({ includeArchived: true }).map(({ id }) => id);
   const pieces = new Map<string, Piece>();
   for (const wake of wakes.waiting(agentIds)) {
-    if (!wasBegun(wake) || !isThere(wake)) continue;
+    if (!wasBegun(wake) || !isThere(wake) || (sparesTasks && wake.taskId)) continue;
     const key = `${wake.agentId}\n${subjectOf(services, wake)}`;
     const piece = pieces.get(key) ?? { wakes: [], broken: brokenRun(services, wake), isAtWork: isAtWork(wake) };
     if (!piece.broken || !isMeant || isMeant(piece.broken)) pieces.set(key, piece);
@@ -94,10 +96,10 @@ export function endBegunWork(services: EndStoppedWorkNeeds, scope: Scope = {}): 
 function takeBackQuestions(
   services: Pick<Services, 'security' | 'runs'>,
   agentIds: readonly string[],
-  { run, chatId, isMeant }: Scope,
+  { run, chatId, isMeant, sparesTasks }: Scope,
 ): void {
   services.security.takeBack(({ agentId, chatId: askedIn, taskId, step }) => {
-    if (!agentIds.includes(agentId) || (chatId && askedIn !== chatId)) return false;
+    if (!agentIds.includes(agentId) || (chatId && askedIn !== chatId) || (sparesTasks && taskId)) return false;
     const { runId = '' } = step ?? {};
     if (services.runs.get(runId)?.status === 'done') return false;
     const people = colleaguesBehind(services, runId);

@@ -155,3 +155,27 @@ test('a long log first draws the steps near the screen, and the others once ther
   await page.evaluate(() => dispatchEvent(new Event('spare-time')));
   await step(400).waitFor({ state: 'attached' });
 });
+
+test('whoever archives an agent reads who takes over what it has planned', async () => {
+  const { page, model, say, answers, runtime, open, name, agentId } = await openAgentPages();
+  const { id: ada } = await runtime.call('agents.create', { name: 'Ada', template: 'manager' });
+  const remind = (text: string) => ({ tool: 'tasks.remind', args: { text, repeat: { every: '1d' } } });
+  model.reply([remind('Tell you the weather'), remind('Water the plants')], 'I will.');
+  await say('Tell me the weather each day, and water the plants.');
+  await expect.poll(answers).toHaveLength(1);
+
+  await open(`/team/${agentId}`);
+  await page.locator('.title-menu button').click();
+  await page.getByRole('menuitem', { name: 'Archive' }).click();
+  const dialog = page.getByRole('dialog', { name: `Archive ${name}?` });
+  await dialog
+    .getByText(
+      'Ada takes over its tasks, with its routines and reminders: “Tell you the weather” and “Water the plants”.',
+    )
+    .waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
+  await dialog.getByRole('button', { name: 'Archive' }).click();
+  await expect
+    .poll(async () => (await runtime.call('schedules.list')).map(({ ownerId }) => ownerId))
+    .toEqual([ada, ada]);
+});

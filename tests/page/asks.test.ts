@@ -60,6 +60,22 @@ test('a timer is put off and finished, and an answer given elsewhere closes the 
   await expect.poll(told).toMatch(/Which hall.*Dock/s);
 });
 
+test('an answer that is begun in the chat goes on under "Needs you", and back', async () => {
+  const { page, chatId, chat, agentWrites } = await openScriptedChat();
+  const fields = [{ label: 'Seats' }, { label: 'Town' }];
+  await agentWrites(uiFences({ type: 'form', title: 'Book a hall', fields, todo: true }));
+  await page.getByLabel('Seats').pressSequentially('40');
+  await page.evaluate(() => location.assign('#/tasks'));
+  await page.getByRole('region', { name: 'Needs you' }).getByText('Book a hall').click();
+  await expect.poll(() => page.getByLabel('Seats').inputValue()).toBe('40');
+  await page.getByLabel('Town').pressSequentially('Ulm');
+  await page.evaluate((to) => location.assign(`#/chat/${to}`), chatId);
+  await page.reload();
+  await chat.loaded();
+  await expect.poll(() => page.getByLabel('Town').inputValue()).toBe('Ulm');
+  expect(await page.getByLabel('Seats').inputValue()).toBe('40');
+});
+
 test('what is finished stays the same element, with its focus, while the answer streams and ends', async () => {
   const { page, chat, model, say, answers } = await openScriptedChat();
   const [more, end] = [gate(), gate()];

@@ -2,6 +2,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sha256Hex } from '../../machine/encodings.ts';
+import { imageSize } from '../../machine/files/image-size.ts';
 import { transcriptionProvider } from '../../runtime/media/hearing/hearing.test-support.ts';
 import { sample } from '../../runtime/media/samples.test-support.ts';
 import { tempFolder } from '../support/temp-folder.ts';
@@ -41,6 +42,25 @@ test('files go from the composer to the model, and the one that its answer names
   const { dir } = await runtime.call('chats.export', { conversationIds: [chatId] });
   for (const name of names) expect(readFileSync(join(dir, 'files', sha256Hex(sample(name))))).toEqual(sample(name));
   expect(runtime.problems()).toEqual([]);
+});
+
+test('a large photo stays whole, and its agent sees a smaller copy without the desktop app', async () => {
+  const { runtime, page, chat, model, runsAre } = await openScriptedChat();
+  const photo = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 3000, height: 4000 });
+    canvas.getContext('2d')?.fillRect(0, 0, 1500, 4000);
+    return canvas.toDataURL('image/jpeg');
+  });
+  const buffer = Buffer.from(photo.slice(photo.indexOf(',')), 'base64');
+  const input = page.locator('.composer input[type=file]');
+  await input.first().setInputFiles({ name: 'IMG_1.jpg', mimeType: 'image/jpeg', buffer });
+  await page.getByRole('button', { name: 'Remove IMG_1.jpg' }).waitFor();
+  model.reply('A wall.');
+  await chat.send('What is this?');
+  await runsAre('done');
+  const [, seen = ''] = /data:image\/jpeg;base64,([\w+/=]+)/.exec(model.requests[0]?.raw ?? '') ?? [];
+  expect(imageSize(Buffer.from(seen, 'base64'), 'image/jpeg')).toEqual({ width: 1176, height: 1568 });
+  expect(await runtime.call('files.get', { id: sha256Hex(buffer) })).toMatchObject({ size: buffer.length });
 });
 
 test('in Secure mode a closed file that a block names is copied only when the person asks to see it', async () => {

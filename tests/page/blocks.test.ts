@@ -109,9 +109,9 @@ test('answers reach the chat, and drafts and receipts outlive the page', async (
   const press = (name: string) => page.locator('.ask-frame').getByText(name, { exact: true }).click();
   await page.locator('.ask-frame').getByRole('button', { name: 'Early' }).press('Enter');
   await page.locator('.ask-receipt').waitFor();
-  await page.getByLabel('Seats').fill('1,000');
+  await page.getByLabel('Seats').fill('12.000');
   await page.getByLabel('Seats').press('Enter');
-  await page.getByText('Not a number').waitFor();
+  await page.getByText('Write 12000 or 12').waitFor();
   await page.getByLabel('Seats').fill('1,5');
   await page.reload();
   await page.locator('.ask-receipt').waitFor();

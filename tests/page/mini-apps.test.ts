@@ -1,6 +1,7 @@
 import type { Frame, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { seriousProblems } from './accessibility.ts';
+import { newProfile, openPage } from './browser.ts';
 import { fence, openScriptedChat } from './scripted-chat.ts';
 
 async function appFrame(page: Page, within = '.mini-app .stage'): Promise<Frame> {
@@ -80,6 +81,42 @@ test('a mini-app keeps its state, draws, talks to its agent, hands back a file, 
   await button('Activity').click();
   await page.getByText('Stored a file for the agent').first().waitFor();
   expect(await seriousProblems(page)).toEqual([]);
+});
+
+test('what is typed into a mini-app is kept at every key, is there in another window, and can be sent', async () => {
+  const { runtime, chatId, page, agentWrites, told } = await openScriptedChat();
+  const app = (title: string, script = '') =>
+    fence(
+      `app title="${title}" todo`,
+      `<textarea id="note"></textarea><button onclick="ot.complete({ note: note.value })">Send</button>
+       <script>
+         const show = (state) => (note.value = state ?? '');
+         ot.ready.then(ot.state.get).then(show);
+         note.oninput = () => ot.state.set(note.value);
+         ${script}
+       </script>`,
+    );
+  await agentWrites(app('Plain') + app('Listening', 'ot.on("state", show);'));
+  const other = await openPage(runtime, { route: `/chat/${chatId}`, profile: await newProfile() });
+  const fieldOf = async (window: Page, title: string) =>
+    (await appFrame(window, `.mini-app:has-text("Mini-app · ${title}")`)).locator('textarea');
+  const words = 'Sixty letters and more, typed without a pause, as people do it.';
+  for (const title of ['Plain', 'Listening']) {
+    await fieldOf(other, title);
+    const field = await fieldOf(page, title);
+    await field.click();
+    await page.keyboard.type(words);
+  }
+  await page.evaluate(() => location.assign('#/tasks'));
+
+  for (const title of ['Plain', 'Listening'])
+    await expect.poll(async () => (await fieldOf(other, title)).inputValue(), { timeout: 20_000 }).toBe(words);
+  const plain = await appFrame(other, '.mini-app:has-text("Mini-app · Plain")');
+  await plain.locator('textarea').click();
+  await other.keyboard.press('Control+End');
+  await other.keyboard.type(` ${words}`);
+  await plain.getByRole('button', { name: 'Send' }).click();
+  await expect.poll(told, { timeout: 20_000 }).toContain(`${words} ${words}`);
 });
 
 test('a chat stays at its newest line when a mini-app above it starts again', async () => {

@@ -91,6 +91,16 @@ test.each(screens)('$name: a folder, its files, the library, a video and notes',
   await isAccessible();
 });
 
+test('a page shows the pictures that lie beside it', async () => {
+  const { pane, open } = await openChatWithFiles({
+    'trip/page.html': '<h1>Trip</h1><img src="photos/sea%20view.png">',
+    'trip/photos/sea view.png': sample('picture.png'),
+  });
+  await open('trip/page.html');
+  const photo = pane.frameLocator('iframe').locator('img');
+  await expect.poll(() => photo.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(48);
+});
+
 test('an attached table shows as one', async () => {
   const { chat, pane, attach } = await openChatWithFiles({});
   await attach('budget.csv', 'text/csv', Buffer.from(files['budget.csv']));

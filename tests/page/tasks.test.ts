@@ -115,6 +115,15 @@ test('before Enter it stands there who gets a line, and one press keeps it and t
   await expect.poll(who).toBe('Team');
 });
 
+test('a reminder that comes due shows itself, also over the list that has it', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { view } = await openTasks(runtime, {});
+  const toast = view.page.locator('[data-notice^=toast]');
+  const call = { type: 'timer', label: 'Call the bank', at: new Date(Date.now() + 3000).toISOString() };
+  await runtime.call('tasks.create', { title: call.label, to: 'me', widget: call });
+  await toast.filter({ hasText: call.label }).waitFor();
+});
+
 test('a repeating to-do that was done by mistake is taken back', async () => {
   const runtime = await launchSetUpRuntime();
   const { view } = await openTasks(runtime, {});

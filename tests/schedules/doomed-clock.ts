@@ -58,7 +58,7 @@ db.run = (sql, params) => {
   return run(sql, params);
 };
 scheduler.tick('manual');
-wakes.release(claim());
+wakes.release(claim(), 'failed');
 claim();
 wakes.reconcile();
 finishTurn();

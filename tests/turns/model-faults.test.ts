@@ -99,3 +99,12 @@ describe.each(wireNames)('over %s', (wire) => {
     ]);
   });
 });
+
+test('work that waits for a new key says so, and not that the model is busy', async () => {
+  const { page, model, say } = await talkToModel();
+  model.keys = ['a new one'];
+  await say('Hello');
+  const held = () => page.heard<{ open: OpenWorkEntry[] }>('agent.activity').at(-1)?.open[0]?.held;
+  await expect.poll(held).toMatchObject({ cause: 'keyRefused' });
+  expect(held()).not.toHaveProperty('busy');
+});

@@ -15,10 +15,18 @@ import { readLocal, writeLocal } from '../foundation/storage/local-store.ts';
 const longMs = 10_000;
 const startNoticeMaxAgeMs = 6 * hourMs;
 
-/** Shows the runtime's notices as toasts, but none about what the person is looking at or what is over. */
+/**
+ * Shows the runtime's notices as toasts, but none about what is over, nor about what the person is looking at, unless its
+ * time has just come.
+ */
 export function wireRuntimeNotices(): void {
   rpc.on('notify', (notice) => {
-    if (notice.toast && !(noticeOnScreen(notice) && isPersonHere())) showNotice(notice);
+    const onScreen = noticeOnScreen(notice);
+    const isSeen = onScreen && isPersonHere();
+    if (!notice.toast || (isSeen && !notice.due)) return;
+    // Whoever comes back to the list has yet to see that the time has come.
+    const overList = (onScreen && notice.due) || undefined;
+    showNotice(isSeen ? { closeAfterMs: longMs, ...notice } : notice, overList);
   });
   rpc.on(
     'task.upserted',
@@ -32,7 +40,7 @@ export function wireRuntimeNotices(): void {
 
   effect(() => {
     void [route.value, humanTodos.value];
-    if (isPersonHere()) untracked(() => closeToasts(noticeOnScreen));
+    if (isPersonHere()) untracked(() => closeToasts((toast) => !toast.overList && noticeOnScreen(toast)));
   });
   systemInfo.subscribe((info) => info && 'notice' in info && info.notice && showStartNotice(info.notice));
 }
@@ -61,12 +69,12 @@ function showStartNotice({ id, text, at, failed }: StartNotice): void {
   showToast({ title: text, tone: failed ? 'error' : 'info' }, failed ? 0 : longMs);
 }
 
-function showNotice(notice: Notice): void {
+function showNotice(notice: Notice, overList?: true): void {
   const { title, body, conversationId, taskId, unlisted, toldIn, tag } = notice;
   const ms = timeOnScreen(notice);
   // What goes by itself may be the very news that the task has ended.
   const stays = ms === 0 || undefined;
-  showToast({ title, body, conversationId, taskId, unlisted, toldIn, stays, tag, route: notice.route }, ms);
+  showToast({ title, body, conversationId, taskId, unlisted, toldIn, overList, stays, tag, route: notice.route }, ms);
 }
 
 function timeOnScreen({ kind, closeAfterMs = 0, conversationId, taskId }: Notice): number | undefined {

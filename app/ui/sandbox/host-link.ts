@@ -49,6 +49,10 @@ export function onHost(name: string, listener: HostListener): () => void {
   return () => void listeners.get(name)?.delete(listener);
 }
 
+export function hasListeners(name: string): boolean {
+  return (listeners.get(name)?.size ?? 0) > 0;
+}
+
 export function tellListeners(name: string, params: unknown): void {
   for (const listener of [...(listeners.get(name) ?? [])]) {
     try {

@@ -1,6 +1,7 @@
 // The library inside every mini-app's frame. It runs before the app's own code and gives it the global `ot`.
 import type { JsonObject } from '../../../common/json.ts';
 import { asObject, asText } from '../../../common/json.ts';
+import { followState, noteSaved } from './follow-state.ts';
 import { callTool, notifyHost, onHost, reportPresses, requestHost, tellListeners } from './host-link.ts';
 import { sealFrame } from './seal-frame.ts';
 import { drawSmallChart } from './small-chart.ts';
@@ -11,6 +12,7 @@ const root = document.documentElement;
 
 sealFrame();
 reportPresses();
+followState();
 onHost('ui/notifications/host-context-changed', applyContext);
 
 const ot = {
@@ -35,7 +37,10 @@ const ot = {
   prompt: (text: string) => requestHost('ui/message', { role: 'user', content: { type: 'text', text } }),
   state: {
     get: async () => (await callTool('ot_state_get', {})).state,
-    set: async (state: unknown) => void (await callTool('ot_state_set', { state })),
+    async set(state: unknown) {
+      noteSaved();
+      await callTool('ot_state_set', { state });
+    },
   },
   chart(element: Element, spec: JsonObject) {
     element.replaceChildren(drawSmallChart(spec));

@@ -34,12 +34,14 @@ interface Situation {
   /** The call that a person is in now. */
   busyIn?: string;
   ringing?: { callId: string; agents: readonly string[] };
+  /** They did not want, or hear, this agent's last rings. */
+  inVain?: boolean;
 }
 
 const maxRinging = 2;
 
 /** What becomes of an agent's wish to ring the person. */
-export function ringPlan(asked: Asked, { night, settings, targets, busyIn, ringing }: Situation): RingPlan {
+export function ringPlan(asked: Asked, { night, settings, targets, busyIn, ringing, inVain }: Situation): RingPlan {
   const without = (outcome: RingPlan['outcome'], why: string, callId?: string): RingPlan => ({
     outcome,
     devices: [],
@@ -53,6 +55,11 @@ export function ringPlan(asked: Asked, { night, settings, targets, busyIn, ringi
     const why =
       'My ring for them is still running; its answer (picked up, declined or not answered) comes as my result.';
     return without('refused', why, ringing.callId);
+  }
+  if (inVain) {
+    const why =
+      'They declined my last ring, or did not pick up twice. I write in the chat instead, and ring again in an hour or once they have written.';
+    return without('refused', why);
   }
   if (ringing) {
     return ringing.agents.length < maxRinging

@@ -11,6 +11,7 @@ import { whyNotInCall } from '../log/call-chat.ts';
 import { isNightNow } from './ring-alert.ts';
 import { type RingPlan, ringPlan } from './ring-plan.ts';
 import { ringTargets } from './ring-targets.ts';
+import { rangInVain } from './rung-in-vain.ts';
 import { keepWaiting, takeWaiting } from './waiting-rings.ts';
 
 /** So long after, such as when the app was closed meanwhile, the person would be rung about old news. */
@@ -55,6 +56,7 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
     targets,
     busyIn: busyIn?.id,
     ringing: rings.ringing(),
+    inVain: rangInVain(services, agentId),
   };
   const plan = ringPlan({ agentId, devices, alert, urgent }, situation);
   const result = (state: RingResult['state'], note = plan.why ?? '', callId = plan.callId ?? ''): RingResult => ({

@@ -69,6 +69,29 @@ test('two ring together, a third waits, and the one that is declined hears where
   expect([rings.ringing()?.agents, rings.joinRing(callId, ida)]).toEqual([[ida], false]);
 });
 
+test('after a decline or two missed rings an agent rings again in an hour, or once the person has written', async () => {
+  const { rings, chatId, mara, ben, say, services, timers } = await ringingCompany();
+  const wanted = { whose: ownersWords, ...asked, conversationId: chatId };
+  const ring = async (agentId = mara) => (await ringPerson(services, { ...wanted, agentId })).state;
+  const declined = async (agentId?: string) => {
+    expect(await ring(agentId)).toBe('ringing');
+    rings.decline(rings.ringing()?.callId ?? '', { name: 'the phone' });
+  };
+  for (let missed = 0; missed < 2; missed++) {
+    expect(await ring()).toBe('ringing');
+    await timers.pass(45 * secondMs);
+  }
+  expect(await ring()).toBe('refused');
+  await declined(ben);
+  expect(await ring(ben)).toBe('refused');
+
+  say(chatId, 'I am back');
+  await declined();
+  expect(await ring()).toBe('refused');
+  services.clock.advance(hourMs);
+  expect(await ring()).toBe('ringing');
+});
+
 test('an answered ring runs on as a call, and stops ringing', async () => {
   const { rings, calls, chatId, mara, seat, services, takeWakes, timers, told, ends } = await ringingCompany();
   const { callId } = await rings.ring({

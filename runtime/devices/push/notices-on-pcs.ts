@@ -38,7 +38,7 @@ export function tellOtherPcs({ notifications, devices, pcs, bus, log }: Needs): 
 }
 
 function readNotice(sent: unknown): Notice | undefined {
-  const { kind, title, body, conversationId, taskId, tag, route, closeAfterMs, unlisted } = asObject(sent);
+  const { kind, title, body, conversationId, taskId, tag, route, closeAfterMs, unlisted, due } = asObject(sent);
   const known = noticeKinds.find((one) => one === kind);
   if (!known || !asText(title)) return undefined;
   return dropUndefined({
@@ -51,5 +51,6 @@ function readNotice(sent: unknown): Notice | undefined {
     route: textOrUndefined(route),
     closeAfterMs: numberOrUndefined(closeAfterMs),
     unlisted: unlisted === true || undefined,
+    due: due === true || undefined,
   });
 }

@@ -17,6 +17,7 @@ import type { AcpSessionConfig } from './connection/session-config.ts';
 import { acpModelListing, readAcpConfig } from './connection/session-config.ts';
 import { acpAgentSpec } from './launch/acp-agents.ts';
 import type { AcpLaunch } from './launch/acp-launcher.ts';
+import { deleteAcpSession } from './launch/delete-acp-session.ts';
 import { holdsAgentSettings } from './launch/folder-settings.ts';
 import { McpBridge } from './mcp-bridge.ts';
 import { openAcpSession } from './open-acp-session.ts';
@@ -113,6 +114,11 @@ export class AcpEngine implements Engine {
     return result;
   }
 
+  async deleteSession(account: Account, ref: string): Promise<string> {
+    if (this.#processes.isRunning(account)) await (await this.#processes.get(account)).closeSession(ref);
+    return deleteAcpSession(this.services.outside, account, ref);
+  }
+
   stopBackground(): Promise<number> {
     return this.#processes.stop();
   }
@@ -133,7 +139,9 @@ export class AcpEngine implements Engine {
     } finally {
       this.#bridge.unbind(session.proxyKey, request.mcp);
       // A helper call's session is never continued.
-      if (!request.mcp && !request.keep && request.tools.length === 0) void agent.closeSession(session.id);
+      if (!request.mcp && !request.keep && request.tools.length === 0) {
+        void this.deleteSession(request.account, session.id).catch(() => {});
+      }
     }
   }
 

@@ -39,6 +39,8 @@ export abstract class ApiEngine implements Engine {
   abstract readonly id: EngineId;
   readonly caps = { dynamicTools: true, images: true, structured: true, trace: true };
   readonly steerConfirms = true;
+  /** Nothing is kept outside of the runtime. */
+  readonly deleteSession = undefined;
   protected readonly modelsPath: string = '/models';
   readonly #running = new Map<string, ToolLoop>();
   readonly #dispensable = new DispensableFields();

@@ -136,20 +136,15 @@ export class ToolLoop {
     };
   }
 
-  async #answerCall({ id: callId, name: wireName, args }: ModelCall): Promise<ToolCallResult> {
+  async #answerCall(call: ModelCall): Promise<ToolCallResult> {
+    const { id: callId, name: wireName, args } = call;
     const { request } = this;
     request.signal.throwIfAborted();
     const name = this.#names.called(wireName);
-    if (!name) return errorResult(`Unknown tool: ${wireName}`);
-    if (!isPlainObject(args)) {
-      return errorResult('Tool arguments must be a valid JSON object. Correct the arguments and try again.');
-    }
-    // A call that is not run, too, ends the words before it.
-    emitEvent(request, { type: 'tool_start', callId, name, args, own: false });
-    // The conversation keeps the arguments too, and must send them again as they were.
-    const output = this.#steered?.some(({ haste }) => haste === 'now')
-      ? errorResult('Not run: a new message from the person arrived. Read it and decide again before doing this.')
-      : await safeToolCall(request.callTool, name, structuredClone(args), callId);
+    // A call that is not run, too, ends the words before it, and counts when it is made again and again.
+    const shown = { name: name ?? wireName, args: isPlainObject(args) ? args : {} };
+    emitEvent(request, { type: 'tool_start', callId, ...shown, own: false });
+    const output = await this.#outputOf(call, name);
     emitEvent(request, {
       type: 'tool_end',
       callId,
@@ -157,5 +152,16 @@ export class ToolLoop {
       summary: toolResultText(output, summaryLength),
     });
     return output;
+  }
+
+  async #outputOf({ id, name: wireName, args }: ModelCall, name: string | undefined): Promise<ToolCallResult> {
+    if (!name) return errorResult(`Unknown tool: ${wireName}`);
+    if (!isPlainObject(args)) {
+      return errorResult('Tool arguments must be a valid JSON object. Correct the arguments and try again.');
+    }
+    if (this.#steered?.some(({ haste }) => haste === 'now'))
+      return errorResult('Not run: a new message from the person arrived. Read it and decide again before doing this.');
+    // The conversation keeps the arguments too, and must send them again as they were.
+    return safeToolCall(this.request.callTool, name, structuredClone(args), id);
   }
 }

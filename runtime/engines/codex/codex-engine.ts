@@ -1,7 +1,10 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
+import { wipeDeletedRows } from '../../storage/deleted-rows/wipe-deleted-rows.ts';
 import type { AccountCheck, Engine, EngineCaps, ListedModel, RealtimeChannel } from '../contract/engine.ts';
 import type { EngineRequest, EngineResult, SessionRef, TraceCall } from '../contract/engine-request.ts';
 import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from '../contract/session-requests.ts';
@@ -16,11 +19,11 @@ import { cleanTerminals, codexHelperThread, deleteThread, releaseThread } from '
 import { threadSettings } from './threads/thread-settings.ts';
 import type { CodexTurn } from './turn/codex-turn.ts';
 import { runCodexTurn } from './turn/run-codex-turn.ts';
-import { textInput } from './turn/turn-input.ts';
 
 /** Runs turns on Codex, through one `codex app-server` for each account. */
 export class CodexEngine implements Engine {
   readonly id = 'codex';
+  readonly steerConfirms = true;
   readonly caps: EngineCaps = {
     sessions: true,
     dynamicTools: true,
@@ -67,8 +70,12 @@ export class CodexEngine implements Engine {
     return runCodexTurn(this.#context, request, this.#running);
   }
 
-  async steer(runId: string, text: string): Promise<boolean> {
-    return this.#running.get(runId)?.steer([textInput(text)]) ?? false;
+  async steer(runId: string, text: string, taken?: () => void): Promise<boolean> {
+    return this.#running.get(runId)?.steer(text, taken) ?? false;
+  }
+
+  recall(taken: () => void): boolean {
+    return [...this.#running.values()].some((turn) => turn.recall(taken));
   }
 
   async tell(runId: string, call: TraceCall): Promise<boolean> {
@@ -145,6 +152,17 @@ export class CodexEngine implements Engine {
       for (const known of [loaded, fresh, cut]) known.delete(ref);
       return outcome;
     });
+  }
+
+  /** Only in a home that the runtime made. */
+  async wipeDeleted({ home }: Account): Promise<void> {
+    for (const name of home ? await readdir(home) : []) {
+      const kind = /^(state|thread_history|logs)_\d+\.sqlite$/.exec(name)?.[1];
+      if (!home || !kind) continue;
+      // Codex logs what tools gave, and does not always say in which thread.
+      const emptied = kind === 'logs' ? 'logs' : undefined;
+      await wipeDeletedRows({ file: join(home, name), emptied }, this.options.rewriteWorker);
+    }
   }
 
   async stopBackground(): Promise<number> {

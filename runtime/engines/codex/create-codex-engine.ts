@@ -16,6 +16,7 @@ export function createCodexEngine(services: Services): CodexEngine {
     version: services.host.app.version,
     env: agentChildEnv(services),
     managed: services.managedPaths,
+    rewriteWorker: new URL('rewrite-worker.js', import.meta.url),
     security: () => services.security,
     commandRefusal: (command, cwd) => commandRefusal(services, command, { cwd }),
     onLimits: (id, limits) => guarded(log, 'limits update failed', () => services.accounts.updateLimits(id, limits)),

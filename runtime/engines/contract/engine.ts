@@ -110,8 +110,13 @@ export interface Engine {
   rebuildVersion?(account: Account): Promise<string | undefined>;
   probeRebuild?(account: Account, cwd: string): Promise<RebuildProbe>;
   managedResume?(account: Account, ref: string): Promise<boolean>;
-  /** Gives a short outcome for the log. */
-  deleteSession?(account: Account, ref: string): Promise<string>;
+  /**
+   * Has all go that its program keeps of a session, and of no other. Gives a short outcome for the log. Each engine must
+   * say whether there is any such thing.
+   */
+  readonly deleteSession: ((account: Account, ref: string) => Promise<string>) | undefined;
+  /** Where that program's databases still hold the bytes of what was deleted: wipes them. */
+  wipeDeleted?(account: Account): Promise<void>;
 
   // Processes; each says how many it ended.
   stopBackground?(): Promise<number>;

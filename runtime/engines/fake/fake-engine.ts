@@ -23,6 +23,8 @@ const maxKeptRequests = 500;
  */
 export class FakeEngine implements Engine {
   readonly id = 'fake';
+  /** Nothing is kept outside of the runtime. */
+  readonly deleteSession = undefined;
   readonly caps = { sessions: true, dynamicTools: true, rebase: true, structured: true, fork: true };
   /** The latest requests, for tests to read. */
   readonly turns: EngineRequest[] = [];

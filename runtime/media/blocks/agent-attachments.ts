@@ -9,6 +9,7 @@ import type { DataPaths } from '../../storage/data-paths.ts';
 import { blobIdOfPath, pathOf, resolveReadablePath, resolveWorkspacePath, shortened } from './deliverable-paths.ts';
 import type { FileServices } from './slot-resolver.ts';
 import { fileSeenBy } from './slot-resolver.ts';
+import { storeHandedOver } from './store-handed-over.ts';
 
 /** Of one line or letter. */
 export const maxFiles = 10;
@@ -86,9 +87,9 @@ async function takeRef(
   if (!path) return `${quoted} is neither a workspace path nor a file id.`;
   const found = await (mayRead ? resolveReadablePath : resolveWorkspacePath)(services.paths, path, folder);
   if ('refusal' in found) return `${quoted} ${found.refusal.text}.`;
-  return services.files
-    .putPath(found.real)
-    .catch((error) => `${quoted} could not be stored: ${shortened(errorText(error))}`);
+  return storeHandedOver(services, found.real).catch(
+    (error) => `${quoted} could not be stored: ${shortened(errorText(error))}`,
+  );
 }
 
 async function takeHanded(

@@ -1,4 +1,4 @@
-import { symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { attachmentOf } from '../../../common/records/message.ts';
@@ -63,4 +63,19 @@ test("an agent's blocks get the files of the workspace and of its chats, and not
     attachments: [{ fileId: id, width: 48 }, { fileId: shared }],
     errors: [expect.stringContaining('not available'), '"https://a.test" is neither a workspace path nor a file id.'],
   });
+});
+
+test('a page is handed over with the pictures of the workspace that it shows', async () => {
+  const { services, ben } = await testCompany();
+  const { workspace, data } = services.paths;
+  mkdirSync(join(workspace, 'trip'));
+  writeFileSync(join(workspace, 'trip/sea.png'), sample('picture.png'));
+  writeFileSync(join(data, 'closed.png'), sample('picture.png'));
+  const closed = `<img src="${join(data, 'closed.png')}">`;
+  writeFileSync(join(workspace, 'trip/page.html'), `<h1>Grüße</h1><img src="sea.png">${closed}`);
+  const { attachments } = await attachmentsFromRefs(services, ben, ['trip/page.html']);
+  expect(attachments).toMatchObject([{ name: 'page.html', mime: 'text/html' }]);
+  expect(String(await services.files.read(attachments[0]?.fileId ?? ''))).toBe(
+    `<h1>Grüße</h1><img src="data:image/png;base64,${sample('picture.png').toString('base64')}">${closed}`,
+  );
 });

@@ -10,6 +10,7 @@ import { mediaKindOf } from '../facts/file-types.ts';
 import { MediaRepo } from '../media-repo.ts';
 import { blobIdOfPath, pathOf, resolveWorkspacePath, shortened } from './deliverable-paths.ts';
 import type { FileSlot } from './file-slots.ts';
+import { storeHandedOver } from './store-handed-over.ts';
 
 export type FileServices = Pick<Services, 'db' | 'files' | 'paths'>;
 
@@ -72,7 +73,7 @@ export class SlotResolver {
     const found = await resolveWorkspacePath(this.services.paths, path, this.folder);
     if ('refusal' in found) return this.note(block, `${quoted} ${found.refusal.text}`, found.refusal.hint);
     try {
-      const file = this.stored.get(found.real) ?? (await this.services.files.putPath(found.real));
+      const file = this.stored.get(found.real) ?? (await storeHandedOver(this.services, found.real));
       this.stored.set(found.real, file);
       return file;
     } catch (error) {

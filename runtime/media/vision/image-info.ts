@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { baseType } from '../../../common/media/mime-type.ts';
+import { modelPicture } from '../../../common/media/model-picture.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { ImageSize } from '../../../machine/files/image-size.ts';
 import { imageSize } from '../../../machine/files/image-size.ts';
@@ -8,8 +9,8 @@ import { readFile } from '../../../machine/files/open-file.ts';
 import { withWindowReader } from '../../../machine/files/read-window.ts';
 
 export const visionLimits = {
-  maxPx: 1568,
-  passBytes: 3_750_000,
+  maxPx: modelPicture.maxPx,
+  passBytes: modelPicture.maxBytes,
   /** Up to this side a picture that could not be converted goes as it is. */
   fallbackPx: 2000,
   readBytes: 40 * mebibyte,

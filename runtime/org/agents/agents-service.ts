@@ -12,11 +12,13 @@ import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import type { Reader, Writer } from '../../prompts/agent-core/others-text.ts';
 import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
 import type { Services } from '../../services.ts';
+import { giveBackNotes } from '../../tasks/schedules/hand-on-notes.ts';
 import { giveBackToRestored } from '../../tasks/work/giving/archived-owner.ts';
 import { keepValues } from '../../tools/pipeline/keep-values.ts';
 import { commOnlyRefusal } from '../../visibility/comm-only-refusal.ts';
 import { nameMax } from '../fields/field-checks.ts';
 import { SpacesService } from '../spaces/spaces-service.ts';
+import { seeToOwn, seeToShared } from '../taken-away/what-follows.ts';
 import { recordsAfterArchiving, restoredAgent, returningReports } from './agent-archiving.ts';
 import { type AgentChanges, applyAgentEdit, editedInstructions } from './agent-edit.ts';
 import { AgentStore } from './agent-store.ts';
@@ -106,6 +108,10 @@ export class AgentsService {
       const saved = this.#put(agent);
       const { pin } = agent.modelPolicy;
       if (pin !== before.modelPolicy.pin) clearNextModelUnless(kv, id, pin);
+      if (saved.status === 'paused' && before.status !== 'paused') {
+        seeToShared(this.services, 'agentsWork', { agentId: id });
+        seeToOwn(this.services, 'agentsWork', { agentId: id });
+      }
       // Last, because a file cannot be rolled back.
       if (instructions !== undefined) {
         const before = this.instructions(id, by === 'others' ? by : 'owner');
@@ -115,7 +121,8 @@ export class AgentsService {
     });
   }
 
-  archive(id: string, { successorId }: { successorId?: string } = {}): void {
+  /** `by`: the agent who does it, if one does. */
+  archive(id: string, { successorId, by }: { successorId?: string; by?: string } = {}): void {
     const { db, bus } = this.services;
     const agent = this.require(id);
     if (agent.archivedAt !== undefined) return;
@@ -128,6 +135,8 @@ export class AgentsService {
       // A successor has the place for good.
       this.#store.keepFormerReports(id, successor ? [] : reports);
       db.afterCommit(() => bus.emit('agent.removed', { id }));
+      seeToShared(this.services, 'agent', { agentId: id });
+      seeToOwn(this.services, 'agent', { agentId: id, by });
     });
   }
 
@@ -141,6 +150,7 @@ export class AgentsService {
       const reports = returningReports(this.services, agent, this.#store.formerReports(id));
       const restored = this.#put(restoredAgent(this.services, agent));
       for (const report of reports) this.#put({ ...report, managerId: id, updatedAt: clock.now() });
+      giveBackNotes(this.services, id);
       db.afterCommit(() => giveBackToRestored(this.services, restored));
       return restored;
     });

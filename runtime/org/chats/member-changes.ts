@@ -8,6 +8,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { refuseFromOtherSide } from '../../sync/members/chat-sides.ts';
 import { refuseOnCompanyChat } from '../../sync/members/company-chats.ts';
+import { seeToLeft } from '../taken-away/left-chat.ts';
 import { hideUnseenQuotes } from '../task-rooms/quotes.ts';
 import { chooseLead } from './choose-lead.ts';
 import { requireActivePerson, requireAgent } from './member-checks.ts';
@@ -57,8 +58,8 @@ function applyMemberChanges(
       const details = { memberId, by: actor, ...(takeover && { takeover }) };
       lines.push({ type: 'member_added', text: `Added ${services.chats.nameOf(memberId)}`, details });
     }
-    for (const memberId of changes.remove ?? []) {
-      if (!store.leave(chat.id, memberId, services.clock.now())) continue;
+    const leaving = (changes.remove ?? []).filter((id) => store.leave(chat.id, id, services.clock.now()));
+    for (const memberId of leaving) {
       const details = { memberId, by: actor };
       lines.push({ type: 'member_removed', text: `Removed ${services.chats.nameOf(memberId)}`, details });
     }
@@ -68,6 +69,7 @@ function applyMemberChanges(
     }
     recheckDirectChat(store, chat, before, (id) => services.chats.nameOf(id));
     settleLead(services, chat, changes.lead);
+    for (const memberId of leaving) seeToLeft(services, { chatId: chat.id, memberId, by: actor });
     return lines;
   });
 }

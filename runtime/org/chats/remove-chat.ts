@@ -1,15 +1,15 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { isCompanyRoom, systemId } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
-import { appAnchor } from '../../../common/tasks/app-anchor.ts';
-import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { agentNow } from '../../security/caller.ts';
 import type { Services } from '../../services.ts';
 import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
+import { seeToOwn, seeToShared } from '../taken-away/what-follows.ts';
 import { readBlockFiles } from './files/block-files.ts';
 import { chatFileIds, reclaimFiles } from './files/line-files.ts';
 import { forgetChatWords } from './forget-words.ts';
-import { detachWakes, detachWork, takeBlockData } from './stores/chat-dependents.ts';
+import { takeBlockData } from './stores/chat-dependents.ts';
 
 /**
  * Deletes a chat with its lines, also those that were to come. Its sub-chats and its tasks live on without it. With
@@ -17,32 +17,22 @@ import { detachWakes, detachWork, takeBlockData } from './stores/chat-dependents
  */
 export function removeChat(services: Services, chat: Conversation, { linesLater = false } = {}): void {
   refuseCompanyRoom(chat.id);
-  const { db, chats, clock } = services;
+  const { db, chats } = services;
   db.tx(() => {
     for (const id of chats.conversationStore.subChatIds(chat.id)) {
       chats.update(id, { settings: { parentId: undefined } }, systemId);
     }
-    for (const { id, kind } of services.scheduler.list({ conversationId: chat.id })) {
-      if (kind === 'message') services.scheduler.remove(id);
-    }
-    const { taskIds, scheduleIds } = detachWork(db, chat, clock.now());
+    seeToShared(services, 'chat', { chatId: chat.id, spaceId: chat.spaceId });
     deleteChat(services, chat, { linesLater });
-    db.afterCommit(() => {
-      for (const id of scheduleIds) services.scheduler.emit(id);
-      for (const taskId of taskIds) {
-        guarded(services.log, 'detached task not re-emitted', () => announceDetached(services, taskId), { taskId });
-      }
-    });
   });
 }
 
-/** The chat alone, with all that is kept about it. */
+/** The chat with all that is kept about it, and what needed it on this PC. */
 export function deleteChat(services: Services, chat: Conversation, { linesLater = false } = {}): void {
   const { conversationStore, messageStore } = services.chats;
   services.db.tx(() => {
     reclaimFiles(services, () => chatFileIds(services, chat));
     if (!linesLater) messageStore.unindexConversation(chat.id);
-    detachWakes(services.db, chat.id);
     const blockFiles = takeBlockData(services.db, chat.id);
     reclaimFiles(services, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids), 'mini-app files');
     forgetChatWords(services, chat);
@@ -51,6 +41,7 @@ export function deleteChat(services: Services, chat: Conversation, { linesLater 
     new SyncUnits(services.db).drop('messages', lineIds);
     if (linesLater) conversationStore.bury(chat.id);
     else conversationStore.delete(chat.id);
+    seeToOwn(services, 'chat', { chatId: chat.id, by: agentNow() });
 
     services.db.afterCommit(() => {
       services.bus.emit('conversation.removed', { id: chat.id });
@@ -66,17 +57,4 @@ export function announceLinesGone({ bus }: Services, conversationId: string, lin
 
 export function refuseCompanyRoom(chatId: string): void {
   if (isCompanyRoom(chatId)) throw new OstrelError('forbidden', 'The default company room cannot be deleted.');
-}
-
-export function removeChatIfAny({ chats }: Services, chatId: string): void {
-  if (chats.get(chatId)) chats.remove(chatId);
-}
-
-/** A mini-app to-do cannot be answered without its line. */
-function announceDetached(services: Services, taskId: string): void {
-  const task = services.tasks.get(taskId);
-  if (!task) return;
-  if (task.assigneeKind === 'human' && !isClosedStatus(task.status) && appAnchor(task.widget)) {
-    services.tasks.finish(taskId, { status: 'dropped', summary: 'Its chat was deleted', quiet: true }, systemId);
-  } else services.bus.emit('task.upserted', task);
 }

@@ -1,3 +1,4 @@
+import { hasMember, memberKindOf } from '../../../common/chats/members.ts';
 import type { Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
@@ -34,9 +35,16 @@ export function unansweredLines(services: Services): Message[] {
         line.createdAt >= since &&
         (line.authorKind === 'human' || line.authorKind === 'external') &&
         !line.meta.withTask &&
+        !isForFormer(line, agents) &&
         !agents.some((agent) => tookUp(services, agent, line)),
     );
   });
+}
+
+/** It names agents who have all left the chat since, and is nobody else's. */
+function isForFormer({ mentions }: Message, agents: readonly Member[]): boolean {
+  const named = mentions.filter((id) => memberKindOf(id) === 'agent');
+  return named.length > 0 && !named.some((id) => hasMember(agents, id));
 }
 
 function tookUp(services: Services, { memberId, readSeq }: Member, line: Message): boolean {

@@ -64,7 +64,7 @@ export const restoreAgent: Handler<'agents.restore'> = (params, context) => {
   return agentForCaller(caller, context.services.agents.restore(params.id));
 };
 
-export const archiveAgent: Handler<'agents.archive'> = async (params, context) => {
+export const archiveAgent: Handler<'agents.archive'> = (params, context) => {
   const { services, scope } = context;
   const colleague = colleagueCallerOf(context);
   const { id, successorId } = params;
@@ -74,9 +74,7 @@ export const archiveAgent: Handler<'agents.archive'> = async (params, context) =
   if (colleague && successorId && !lineReaches(services, id, successorId)) {
     for (const agentId of [id, successorId]) guardPersonalAgent(services, colleague.id, agentId);
   }
-  services.agents.archive(id, { successorId });
-  // It is gone from every list, so nobody could stop it later. Only an agent that archives itself finishes its turn.
-  if (callingAgentId(scope) !== id) await services.turns.interrupt(id);
+  services.agents.archive(id, { successorId, by: callingAgentId(scope) });
   return { ok: true };
 };
 

@@ -19,6 +19,8 @@ test("a block's state is the stored one, else the end of its to-do", async () =>
   await state({ state: false });
   await callMethod(services, 'blocks.answer', { ...block, answer: 'b' });
   expect(await state()).toBe(false);
+  services.clock.advance(minuteMs);
+  expect(await state({ state: 'typed before that', age: 2 * minuteMs })).toBe(false);
   await state({ state: null });
   expect(await state()).toEqual({ answered: true, summary: 'Blue' });
   await expect(state({ state: 'x'.repeat(65_535) })).rejects.toThrow('at most 64 KB');

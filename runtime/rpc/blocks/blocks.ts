@@ -12,14 +12,20 @@ import type { Handler } from '../registrar.ts';
 
 const maxStateChars = 65_536;
 
-export const readOrStoreBlockState: Handler<'blocks.state'> = ({ messageId, blockIndex, state }, { services }) => {
+export const readOrStoreBlockState: Handler<'blocks.state'> = (
+  { messageId, blockIndex, state, age = 0 },
+  { services },
+) => {
   const key = `${messageId}:${blockIndex}`;
   if (state === undefined) {
     return { state: services.kv.get(blockStateNamespace, key) ?? doneStateOf(services, messageId, blockIndex) };
   }
   rejectOversizedParam('state', state, maxStateChars);
-  services.kv.set(blockStateNamespace, key, state, services.clock.now());
-  return { state };
+  const at = services.clock.now() - age;
+  const newer = services.kv.list(blockStateNamespace, key).find((one) => one.key === key && one.updatedAt > at);
+  if (!newer) services.kv.set(blockStateNamespace, key, state, at);
+  services.bus.emit('block.state', { messageId, blockIndex });
+  return { state: newer ? newer.value : state };
 };
 
 /** An ask that was answered elsewhere, or whose to-do was finished there, shows as answered in its chat too. */

@@ -4,6 +4,7 @@ import { switchPermission } from '../../security/agent-need.ts';
 import { isKeyFile } from '../../security/secrets/masking/runtime-values.ts';
 import { uploadExternalFile } from '../external/upload-external-file.ts';
 import { registrar } from '../registrar.ts';
+import { keepSmallCopy } from './keep-small-copy.ts';
 import { openPath, openStoredFile } from './open-files.ts';
 import { allowHost, listPath, readPath, uploadPath, writePath } from './paths.ts';
 import { getFile, readFilePiece, readWholeFile } from './read-files.ts';
@@ -23,6 +24,7 @@ export const registerFilesRpc = registrar(fileMethods, {
     forExternal: uploadExternalFile,
   },
   'files.uploadChunk': { agent: 'open', colleague: 'member', run: uploadChunk },
+  'files.smallCopy': { agent: 'person', lasts: false, colleague: 'member', run: keepSmallCopy },
   'files.uploadPath': { agent: readsPath, secure: true, lasts: givesKeys, run: uploadPath },
   'files.readPath': { agent: readsPath, secure: true, lasts: givesKeys, run: readPath },
   'files.writePath': { agent: writesPath, secure: true, run: writePath },

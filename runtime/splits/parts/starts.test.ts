@@ -43,6 +43,24 @@ test('a part gets the one process of the origin that waits for it', async () => 
   expect((await next()).text).toMatch(/Ida, are you there/);
 });
 
+test('a part whose account fails each time after paid steps has two tries', async () => {
+  const { services, origin, split, states, attempts, pass } = await benSplits();
+  const group = split(['A']);
+  await origin.end('Go');
+  const usage = { inputTokens: 9000, outputTokens: 50 };
+  const failure = { stop: 'error', error: { code: 'unavailable', message: 'It is overloaded.' }, usage } as const;
+  let tries = 0;
+  for (let hours = 0; hours < 8; hours++) {
+    for (const turn of attempts.splice(0)) {
+      const isPart = services.runs.get(turn.runId)?.splitId !== undefined;
+      if (isPart) tries++;
+      await turn.end(isPart ? failure : '<idle/>');
+    }
+    await pass(60 * minuteMs);
+  }
+  expect([tries, states(group)]).toEqual([2, 'gathered: failed']);
+});
+
 test('a part whose account has reached its limit waits for one, and the attempt does not count', async () => {
   const { services, origin, split, states, stored, next, pass, attempts } = await benSplits();
   const group = split(['A', 'B']);

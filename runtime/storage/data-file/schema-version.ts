@@ -1,7 +1,7 @@
 import type { Database } from '../database.ts';
 
 /** The version of the last migration. */
-export const currentSchema = 143;
+export const currentSchema = 144;
 /** No migrations lead up from data older than this. */
 export const oldestSchema = 91;
 

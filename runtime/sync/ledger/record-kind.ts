@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 import { noteToParts } from '../../splits/tools/tell/deliver-note.ts';
 import { forGood, refTarget } from '../../turns/ledger/context-item.ts';
 import { ThreadStore } from '../../turns/ledger/thread-store.ts';
-import { dropSessionsWhenIdle } from '../../turns/sessions/drop-sessions.ts';
+import { forgetSessionsWhenIdle } from '../../turns/sessions/drop-sessions.ts';
 import type { Arrival, RecordKind, Written } from '../kinds/sync-kind.ts';
 import { cameApart } from '../moves/came-apart.ts';
 import { branchLine, keepMoveLine, partsLine } from '../moves/move-lines.ts';
@@ -87,7 +87,7 @@ export class ContextRecordKind implements RecordKind {
       services.turns.partsHeard(agentId);
     }
     if (this.#arrived.size === 0) queueMicrotask(() => this.#allArrived());
-    if (!this.#arrived.has(agentId)) dropSessionsWhenIdle(services, agentId);
+    if (!this.#arrived.has(agentId)) forgetSessionsWhenIdle(services, agentId);
     this.#arrived.add(agentId);
   }
 

@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import os from 'node:os';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { threadOf } from '../../../common/threads.ts';
@@ -80,8 +81,9 @@ async function twoPcs() {
 
 /** No timer runs meanwhile. */
 function sleepFor(ms: number, { clock }: Awaited<ReturnType<typeof twoPcs>>['services']): void {
-  useFakeTimers({ toFake: ['Date'] });
-  vi.setSystemTime(Date.now() + ms);
+  const upFor = os.uptime() + ms / secondMs;
+  const uptime = vi.spyOn(os, 'uptime').mockReturnValue(upFor);
+  onTestFinished(() => uptime.mockRestore());
   clock.advance(ms);
 }
 

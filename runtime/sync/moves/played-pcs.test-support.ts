@@ -375,7 +375,7 @@ export class PlayedPc {
     if (turn.left) {
       this.turn = undefined;
       company.log(`${this.id} stops its turn`);
-      services.wakes.release(ids, undefined, true);
+      services.wakes.release(ids, 'moved');
       turn.left();
     } else if (--turn.steps === 0) {
       this.turn = undefined;

@@ -10,7 +10,7 @@ import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts'
 import { guarded } from '../../../machine/log/log.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
-import { type AnsweredAsk, behindAsk, wakeInChat, workOfAsk } from './post-answer.ts';
+import { type AnsweredAsk, behindAsk, wakeAsker } from './post-answer.ts';
 import { isBeingAnswered } from './typed-answer.ts';
 
 const maxCandidates = 10;
@@ -27,7 +27,7 @@ export function answerByReply(services: Services, line: Message): void {
     noteForWhom(services, line, ask);
     services.tasks.finish(todo.id, { status: 'done', summary: summaryLine(text), answer: { text } }, authorId);
     // In a group, a line that names nobody may go to others, and none says for which task it is.
-    wakeInChat(services, todo.createdBy, line, workOfAsk(services, ask, todo.createdBy));
+    wakeAsker(services, todo.createdBy, { ...ask, by: authorId, blockKey: todo.id, text, files: [] }, line);
   });
 }
 

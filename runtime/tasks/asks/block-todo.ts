@@ -1,10 +1,6 @@
-import { asksForTodo } from '../../../common/blocks/ask-rules.ts';
-import { uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { parseStamp } from '../../../common/stamps.ts';
-import { appAnchor } from '../../../common/tasks/app-anchor.ts';
-import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
+import { todoAtBlock } from '../../../common/tasks/asks/todo-at-block.ts';
 import type { Services } from '../../services.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 
@@ -30,31 +26,15 @@ export function blockKeyOf(widget: JsonObject | undefined, place: string): strin
   return typeof widget?.id === 'string' && widget.id ? widget.id : place;
 }
 
-/**
- * The to-do made from a block of a line. One that a later block with the same id took over is found by that id, and one
- * that another PC has made, whose client id stays there, by what it asks.
- */
+/** The to-do made from a block of a line. Of one that another PC has made, the client id stays there. */
 export function blockTodo(
   services: Pick<Services, 'db' | 'chats'>,
   messageId: string,
   index: number,
 ): Task | undefined {
   const repo = new TasksRepo(services.db);
-  const own = repo.byClientId(blockClientId(messageId, index));
-  if (own) return own;
-  const todos = repo.personTodosOfLine(messageId);
-  const blocks = uiBlocksOf(services.chats.message(messageId)?.body ?? '');
-  const block = blocks.find((each) => each.index === index)?.block;
-  if (!block) return todos.find(({ widget }) => appAnchor(widget)?.index === index);
-  if (block.id) return todos.find(({ widget }) => widget?.id === block.id);
-  // Asks that read alike became to-dos in their order.
-  const isAlike = (ask: JsonObject = {}) => !ask.id && ask.type === block.type && askTitle(ask) === askTitle(block);
-  const place = blocks
-    .filter((each) => asksForTodo(each.block) && isAlike(each.block))
-    .findIndex((each) => each.index === index);
-  return todos.filter(({ widget }) => isAlike(widget)).sort((a, b) => counterOf(a) - counterOf(b))[place];
-}
-
-function counterOf({ id }: Task): number {
-  return parseStamp(id)?.counter ?? 0;
+  return (
+    repo.byClientId(blockClientId(messageId, index)) ??
+    todoAtBlock(repo.personTodosOfLine(messageId), services.chats.message(messageId)?.body ?? '', index)
+  );
 }

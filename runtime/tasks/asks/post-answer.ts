@@ -52,15 +52,22 @@ export function postAnswer(services: Services, request: AnswerRequest): void {
   // It waits for one that is archived, which may be restored.
   if (!agentId || !request.wake || !services.agents.get(agentId)) return;
 
-  const workId = workOfAsk(services, request, agentId);
-  if (line) {
+  wakeAsker(services, agentId, request, line);
+}
+
+type Answer = Pick<AnswerRequest, 'by' | 'byApp' | 'task' | 'message' | 'question' | 'blockKey' | 'text' | 'files'>;
+
+/** In the chat of its line. An agent that has been taken out of that reads nothing there, and is told the answer itself. */
+export function wakeAsker(services: Services, agentId: string, answer: Answer, line: Message | undefined): void {
+  const workId = workOfAsk(services, answer, agentId);
+  if (line && services.chats.isMember(line.conversationId, agentId)) {
     wakeInChat(services, agentId, line, workId);
-  } else {
-    const taskId = workId ?? request.task?.id;
-    const coalesceKey = `answer:${request.blockKey}`;
-    const wokenBy = wordsFor([...behindAsk(services, request), ...[request.by].filter(isColleague)]);
-    services.wakes.wake({ agentId, reason: 'answer', taskId, note: answerNote(request), coalesceKey, wokenBy });
+    return;
   }
+  const taskId = workId ?? answer.task?.id;
+  const coalesceKey = `answer:${answer.blockKey}`;
+  const wokenBy = wordsFor([...behindAsk(services, answer), ...[answer.by].filter(isColleague)]);
+  services.wakes.wake({ agentId, reason: 'answer', taskId, note: answerNote(answer), coalesceKey, wokenBy });
 }
 
 export function askerOf({ message, task }: Pick<AnsweredAsk, 'message' | 'task'>): string | undefined {
@@ -69,7 +76,7 @@ export function askerOf({ message, task }: Pick<AnsweredAsk, 'message' | 'task'>
 }
 
 /** The task that the agent goes on with once it has its answer: the one on which it worked when it asked, or that of the quest. */
-export function workOfAsk(
+function workOfAsk(
   services: Services,
   { message, task }: Pick<AnsweredAsk, 'message' | 'task'>,
   agentId: string,
@@ -135,7 +142,7 @@ function defaultClientId({ receiptKey, task, message, text }: AnswerRequest): st
   return `${ask}:${text}`;
 }
 
-export function wakeInChat(services: Services, agentId: string, line: Message, taskId?: string): void {
+function wakeInChat(services: Services, agentId: string, line: Message, taskId?: string): void {
   const { conversationId } = line;
   markAddressed(services, line, [agentId]);
   const work = taskId ? services.tasks.get(taskId) : undefined;
@@ -149,7 +156,7 @@ export function wakeInChat(services: Services, agentId: string, line: Message, t
   services.db.afterCommit(() => void guardedAsync(services.log, 'answer fold failed', steer));
 }
 
-function answerNote({ task, question, text, byApp, files }: AnswerRequest): string {
+function answerNote({ task, question, text, byApp, files }: Answer): string {
   const title = task?.title || question;
   const paths = files.flatMap(({ path, attachment: { name, mime } }) =>
     path ? `path: ${path} (${name}, ${mime})` : [],

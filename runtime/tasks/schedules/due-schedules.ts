@@ -118,11 +118,14 @@ export class DueSchedules {
     }
   }
 
-  /** The agent may work again later, and then its schedules go on. A reminder waits for that, but a line would be said. */
-  #whySilent({ ownerId, conversationId }: Schedule, isReminder: boolean, plannedAt: number): string | undefined {
+  /**
+   * The agent may work again later, and then its schedules go on. A reminder waits for that, but a line would be said. Of an
+   * archived agent only a single one waits: the others come again.
+   */
+  #whySilent({ ownerId, conversationId, spec }: Schedule, isReminder: boolean, plannedAt: number): string | undefined {
     const owner = this.services.agents.get(ownerId);
     if (conversationId && isClosedHere(this.services, conversationId)) return 'This PC was removed from the company';
-    if (owner?.archivedAt !== undefined) return 'Its agent is archived';
+    if (owner?.archivedAt !== undefined && !(isReminder && isOnceSpec(spec))) return 'Its agent is archived';
     if (!isReminder && isInGap(this.services, plannedAt)) return 'It may have been sent before a backup was restored';
     if (!owner || isReminder) return undefined;
     if (this.services.workStop.holds('schedules')) return 'All agent work was stopped';

@@ -62,7 +62,7 @@ function queueReminder(services: Services, schedule: Schedule, plannedAt: number
     taskId: schedule.taskId,
     conversationId: reminderChat(services, schedule),
     origin: { source: scheduleSource(schedule.id), label: 'Reminder' },
-    note: reminderNote(schedule, plannedAt),
+    note: reminderNote(services, schedule, plannedAt),
     wokenBy: wordsOfRecord(schedule.payload),
   });
 }
@@ -72,11 +72,14 @@ function reminderChat({ db }: Services, { taskId, conversationId }: Schedule): s
   return taskId && new TasksRepo(db).get(taskId) ? undefined : conversationId;
 }
 
-function reminderNote({ payload, title, spec, createdAt }: Schedule, plannedAt: number): string {
-  const note = payload.note ?? title;
+function reminderNote({ agents }: Services, { payload, title, spec, createdAt }: Schedule, plannedAt: number): string {
+  const { note = title, left = [] } = payload;
+  const former = agents.get(left.at(-1) ?? '')?.name;
+  const whose = former ? `the note that I took over from ${former} (archived)` : 'my note';
   // Bare, the agent would take its own words for somebody's order.
-  if (!isOnceSpec(spec)) return `I am awake again for my note (${describeSchedule(spec)}): ${note}`;
+  if (!isOnceSpec(spec)) return `I am awake again for ${whose} (${describeSchedule(spec)}): ${note}`;
   const shown = (at: number) => dayAndTime(at, resolveZone(spec.tz), plannedAt);
+  if (former) return `I am awake for ${whose}, set at ${shown(createdAt)} for ${shown(plannedAt)}: ${note}`;
   return `I am awake again – at ${shown(createdAt)} I set this note for ${shown(plannedAt)}: ${note}`;
 }
 
@@ -90,11 +93,14 @@ export function tellUnsaid(services: Services, schedule: Schedule, plannedAt: nu
     wakeOrNotify(services, ownerId, { ...notice, body: `${reason}. ${body}` });
     return;
   }
-  wakeOrNotify(services, ownerId, {
+  // For an archived one it waits.
+  if (!services.agents.get(ownerId)) return;
+  services.wakes.wake({
+    agentId: ownerId,
     reason: 'schedule',
     conversationId,
     taskId,
-    key: reminderKey(id),
+    coalesceKey: reminderKey(id),
     note: `My message planned for ${when} was not sent (${reason}). If it still fits, I send it now: ${body}`,
     wokenBy: wordsOfRecord(payload),
   });

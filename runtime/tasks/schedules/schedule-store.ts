@@ -45,19 +45,19 @@ export class ScheduleStore {
   }
 
   insert(schedule: Schedule): void {
-    const { ownerId, taskId, kind, createdAt } = schedule;
+    const { taskId, kind, createdAt } = schedule;
     this.db.run(
       `INSERT INTO schedules (id, owner_id, conversation_id, task_id, kind, title, spec, payload, next_at, last_at,
          runs, active, created_at)
        VALUES (:id, :ownerId, :chatId, :taskId, :kind, :title, :spec, :payload, :nextAt, :lastAt,
          :runs, :active, :createdAt)`,
-      { ...savedColumns(schedule), ownerId, taskId: orNull(taskId), kind, createdAt },
+      { ...savedColumns(schedule), taskId: orNull(taskId), kind, createdAt },
     );
   }
 
   save(schedule: Schedule): void {
     this.db.run(
-      `UPDATE schedules SET conversation_id = :chatId, title = :title, spec = :spec, payload = :payload,
+      `UPDATE schedules SET owner_id = :ownerId, conversation_id = :chatId, title = :title, spec = :spec, payload = :payload,
          next_at = :nextAt, last_at = :lastAt, runs = :runs, active = :active WHERE id = :id`,
       savedColumns(schedule),
     );
@@ -189,6 +189,7 @@ export class ScheduleStore {
 function savedColumns(schedule: Schedule): Record<string, SqlValue> {
   return {
     id: schedule.id,
+    ownerId: schedule.ownerId,
     chatId: orNull(schedule.conversationId),
     title: schedule.title,
     spec: toJson(schedule.spec),

@@ -67,6 +67,15 @@ export class Scheduler extends SchedulerLoop {
     return shown;
   }
 
+  /** To another agent. `left`: the archived ones that had it. */
+  handOn(id: string, ownerId: string, left: string[] = []): void {
+    const { payload, ...schedule } = this.require(id);
+    const { left: _, ...kept } = payload;
+    const handedOn = { ...schedule, ownerId, payload: left.length > 0 ? { ...kept, left } : kept };
+    this.store.save(handedOn);
+    publishSchedule(this.services, this.store, handedOn);
+  }
+
   remove(id: string): void {
     const { db, bus } = this.services;
     if (!this.store.delete(id)) return;

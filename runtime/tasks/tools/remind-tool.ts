@@ -18,6 +18,7 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { findTask, turnTask } from './find-task.ts';
+import { askedToLookOn } from './looks-in-a-row.ts';
 import { timeDescription } from './task-fields.ts';
 
 const repeatField = is
@@ -94,6 +95,8 @@ function addNote(context: ToolContext, { text = '', at, repeat, about }: ReadOf<
   if (!once === !repeat) throwBadRequest('A note has one time: at, or repeat with every, times or cron.');
   const spec = scheduleFromInput({ at: once, repeat }, services.clock.now(), personZone(services));
   if (typeof spec === 'string') throwBadRequest(spec);
+  const asked = askedToLookOn(context);
+  if (asked) throwBadRequest(asked);
   const taskId = noteTaskId(context, about?.trim());
   const {
     id,

@@ -2,9 +2,10 @@ import { expect, test } from 'vitest';
 import type { Origin } from '../../../common/origin.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
-import type { Wake } from './wake.ts';
+import type { Wake, WakeReason } from './wake.ts';
 import { fnv64Base36 } from './wake-ids.ts';
 import type { WakeChange } from './wake-queue.ts';
+import type { WakeReturn } from './wake-returns.ts';
 
 const agentId = 'ag_ada00001';
 const own = { agentId, wokenBy: ownersWords };
@@ -57,7 +58,7 @@ test('work on different mail never joins, and an unreadable mail part permits no
     wakes.wake({ ...own, reason: 'event', coalesceKey: 'k', origin });
   const mailIds = () => wakes.list(agentId).map(({ origin }) => origin?.mailProvenance?.messageIds);
 
-  wakes.release(idsOf(wakes.claim(agentId)));
+  wakes.release(idsOf(wakes.claim(agentId)), 'failed');
   expect(mailIds()).toEqual([['INBOX/1/7'], [], undefined]);
   db.run("UPDATE wakes SET mail_origin = '{', source_label = 'Mail' WHERE mail_origin IS NOT NULL");
   expect(mailIds()).toEqual([[], [], undefined]);
@@ -65,7 +66,7 @@ test('work on different mail never joins, and an unreadable mail part permits no
 });
 
 test('a claim takes what is due once; released, it joins the wake that came meanwhile', async () => {
-  const { wakes, now, changes } = await setUp();
+  const { wakes, clock, now, changes } = await setUp();
   const base = { ...own, reason: 'task', taskId: 't' } as const;
   wakes.wake({ ...base, note: 'Old.\n\nMy last turn stalled. I continue.' });
   wakes.wake({ ...own, reason: 'review', dueAt: now + 1000 });
@@ -78,7 +79,7 @@ test('a claim takes what is due once; released, it joins the wake that came mean
   wakes.wake({ ...base, note: 'New.', dueAt: now + 70 });
 
   const retry = 'My last turn on "X" hit a limit. I start again.';
-  wakes.release([...idsOf(claimed), 'gone'], now + 60, false, retry);
+  wakes.release([...idsOf(claimed), 'gone'], 'failed', { dueAt: now + 60, note: retry });
   expect(wakes.list(agentId)[0]).toEqual({
     ...base,
     id: waitingId,
@@ -90,14 +91,17 @@ test('a claim takes what is due once; released, it joins the wake that came mean
   });
   expect(changes.at(-1)).toEqual({ agentId, dueAt: now + 60 });
 
-  wakes.release(idsOf(wakes.claim(agentId, now + 60)), undefined, true);
+  clock.advance(60);
+  wakes.release(idsOf(wakes.claim(agentId)), 'outage');
   expect(wakes.list(agentId)[0]).toMatchObject({ dueAt: now + 60, attempts: 1 });
 });
 
 test('cancelling spares claimed wakes, which a restart brings back due and counted', async () => {
-  const { wakes, now, changes } = await setUp();
+  const { wakes, clock, now, changes } = await setUp();
   wakes.wake({ ...own, reason: 'task', taskId: 't', dueAt: now + 500 });
-  wakes.claim(agentId, now + 500);
+  clock.advance(500);
+  wakes.claim(agentId);
+  clock.advance(-500);
   for (const id of ['b', agentId]) {
     wakes.wake({ ...own, agentId: id, reason: 'retry', taskId: 't' });
     wakes.wake({ ...own, agentId: id, reason: 'child', taskId: 't', dueAt: now + 10 });
@@ -120,12 +124,36 @@ test('cancelling spares claimed wakes, which a restart brings back due and count
   expect(changes).toHaveLength(4);
 });
 
+test.each<[string, WakeReason, WakeReturn[], number, boolean]>([
+  ['nobody gets to', 'schedule', ['untouched'], 5, false],
+  ['fails between outages', 'schedule', ['failed', 'outage'], 9, false],
+  ['gets on now and then', 'schedule', ['untouched', 'untouched', 'begun'], 40, true],
+  ['no fault of its own holds up', 'schedule', ['outage', 'shutdown', 'sleep', 'moved', 'rest'], 40, true],
+  ['a person waits for', 'manual', ['untouched'], 5, true],
+])('a routine or order that %s', async (_, reason, ways, times, isKept) => {
+  const { wakes, now, changes } = await setUp();
+  const order = { ...own, reason, coalesceKey: 'k', note: 'Water the plants.' };
+  wakes.wake(order);
+  for (let nth = 0; nth < times; nth++) {
+    const claimed = wakes.claim(agentId);
+    expect(claimed).toHaveLength(1);
+    // It is due once more meanwhile.
+    wakes.wake(order);
+    wakes.release(idsOf(claimed), ways[nth % ways.length]!);
+  }
+  const isStuck = times < 40;
+  expect(changes.filter(({ stuck }) => stuck)).toHaveLength(isStuck ? 1 : 0);
+  expect(wakes.list(agentId).map(({ dueAt }) => dueAt > now)).toEqual(isKept ? [isStuck] : []);
+  wakes.wake({ ...order, note: 'Please!' });
+  expect(wakes.claim(agentId)).toHaveLength(1);
+});
+
 test('a release that fails halfway loses nothing and tells nobody', async () => {
   const { wakes, db, changes } = await setUp();
   wakes.wake({ ...own, reason: 'manual' });
   const claimed = wakes.claim(agentId);
   db.exec("CREATE TRIGGER full BEFORE INSERT ON wakes BEGIN SELECT RAISE(ABORT, 'disk full'); END");
-  expect(() => wakes.release(idsOf(claimed))).toThrow('disk full');
+  expect(() => wakes.release(idsOf(claimed), 'failed')).toThrow('disk full');
   expect(() => wakes.reconcile()).toThrow('disk full');
   expect(wakes.list(agentId)).toEqual(claimed);
   expect(changes).toHaveLength(1);

@@ -1,3 +1,4 @@
+import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { toJson } from '../../../common/columns.ts';
 import { normalizeOrigin } from '../../../common/origin.ts';
 import type { Clock } from '../../../common/time/clock.ts';
@@ -16,6 +17,7 @@ import {
 import { apartKey, baseId, claimId, requestId, wakeKeyId, wakeKeyOf, withApartSuffix } from './wake-ids.ts';
 import { mergeNotes, replaceRetryNote } from './wake-notes.ts';
 import { withMailProvenance } from './wake-origin.ts';
+import { idleReturnsAfter, isTry, maxIdleReturns, type WakeReturn } from './wake-returns.ts';
 import { type WakeScope, WakeStore } from './wake-store.ts';
 
 const ownTrip: WakeTrips = { '': 0 };
@@ -25,6 +27,8 @@ export interface WakeChange {
   dueAt?: number;
   /** The wake was waiting already, just as asked for. */
   unchanged?: true;
+  /** This one came back again and again with nothing done. Without `dueAt` it is gone. */
+  stuck?: Wake;
 }
 
 /** Every turn starts as a wake here. The queue starts nothing: the scheduler announces, the dispatcher claims. */
@@ -48,7 +52,8 @@ export class WakeQueue {
         this.#wakeSilently({ ...request, wokenBy, trips: at === 0 ? request.trips : undefined }, dueAt),
       ),
     );
-    this.#changed({ agentId: request.agentId, dueAt, ...(!written.includes(true) && { unchanged: true }) });
+    const unchanged = written.every(({ isWritten }) => !isWritten);
+    this.#changed({ agentId: request.agentId, dueAt, ...(unchanged && { unchanged }) });
   }
 
   cancel(agentId: string, scope: WakeScope = {}): void {
@@ -89,11 +94,13 @@ export class WakeQueue {
     return this.#store.waiting(agentIds);
   }
 
-  /** Takes the agent's due wakes for one turn, which ends with `done` or `release` of the ids given here. */
-  claim(agentId: string, now = this.clock.now()): ClaimedWake[] {
-    return this.db.tx(() =>
-      this.#store.dueIds(agentId, now).flatMap((id) => this.#store.claim(id, claimId(id, now), now) ?? []),
-    );
+  /** Takes the agent's due wakes, or these of them, for one turn: it ends with `done` or `release` of the ids given here. */
+  claim(agentId: string, only?: readonly string[]): ClaimedWake[] {
+    const now = this.clock.now();
+    return this.db.tx(() => {
+      const due = this.#store.dueIds(agentId, now).filter((id) => only?.includes(id) ?? true);
+      return due.flatMap((id) => this.#store.claim(id, claimId(id, now), now) ?? []);
+    });
   }
 
   done(ids: readonly string[]): void {
@@ -102,19 +109,19 @@ export class WakeQueue {
     });
   }
 
-  /**
-   * Puts claimed wakes back; with `refund` the claim does not count as an attempt. Without `dueAt` nobody is
-   * announced again: the caller looks for due wakes itself.
-   */
-  release(ids: readonly string[], dueAt?: number, refund = false, note?: string): void {
+  /** Puts wakes back. Without `dueAt` nobody is announced again: the caller looks for due wakes itself. */
+  release(ids: readonly string[], why: WakeReturn, { dueAt, note }: { dueAt?: number; note?: string } = {}): void {
     this.db.tx(() => {
       const agentIds = new Set<string>();
       for (const id of ids) {
         const wake = this.#store.get(id);
         if (!wake) continue;
         if (note) wake.note = replaceRetryNote(wake.note, note);
-        if (refund) wake.attempts = Math.max(0, wake.attempts - 1);
-        this.#requeue(wake, dueAt ?? wake.dueAt);
+        if (wake.claimedAt !== undefined && !isTry(why)) wake.attempts = Math.max(0, wake.attempts - 1);
+        const before = wake.idleReturns ?? 0;
+        wake.idleReturns = idleReturnsAfter(why, before) || undefined;
+        const { next } = this.#requeue(wake, dueAt ?? wake.dueAt);
+        if ((wake.idleReturns ?? 0) > before && (next.idleReturns ?? 0) >= maxIdleReturns) this.#stop(next);
         agentIds.add(wake.agentId);
       }
       for (const agentId of agentIds) this.#changed({ agentId, dueAt });
@@ -161,7 +168,7 @@ export class WakeQueue {
     return () => void this.#listeners.delete(listener);
   }
 
-  #wakeSilently(request: WakeRequest, dueAt: number): boolean {
+  #wakeSilently(request: WakeRequest, dueAt: number): Upserted {
     const origin = withMailProvenance(normalizeOrigin(request.origin));
     // A line tells itself whose it is.
     const isForLine = request.wokenBy.some(({ seq }) => seq !== undefined);
@@ -175,23 +182,31 @@ export class WakeQueue {
   }
 
   /** Only inside a transaction: between its two writes the wake exists nowhere. */
-  #requeue(wake: Wake, dueAt: number): void {
+  #requeue(wake: Wake, dueAt: number): Upserted {
     this.#store.delete(wake.id);
     const id = baseId(wake);
-    if (id) this.#upsert({ ...wake, id, dueAt }, { requeued: true });
-    else this.#wakeSilently(wake, dueAt);
+    return id ? this.#upsert({ ...wake, id, dueAt }, { requeued: true }) : this.#wakeSilently(wake, dueAt);
   }
 
-  /** Says whether it wrote. */
-  #upsert(wake: Wake, { requeued = false } = {}): boolean {
+  /** It would go on like this without end. What a person waits for is tried again, after long waits or with their next line. */
+  #stop(wake: Wake): void {
+    const again = (wake.idleReturns ?? 0) - maxIdleReturns;
+    const wait = backoffDelay(again + 1, backoffTable.quiet);
+    const dueAt = this.#store.isForPerson(wake) ? this.clock.now() + wait : undefined;
+    if (dueAt === undefined) this.#store.delete(wake.id);
+    else this.#store.put({ ...wake, dueAt });
+    this.#changed({ agentId: wake.agentId, dueAt, ...(again === 0 && { stuck: wake }) });
+  }
+
+  #upsert(wake: Wake, { requeued = false } = {}): Upserted {
     const stored = this.#store.get(wake.id);
     if (stored && apartKey(stored) !== apartKey(wake))
       return this.#upsert({ ...wake, id: withApartSuffix(wake.id, wake) }, { requeued });
     const next = stored ? joinedWake(stored, wake, requeued) : wake;
     // Every line for a busy agent joins the same wake and most change nothing; writing would dirty its indexes.
-    if (stored && toJson(next) === toJson(stored)) return false;
-    this.#store.put(next);
-    return true;
+    const isWritten = !stored || toJson(next) !== toJson(stored);
+    if (isWritten) this.#store.put(next);
+    return { next, isWritten };
   }
 
   #changed(change: WakeChange): void {
@@ -207,15 +222,26 @@ export class WakeQueue {
   }
 }
 
+interface Upserted {
+  /** As it waits now. */
+  next: Wake;
+  isWritten: boolean;
+}
+
 /** A requeued wake is the older of the two, so its note comes first. */
 function joinedWake(stored: Wake, wake: Wake, requeued: boolean): Wake {
+  const [older, newer] = requeued ? [wake, stored] : [stored, wake];
+  const note = mergeNotes(older.note, newer.note);
+  const idleReturns = Math.max(stored.idleReturns ?? 0, wake.idleReturns ?? 0);
   return {
     ...stored,
     reason: reasonPriority(wake.reason) < reasonPriority(stored.reason) ? wake.reason : stored.reason,
-    note: requeued ? mergeNotes(wake.note, stored.note) : mergeNotes(stored.note, wake.note),
+    note,
     dueAt: Math.min(stored.dueAt, wake.dueAt),
     createdAt: Math.min(stored.createdAt, wake.createdAt),
     attempts: Math.max(stored.attempts, wake.attempts),
+    // With something new to say it is no longer the same.
+    idleReturns: note === older.note && idleReturns > 0 ? idleReturns : undefined,
     conversationId: stored.conversationId ?? wake.conversationId,
     taskId: stored.taskId ?? wake.taskId,
     origin: stored.origin ?? wake.origin,

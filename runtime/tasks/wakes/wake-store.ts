@@ -41,13 +41,13 @@ export class WakeStore {
   put(wake: Wake): void {
     this.db.run(
       `INSERT INTO wakes (id, agent_id, conversation_id, task_id, reason, note, due_at, created_at, attempts,
-         source, source_label, mail_origin, woken_by, trips, coalesce_key)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+         source, source_label, mail_origin, woken_by, trips, coalesce_key, idle_returns)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT (id) DO UPDATE SET conversation_id = excluded.conversation_id, task_id = excluded.task_id,
          reason = excluded.reason, note = excluded.note, due_at = excluded.due_at, created_at = excluded.created_at,
          attempts = excluded.attempts, source = excluded.source, source_label = excluded.source_label,
          mail_origin = excluded.mail_origin, woken_by = excluded.woken_by,
-         trips = excluded.trips, coalesce_key = excluded.coalesce_key`,
+         trips = excluded.trips, coalesce_key = excluded.coalesce_key, idle_returns = excluded.idle_returns`,
       [
         wake.id,
         wake.agentId,
@@ -64,6 +64,7 @@ export class WakeStore {
         toJson(wake.wokenBy),
         jsonOrNull(wake.trips),
         orNull(wake.coalesceKey),
+        orNull(wake.idleReturns),
       ],
     );
   }
@@ -134,6 +135,15 @@ export class WakeStore {
     return this.db.all(`SELECT * FROM wakes WHERE agent_id = ? ${inTurn}`, [agentId]).map(wakeFromRow);
   }
 
+  /** Whether the agent has still to read a line of somebody outside the team, or was answered by one. */
+  isForPerson({ agentId, conversationId, reason }: Wake): boolean {
+    const sql = `SELECT 1 FROM messages m JOIN members u ON u.conversation_id = m.conversation_id
+      WHERE u.member_id = ? AND u.left_at IS NULL AND m.conversation_id = ? AND m.seq > u.read_seq
+        AND m.author_kind IN ('human', 'external')`;
+    if (reason === 'answer' || reason === 'manual') return true;
+    return this.db.get(sql, [agentId, orNull(conversationId)]) !== undefined;
+  }
+
   waiting(agentIds: readonly string[]): Wake[] {
     const sql = `SELECT * FROM wakes WHERE agent_id IN (SELECT value FROM json_each(?)) AND +${waiting} ${inTurn}`;
     return this.db.all(sql, [toJson(agentIds)]).map(wakeFromRow);
@@ -195,5 +205,6 @@ function wakeFromRow(row: Row): Wake {
     createdAt: Number(row.created_at),
     claimedAt: numberOrUndefined(row.claimed_at),
     attempts: Number(row.attempts),
+    idleReturns: numberOrUndefined(row.idle_returns),
   });
 }

@@ -64,6 +64,8 @@ export interface Wake extends WakeSubject {
   claimedAt?: number;
   /** How often the wake was claimed. */
   attempts: number;
+  /** How often in a row it came back with nothing done, since anything new joined it. */
+  idleReturns?: number;
 }
 
 export interface ClaimedWake extends Wake {

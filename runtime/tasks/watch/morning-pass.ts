@@ -1,8 +1,7 @@
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import type { Timers } from '../../../common/time/timers.ts';
-import { sha256Hex } from '../../../machine/encodings.ts';
 import { atOnce, inTurns, type Turns } from '../../../machine/in-turns.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { questSteps } from '../../org/agent-texts/tasks/quest-steps.ts';
@@ -13,6 +12,7 @@ import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { byPeople } from '../../turns/input/words-of.ts';
 import { DueTimer } from '../due-timer.ts';
+import { hasTried, newsOf, statesOf, tellStuck, turnsThatGotOn } from './gets-on.ts';
 
 const morningMinutes = 7 * 60;
 const maxListed = 50;
@@ -20,7 +20,7 @@ const ns = 'tasks';
 
 /**
  * Once a day, from 07:00 on, wakes each agent that has work for which it set no reminder. What it has been told of rests
- * until something about it changes or its day comes: each look at unchanged work is paid for.
+ * until something new comes of it, somebody else changes it or its day comes: each look is paid for.
  */
 export class MorningPass {
   readonly #timer: DueTimer;
@@ -130,10 +130,17 @@ function morningNotes(services: Services, agentId: string, today: string, zone: 
   const midnight = localInstant(today, 0, zone);
   const told = new Set(services.kv.get<string[]>(ns, toldKey(agentId)));
   const states: string[] = [];
+  const turns = turnsThatGotOn(services, agentId, midnight - dayMs);
   const isNews = (task: TaskView) => {
-    const state = stateOf(task, localInstant(addDays(today, 1), 0, zone));
-    states.push(state);
-    return !told.has(state);
+    const tonight = localInstant(addDays(today, 1), 0, zone);
+    const now = [...statesOf(task, agentId, tonight), ...newsOf(task, turns)];
+    states.push(...now);
+    if (now.some((state) => !told.has(state))) return true;
+    const stuck = `stuck ${task.id}`;
+    if (!told.has(stuck) && !hasTried(task, agentId, midnight - dayMs)) return false;
+    states.push(stuck);
+    if (!told.has(stuck)) tellStuck(services, task, agentId);
+    return false;
   };
   const section = (head: string, unplanned: Task[]) => {
     const older = services.tasks.views(unplanned.filter(({ createdAt }) => createdAt < midnight)).filter(isNews);
@@ -162,15 +169,4 @@ function morningNotes(services: Services, agentId: string, today: string, zone: 
 
 function toldKey(agentId: string): string {
   return `morning-told:${agentId}`;
-}
-
-/** Differs once anything has changed that may let the work go on. */
-function stateOf({ steps, ...task }: TaskView, tonight: number): string {
-  const facts = [task, ...steps].map(
-    ({ id, title, notes, status, at = Infinity, waitingOn, doneWhen, ledger, files }) => {
-      const { plan, checklist, facts } = ledger;
-      return { id, title, notes, status, isDue: at < tonight, waitingOn, doneWhen, plan, checklist, facts, files };
-    },
-  );
-  return sha256Hex(JSON.stringify(facts)).slice(0, 16);
 }

@@ -192,6 +192,23 @@ test('work on which nothing changes is brought up once, then when it changes and
   expect(brought).toEqual(['1 Order chairs', '1 Pay the rent', '4 Pay the rent', '7 Order chairs']);
 });
 
+test('work on which an agent only makes notes is brought up no more, and the person is told once; a tick goes on with it', async () => {
+  const { services, timers, add, takeWakes, heard, theo } = await watchedCompany();
+  const [stuck, chapters] = ['Reach the landlord', 'Write the book'].map((title) => add(title, { assigneeId: theo }));
+  const notices = heard('notify');
+  const brought: string[] = [];
+  for (let day = 1; day <= 6; day++) {
+    await timers.pass(dayMs);
+    const notes = takeWakes(theo, 'These').map(({ note = '' }) => note);
+    brought.push(...notes.flatMap((note) => note.match(/Reach|Write/g)?.map((title) => `${day} ${title}`) ?? []));
+    services.tasks.update(stuck!, { notes: `Tried ${day} times` }, theo);
+    const checklist = Array.from({ length: 9 }, (_, n) => ({ id: `p${n}`, text: `Chapter ${n}`, done: n < day }));
+    services.tasks.update(chapters!, { checklist, notes: `Day ${day}` }, theo);
+  }
+  expect(brought).toEqual(['1 Reach', '1 Write', '2 Write', '3 Write', '4 Write', '5 Write', '6 Write']);
+  expect(notices.filter(({ title }) => title === 'Reach the landlord')).toHaveLength(1);
+});
+
 test('an agent hired after the morning pass waits for the next one', async () => {
   const { services, timers, add } = await watchedCompany();
   const work = add('Order chairs', { assigneeKind: 'human' });

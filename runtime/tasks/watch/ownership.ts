@@ -4,7 +4,7 @@ import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
-import { returnWorkOf } from '../../org/people/offboard-person.ts';
+import { returnWorkOf } from '../../org/people/return-work.ts';
 import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../sync/arrived.ts';
 import { archivedOwners, goneHolders, returnedOwners } from '../store/watched-work.ts';
@@ -107,7 +107,7 @@ export class Ownership {
       for (const agentId of archived) handOverFromArchived(services, agentId);
       for (const agentId of isOnDuty ? returnedOwners(services.db) : [])
         giveBackToRestored(services, services.agents.require(agentId));
-      for (const personId of gone) returnWorkOf(services, personId);
+      for (const personId of gone) returnWorkOf(services, { personId });
       return ownerless.length + archived.length + gone.length;
     };
     return guarded(services.log, 'task watcher pass failed', handle) ?? 0;

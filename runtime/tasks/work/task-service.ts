@@ -29,7 +29,6 @@ import { pauseTask, resumeOnReply, resumeTask } from './changes/pause-task.ts';
 import type { TaskPatch } from './changes/task-patch.ts';
 import { undoChange } from './changes/undo-change.ts';
 import { updateTask } from './changes/update-task.ts';
-import { handOverFromArchived } from './giving/archived-owner.ts';
 import { awaitPlacing, createTaskFor } from './giving/create-task-for.ts';
 import { type GiveRequest, giveByWords } from './giving/give-task.ts';
 import type { TaskRoute } from './giving/work-target.ts';
@@ -58,7 +57,6 @@ export class TaskService {
     this.#unsubscribes = [
       this.#activity.dispose,
       services.bus.on('ids.moved', () => this.verifier.forgetAll()),
-      services.bus.on('agent.removed', ({ id }) => handOverFromArchived(services, id)),
       services.bus.on('message.created', (line) => {
         if (cameFromElsewhere(line)) return;
         resumeOnReply(services, line);

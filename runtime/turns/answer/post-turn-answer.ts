@@ -41,6 +41,7 @@ export function postTurnAnswer(
   const messageIds = line ? [line.id] : turn.blocks.lineIdsOf(blocks);
   const journalled = blocks.length > 0 && !line ? stripIdleTags(text).text : words;
   journalAnswer(services, turn.runId, journalled, messageIds.length > 0 ? 'posted' : 'internal', messageIds);
+  if (isBesideOwnBlock(services, turn, closing)) return [besideBlockText];
   if (!words) return closing.rest && leftUnanswered(services, turn) ? [unheardText] : [];
   if (line || isRepeated || turn.work.split) return [];
   return [chatId && otherChat ? heldText(chatId, otherChat, services.secrets.redact(words)) : unheardText];
@@ -56,6 +57,13 @@ function wordsOf(services: Services, turn: Turn, { blocks, rest }: ParsedText): 
   const waiting = awaitingChat(services, turn);
   const isDue = blocks.length === 0 && (split || (waiting && !hasSpoken(services, turn, waiting)));
   return words || (isDue ? turn.draft.remark : '');
+}
+
+/** Words that their chat would have heard, had the agent not also sent it a block. */
+function isBesideOwnBlock(services: Services, turn: Turn, { blocks, rest }: ParsedText): boolean {
+  const lineIds = rest ? turn.blocks.lineIdsOf(blocks) : [];
+  const chatIds = lineIds.map((id) => services.chats.message(id)?.conversationId);
+  return chatIds.length > 0 && chatIds.includes(hearersOf(services, turn).chatId);
 }
 
 interface Hearers extends Omit<WordsPlace, 'to'> {
@@ -74,6 +82,9 @@ function hearersOf(services: Services, turn: Turn): Hearers {
 
 const unheardText =
   'What I wrote at the end of my last turn reached nobody. What somebody should still know of it goes into a <chat> block.';
+
+const besideBlockText =
+  'What I wrote outside of my <chat> block at the end of my last turn reached nobody: that chat got the block alone. What somebody should still know of it goes into a <chat> block.';
 
 function heldText(chatId: string, otherChat: string, words: string): string {
   return `What I wrote at the end of my last turn was not posted: it may have answered ${otherChat}, and in ${chatId} others read. It said: "${cutText(words, 1500)}". I write it again in a <chat> block, where it belongs.`;

@@ -1,6 +1,6 @@
 import { asText } from '../../../common/json.ts';
 import type { ToolStart } from '../../engines/contract/engine-event.ts';
-import { readingTool } from '../../org/delivery/brakes/run-did-work.ts';
+import { readingTool } from '../../org/delivery/brakes/what-is-new.ts';
 import type { ToolRegistry } from '../../tools/tool-registry.ts';
 import { toolNameOf } from '../../tools/wire-names.ts';
 

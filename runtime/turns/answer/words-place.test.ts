@@ -155,3 +155,15 @@ test('who answers beside a block for somebody else learns that the person heard 
   await pass(minuteMs);
   expect((await next()).text).toContain('reached nobody');
 });
+
+test.each([
+  ['It cost 90 euros.', true],
+  ['<idle/>', false],
+])('who writes %j beside a block to the same chat is told of what reached nobody: %s', async (beside, isTold) => {
+  const { chats, say, next, answers } = await bensChats();
+  say(chats.own, 'Is it paid?');
+  await (await next()).end(`<chat to="${chats.own}">It is.</chat> ${beside}`);
+  expect(answers(chats.own).map(({ body }) => body)).toEqual(['It is.']);
+  say(chats.own, 'Good. What else?');
+  expect((await next()).text.includes('reached nobody: that chat got the block alone')).toBe(isTold);
+});

@@ -8,7 +8,6 @@ import { assignerOf } from '../../../common/tasks/task-state.ts';
 import { chatLabel } from '../../org/agent-texts/sections/chat-label.ts';
 import { directChatIdOf } from '../../org/chats/direct/open-direct-chat.ts';
 import { mailboxChatOf } from '../../org/chats/open-mailbox-chat.ts';
-import { workedSince } from '../../org/delivery/brakes/worked-since.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.ts';
 import { personName } from '../../org/member-names.ts';
@@ -18,6 +17,7 @@ import { type ColleagueView, colleagueView } from '../../visibility/colleague-tu
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import type { Turn } from '../run/turn.ts';
 import { awaitingChat } from './answer-rule.ts';
+import { workedInTurn } from './worked-in-turn.ts';
 
 export interface WordsPlace {
   /** A chat, or the task in whose room the words stand. Without it nobody hears them. */
@@ -42,7 +42,7 @@ export function placeOfWords(services: Services, turn: Turn): WordsPlace {
   if (turn.splitResults?.isPartial && wakes.every(({ reason }) => reason === 'child')) return nowhere;
 
   // An agent that only looks in on its own work rings for nobody.
-  const hasWorked = () => wakes.some(isCheckIn) && workedSince(services.db, [turn.runId], 0);
+  const hasWorked = () => wakes.some(isCheckIn) && workedInTurn(services.db, turn.runId);
   const isQuiet = wakes.length > 0 && wakes.every((wake) => isCheckIn(wake) || isQuietLook(wake)) && !hasWorked();
   const say = (to: string, mentions: string[]) => (isQuiet ? { to, silent: true } : { to, mentions });
   const isGroup = (chatId: string) => agentIdsOf(services.chats.members(chatId)).length > 1;

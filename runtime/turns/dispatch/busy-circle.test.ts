@@ -3,10 +3,11 @@ import { humanId } from '../../../common/ids.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { journalFile } from '../../org/delivery/brakes/journal-file.test-support.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 
 /** Ben gives Ida a task, she drops it and tells him so, for as long as anybody starts a turn. */
-async function circle(work?: string, answer = 'Not mine') {
+async function circle() {
   const company = await testTurns();
   const { services, attempts, pass, ben, ida, heard } = company;
   const direct = openDirectChat(services, ben, ida);
@@ -15,7 +16,6 @@ async function circle(work?: string, answer = 'Not mine') {
     let turns = 0;
     for (; attempts.length > 0 && turns < most; turns++) {
       const turn = await company.next();
-      if (work && turns % 20 === 0) await turn.callTool(work, { path: 'a.txt', content: 'x' }, 'work');
       const [task] = services.tasks.repo.openFor(ida);
       const isIda = turn.agentId === ida;
       if (!isIda)
@@ -25,7 +25,7 @@ async function circle(work?: string, answer = 'Not mine') {
         await turn.callTool('tasks.update', drop, 'd');
       }
       services.clock.advance(minuteMs / 4);
-      await turn.end(isIda ? `<chat to="${direct}">${answer}</chat>` : '<idle/>');
+      await turn.end(isIda ? `<chat to="${direct}">Not mine</chat>` : '<idle/>');
       await pass(0);
     }
     return turns;
@@ -47,27 +47,50 @@ test('agents that only keep each other busy rest after a while, until the person
   expect(await play(5)).toBe(5);
 });
 
-test('agents whose messages and tasks have work behind them do not rest', async () => {
-  expect(await (await circle('files.write')).play(64)).toBe(64);
-});
-
-test('an agent that does nothing but set itself the next note rests too', async () => {
-  const { attempts, next, pass, chat, say, ben } = await testTurns();
-  say(chat([ben]), 'Start');
-  let turns = 0;
-  for (let minutes = 0; minutes < 100; minutes++) {
-    await pass(minuteMs);
-    if (attempts.length === 0) continue;
-    turns++;
-    const turn = await next();
-    await turn.callTool('tasks.remind', { text: 'Again', at: 'PT1M' }, 'a');
-    await turn.end('<idle/>');
+/** Ben has had thirty turns that colleagues woke him for, and is woken once more. */
+async function thirtyTurns(
+  company: Awaited<ReturnType<typeof testTurns>>,
+  work?: (runId: string, nth: number) => void,
+) {
+  const { services, ben: agentId, pass } = company;
+  for (let nth = 0; nth < 30; nth++) {
+    services.clock.advance(minuteMs);
+    const { id } = services.runs.start({ agentId, trigger: 'message' });
+    work?.(id, nth);
+    services.runs.end(id, { status: 'done' });
   }
-  expect(turns).toBeLessThan(40);
+  services.wakes.wake({ agentId, reason: 'message', wokenBy: ownersWords, note: 'Ping' });
+  await pass(0);
+}
+
+test('the first rest ends after three hours, the second when the person writes, and they are told once', async () => {
+  const company = await testTurns();
+  const { ben, chat, say, pass, next, attempts, heard } = company;
+  const notices = heard('notify');
+  const bens = chat([ben]);
+  await thirtyTurns(company);
+  expect(attempts).toHaveLength(0);
+  await pass(3 * hourMs);
+  await (await next()).end('<idle/>');
+  await thirtyTurns(company);
+  for (let days = 0; days < 5; days++) await pass(24 * hourMs);
+  expect(attempts).toHaveLength(0);
+  expect(notices.filter(({ title }) => title.endsWith(' takes a rest'))).toHaveLength(1);
+  say(bens, 'Go on');
+  await pass(0);
+  expect(attempts).toHaveLength(1);
 });
 
-test('agents whose work is a text do not rest', async () => {
-  expect(await (await circle(undefined, 'A line of the novel. '.repeat(100))).play(64)).toBe(64);
+test('an agent that makes a new file now and then goes on, and one that rewrites a file each time rests', async () => {
+  const company = await testTurns();
+  const { services, next, attempts } = company;
+  await thirtyTurns(company, (runId, nth) => nth % 20 === 0 && journalFile(services, runId));
+  await (await next()).end('<idle/>');
+  const rewrite = (runId: string) => journalFile(services, runId, 'a.md');
+  await thirtyTurns(company, rewrite);
+  await (await next()).end('<idle/>');
+  await thirtyTurns(company, rewrite);
+  expect(attempts).toHaveLength(0);
 });
 
 test("what was put off goes on for the whole team once the person writes, and a customer's event never waits", async () => {
@@ -128,7 +151,7 @@ test('a manager whose managers have people at work does not rest', async () => {
   let turns = 0;
   for (; turns < 40; turns++) {
     services.clock.advance(minuteMs);
-    services.runs.item(works.id, { kind: 'tool_call', name: 'files.write', data: {} });
+    journalFile(services, works.id);
     services.wakes.wake({
       wokenBy: ownersWords,
       agentId: mara,

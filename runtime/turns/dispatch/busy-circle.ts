@@ -1,82 +1,117 @@
 import { originScheduleId } from '../../../common/origin.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
-import { hourMs } from '../../../common/time/durations.ts';
-import { workedSince } from '../../org/delivery/brakes/worked-since.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
-import { isCheckIn } from '../check-ins/check-in-wake.ts';
+import { isPersonWaiting } from '../answer/answer-rule.ts';
 import { colleaguesAround, heardFromOutside, isNewFromPerson, runsOf, workersBelow } from './circle-store.ts';
 import { dueWakes, idsOf, type TurnWork } from './claim-work.ts';
 
 const maxTurns = 30;
-const windowMs = 3 * hourMs;
-const colleaguesReasons = ['message', 'task', 'child', 'review'];
+const windowMs = dayMs;
+const restMs = 3 * hourMs;
+/** This one lasts until a person has a word. */
+const lastRest = 2;
+const outsideReasons = ['event', 'manual', 'answer'];
 const namespace = 'circle-rests';
 
 interface Rest {
   /** When the turns began that it rests from. */
   since: number;
   until: number;
+  /** The how many-th in a row. An older version had no others. */
+  nth?: number;
+  /** The person knows of the team's rests. */
+  isTold?: boolean;
 }
 
 /**
- * Agents can keep each other busy by messages and tasks in turn, or themselves by notes, which the brakes of a chat and of a task do not see.
- * Puts the team's wakes off when that is all the agent and its colleagues did of late, and says whether it did.
+ * The brake above all others, which each know one circle: after many turns that brought nothing new, a team's wakes are put
+ * off. What a person or somebody outside began is never held. Says whether the work has to wait.
  */
-export function restFromCircle(services: Services, { agent, ...work }: TurnWork): boolean {
+export function restFromCircle(services: Services, { agent, wakes }: TurnWork): boolean {
   endRests(services);
-  if (!isFromTeam(services, work)) return false;
-  const { wakes, kv, clock } = services;
-  const going = kv.get<Rest>(namespace, agent.id);
-  const rest = going ?? newRest(services, agent.id);
-  if (!rest) return false;
-  const putOff = dueWakes(services, agent.id).filter((wake) => isFromTeam(services, wake));
+  const { kv, clock } = services;
+  const now = clock.now();
+  const last = kv.get<Rest>(namespace, agent.id);
+  const isFree = (wake: Wake) => isFromOutside(services, wake) || isPersonWaiting(services, agent.id, [wake]);
+  if (wakes.some(isFree)) return false;
+  const rest = last && isOn(last, now) ? last : newRest(services, agent.id);
+  // A reminder from before has no part in it, and somebody may count on it.
+  const isHeld = (wake: Wake) => !isFree(wake) && (scheduleOf(services, wake)?.createdAt ?? now) >= (rest?.since ?? 0);
+  if (!rest || !wakes.every(isHeld)) return false;
+  const until = rest.until > now ? rest.until : now + restMs;
   services.db.tx(() => {
-    kv.set(namespace, agent.id, rest, clock.now());
-    wakes.release(idsOf(putOff), rest.until);
+    kv.set(namespace, agent.id, { ...rest, until, isTold: true }, now);
+    const putOff = dueWakes(services, agent.id).filter(isHeld);
+    services.wakes.release(idsOf(putOff), 'rest', { dueAt: until });
   });
-  if (!going) tellOfRest(services, agent);
+  if (rest !== last && !rest.isTold) tellOfRest(services, agent);
   return true;
 }
 
 function tellOfRest({ log, notifications }: Services, { id, name }: TurnWork['agent']): void {
-  log.warn('agent rests: only busy with colleagues', { agentId: id });
+  log.warn('agent rests: nothing new for many turns', { agentId: id });
   notifications.notify({
     kind: 'blocker',
     title: `${name} takes a rest`,
-    body: `Its last ${maxTurns} turns went into messages, tasks and notes among agents, and nobody did any of the work. It goes on in ${windowMs / hourMs} hours, or when you write to the team.`,
+    body: `${maxTurns} turns went by among the agents, and nothing new came of them: no step was finished and no file was made. In ${restMs / hourMs} hours they try once more. If that brings nothing either, they wait until you write to them.`,
     tag: `circle:${id}`,
   });
 }
 
-/** Once a person has had a word, or somebody worked, what was put off is due for each of the team. */
+function isOn({ until, nth }: Rest, now: number): boolean {
+  return now < until || nth === lastRest;
+}
+
+/** Once a person has had a word, or something new came about, what was put off is due for each of the team. */
 function endRests(services: Services): void {
   const { kv, wakes, clock } = services;
+  const now = clock.now();
   for (const { key: agentId, value: rest } of kv.list<Rest>(namespace)) {
-    if (rest && clock.now() < rest.until && isIdle(services, agentId, rest.since)) continue;
+    const isOver = !rest || (isOn(rest, now) ? !isIdle(services, agentId, rest.since) : now > rest.until + windowMs);
+    if (!isOver) continue;
     const putOff = wakes.list(agentId).filter(({ claimedAt, dueAt }) => !claimedAt && dueAt === rest?.until);
     services.db.tx(() => {
       kv.delete(namespace, agentId);
-      wakes.release(idsOf(putOff), clock.now());
+      wakes.release(idsOf(putOff), 'rest', { dueAt: now });
     });
   }
 }
 
+/** Whoever of a team reaches its limit: it shares its rests. */
 function newRest(services: Services, agentId: string): Rest | undefined {
   const now = services.clock.now();
   const turns = services.runs.listTopLevel(agentId, maxTurns);
   const since = turns.at(-1)?.startedAt ?? 0;
-  if (turns.length < maxTurns || since <= now - windowMs) return undefined;
-  if (!turns.every((turn) => isFromTeam(services, { ...turn, reason: turn.trigger }))) return undefined;
-  return isIdle(services, agentId, since) ? { since, until: now + windowMs } : undefined;
+  if (turns.length < maxTurns || since < now - windowMs) return undefined;
+  const circle = circleOf(services, agentId, since);
+  const [last] = circle.flatMap((id) => services.kv.get<Rest>(namespace, id) ?? []).sort((a, b) => b.until - a.until);
+  const isShared = last !== undefined && isOn(last, now);
+  if ((last && !isShared && since < last.until) || !isIdle(services, agentId, since, circle)) return undefined;
+  if (runsOf(services.db, circle, since).some((run) => isFromOutside(services, run))) return undefined;
+  if (isShared) return { ...last, since, isTold: true };
+  const isNext = last !== undefined && isIdle(services, agentId, last.since);
+  return { since, until: now + restMs, nth: isNext ? lastRest : 1, isTold: last !== undefined };
 }
 
-/** Whether the agent and all around it only talked and handed out work since then, and no person had a word. */
-function isIdle({ db, runs }: Services, agentId: string, since: number): boolean {
-  const taskIds = runs.listTopLevel(agentId, maxTurns).flatMap(({ taskId }) => taskId ?? []);
-  const circle = [agentId, ...colleaguesAround(db, agentId, taskIds, since)];
+/** Whether nothing new came of what the agent and all around it did since then, and no person had a word. */
+function isIdle(
+  services: Services,
+  agentId: string,
+  since: number,
+  circle = circleOf(services, agentId, since),
+): boolean {
+  const { db } = services;
   if (heardFromOutside(db, circle, since)) return false;
-  return !workedSince(db, runsOf(db, [...circle, ...workersBelow(db, agentId, since)], since), since);
+  const runs = runsOf(db, [...circle, ...workersBelow(db, agentId, since)], since);
+  return !runs.some(({ id }) => broughtNews(services, id));
+}
+
+function circleOf({ db, runs }: Services, agentId: string, since: number): string[] {
+  const taskIds = runs.listTopLevel(agentId, maxTurns).flatMap(({ taskId }) => taskId ?? []);
+  return [agentId, ...colleaguesAround(db, agentId, taskIds, since)];
 }
 
 interface Cause extends Pick<Wake, 'origin' | 'taskId'> {
@@ -85,11 +120,15 @@ interface Cause extends Pick<Wake, 'origin' | 'taskId'> {
   startedAt?: number;
 }
 
-/** Its own notes too: an agent that sets itself a new one each time runs in a circle alone. */
-function isFromTeam({ scheduler, db }: Services, { reason, origin, taskId, startedAt = Infinity }: Cause): boolean {
-  if (taskId && isNewFromPerson(db, taskId, startedAt)) return false;
-  if (colleaguesReasons.includes(reason) || isCheckIn({ origin })) return true;
-  const id = reason === 'schedule' ? originScheduleId(origin) : undefined;
-  const spec = id ? scheduler.get(id)?.spec : undefined;
-  return spec !== undefined && isOnceSpec(spec);
+/** All else are the agents' own doings, their notes to themselves too. */
+function isFromOutside(services: Services, cause: Cause): boolean {
+  const { reason, taskId, startedAt = Infinity } = cause;
+  if (outsideReasons.includes(reason) || (taskId && isNewFromPerson(services.db, taskId, startedAt))) return true;
+  const schedule = scheduleOf(services, cause);
+  return schedule !== undefined && !isOnceSpec(schedule.spec);
+}
+
+function scheduleOf({ scheduler }: Services, { origin }: Pick<Cause, 'origin'>) {
+  const id = originScheduleId(origin);
+  return id ? scheduler.get(id) : undefined;
 }

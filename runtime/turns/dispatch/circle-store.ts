@@ -1,17 +1,23 @@
-import { toJson } from '../../../common/columns.ts';
-import { newestLines } from '../../org/delivery/brakes/worked-since.ts';
+import { numberOrUndefined, textOrUndefined, toJson } from '../../../common/columns.ts';
 import type { Database } from '../../storage/database.ts';
 
-const recentRuns = `SELECT * FROM (SELECT id, agent_id, task_id, ended_at FROM runs ORDER BY rowid DESC LIMIT 1000)
+const recentRuns = `SELECT * FROM (SELECT * FROM runs ORDER BY rowid DESC LIMIT 1000)
   WHERE ended_at IS NULL OR ended_at >= :since`;
+
+const newestLines = `(SELECT conversation_id, author_id, author_kind, created_at, meta
+  FROM messages ORDER BY rowid DESC LIMIT 2000)`;
 
 const isPerson = (id: string) => `(${id} = 'human' OR ${id} GLOB 'per_*')`;
 
-/** Whether somebody from outside the team wrote where one of these agents reads, gave it work, or had some done by it. */
+/**
+ * Whether somebody from outside the team wrote where one of these agents reads, gave it work, or had some done by it. What a
+ * schedule posts in a person's name says nothing of them.
+ */
 export function heardFromOutside(db: Database, agentIds: readonly string[], since: number): boolean {
   const agents = '(SELECT value FROM json_each(:agentIds))';
   const sql = `SELECT 1 FROM ${newestLines} m JOIN members u ON u.conversation_id = m.conversation_id
       WHERE m.created_at >= :since AND author_kind IN ('human', 'external') AND u.member_id IN ${agents} AND u.left_at IS NULL
+        AND m.meta ->> '$.scheduleId' IS NULL
     UNION ALL SELECT 1 FROM tasks WHERE assignee_id IN ${agents} AND status IN ('open', 'waiting') AND updated_at >= :since
       AND ((created_at >= :since AND ${isPerson('created_by')}) OR EXISTS (SELECT 1 FROM json_each(ledger, '$.changes')
         WHERE value ->> '$.at' >= :since AND ${isPerson("(value ->> '$.by')")}))
@@ -46,7 +52,15 @@ export function workersBelow(db: Database, agentId: string, since: number): stri
   return db.all(sql, { agentId, since }).map(({ id }) => String(id));
 }
 
-export function runsOf(db: Database, agentIds: readonly string[], since: number): string[] {
-  const sql = `SELECT id FROM (${recentRuns}) WHERE agent_id IN (SELECT value FROM json_each(:agentIds))`;
-  return db.all(sql, { agentIds: toJson(agentIds), since }).map(({ id }) => String(id));
+/** The newest first. */
+export function runsOf(db: Database, agentIds: readonly string[], since: number) {
+  const sql = `SELECT id, "trigger", source, task_id, started_at FROM (${recentRuns})
+    WHERE agent_id IN (SELECT value FROM json_each(:agentIds)) ORDER BY started_at DESC`;
+  return db.all(sql, { agentIds: toJson(agentIds), since }).map((row) => ({
+    id: String(row.id),
+    reason: String(row.trigger),
+    origin: { source: String(row.source), label: '' },
+    taskId: textOrUndefined(row.task_id),
+    startedAt: numberOrUndefined(row.started_at),
+  }));
 }

@@ -10,6 +10,7 @@ import type { PartNote, SplitFacts } from '../../splits/split-facts.ts';
 import { type ClaimedWake, reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 import { peopleOfWake } from '../input/speakers.ts';
+import { takeHome } from './homeless-reminders.ts';
 import { dueReminders, isReminder } from './reminders-first.ts';
 
 /** What one turn is about. */
@@ -54,6 +55,8 @@ export function nextWork(
   agent: Agent,
   { nextChatId, aside = [] }: { nextChatId?: string; aside?: readonly string[] } = {},
 ): DueWork | undefined {
+  // They are other wakes then, about another chat.
+  takeHome(services, dueWakes(services, agent.id));
   const isAside = (wake: Wake) => aside.includes(subjectOf(services, wake));
   const waiting = dueWakes(services, agent.id).filter((wake) => !isAside(wake) || isReminder(wake));
   const spent = waiting.filter((wake) => isSpent(services, wake));
@@ -80,25 +83,17 @@ function firstOfChat(services: Services, first: Wake, due: readonly Wake[]): Wak
   return inChat.find(isOwners) ?? first;
 }
 
-/** Claims the wakes of that work; the agent's others keep waiting. */
-export function claimWork(services: Services, work: DueWork): ClaimedWork {
-  const wakes = claimSubject(services, work, (wake) => !work.linesWait || isReminder(wake));
-  if (!hasAny(wakes)) throw new OstrelError('internal', 'None of the work that is due could be claimed.');
-  return { ...work, wakes };
+export function claimWork({ wakes }: Pick<Services, 'wakes'>, work: DueWork): ClaimedWork {
+  const claimed = wakes.claim(work.agent.id, idsOf(work.wakes));
+  if (!hasAny(claimed)) throw new OstrelError('internal', 'None of the work that is due could be claimed.');
+  return { ...work, wakes: claimed };
 }
 
 /** What has come in behind an answer: the running turn was given the lines, and has heard of nothing else. */
-export function claimLinesBehind(services: Services, work: ClaimedWork): ClaimedWake[] {
-  return claimSubject(services, work, isForLines);
-}
-
-/** By the wake that the work began with: its chat may be gone, or the agent may have left it. */
-function claimSubject(services: Services, work: DueWork, isTaken: (wake: Wake) => boolean): ClaimedWake[] {
-  const subject = subjectOf(services, work.wakes[0]);
-  const claimed = services.wakes.claim(work.agent.id);
-  const wakes = claimed.filter((wake) => subjectOf(services, wake) === subject && isTaken(wake));
-  services.wakes.release(idsOf(claimed.filter((wake) => !wakes.includes(wake))), undefined, true);
-  return wakes;
+export function claimLinesBehind(services: Services, { agent, wakes }: ClaimedWork): ClaimedWake[] {
+  const subject = subjectOf(services, wakes[0]);
+  const isBehind = (wake: Wake) => isForLines(wake) && subjectOf(services, wake) === subject;
+  return services.wakes.claim(agent.id, idsOf(dueWakes(services, agent.id).filter(isBehind)));
 }
 
 export function hasAny<Item>(items: Item[]): items is [Item, ...Item[]] {

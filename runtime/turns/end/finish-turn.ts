@@ -6,7 +6,7 @@ import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { tellDealtWith } from '../../connectors/mail/tell-dealt-with.ts';
 import { type ParsedText, parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
-import { callsDidWork } from '../../org/delivery/brakes/run-did-work.ts';
+import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import type { Services } from '../../services.ts';
 import type { TaskTurnEnd } from '../../tasks/watch/after-turn.ts';
 import { isSilent, leftUnanswered, wasOnlyThanked } from '../answer/answer-rule.ts';
@@ -19,11 +19,14 @@ import type { Attempt } from '../run/run-attempt.ts';
 import type { Turn } from '../run/turn.ts';
 import { writeLastTurnFiles } from './last-turn-files.ts';
 import { settleDone, settleFailed, settleInterrupted, settleStopped, tryAgainLater } from './settle-turn.ts';
+import { stalledAgain } from './stalled-again.ts';
 
 interface Ending {
   outcome: TaskTurnEnd['outcome'];
   /** Its wakes are back in the queue. */
   comesBack: boolean;
+  /** Another try would end alike: only a person takes it up. */
+  noUse?: boolean;
   error?: string;
 }
 
@@ -94,9 +97,10 @@ function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedT
     settleInterrupted(services, turn, stopKind);
     ending = { outcome: 'interrupted', comesBack: true, error: turn.stopText };
   } else {
-    const given = result.error ?? unexplained;
+    const given = stalledAgain(services, turn, result.error) ?? result.error ?? unexplained;
     const error = { ...given, message: scrubbedPreview(services.secrets, given.message, 1000) };
-    ending = { outcome: 'failed', comesBack: settleFailed(services, turn, error, result), error: error.message };
+    const comesBack = settleFailed(services, turn, error, result);
+    ending = { outcome: 'failed', comesBack, noUse: error.details?.noUse === true, error: error.message };
   }
   addRepairNotes(services, turn.work.agent.id, turn.thread, turn.blocks.notes.forNextTurn);
   guarded(services.log, 'mail that was dealt with is not told', () => tellDealtWith(services, turn.runId));
@@ -109,18 +113,23 @@ function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedT
   return ending;
 }
 
-function tellWatchers(services: Services, turn: Turn, { outcome, comesBack, error }: Ending, idle: boolean): void {
+function tellWatchers(
+  services: Services,
+  turn: Turn,
+  { outcome, comesBack, noUse, error }: Ending,
+  idle: boolean,
+): void {
   const { runId, work } = turn;
   const { agent, conversationId, taskId, wakes, split } = work;
   // Work that was handed over goes on by its own wake.
   if (split || (outcome === 'interrupted' && turn.handOver !== undefined)) return;
   const agentId = agent.id;
-  const didWork = callsDidWork(services, runId);
+  const didWork = guarded(services.log, 'news of a turn not read', () => broughtNews(services, runId)) ?? false;
   const afterTurn = () =>
     taskId && services.ownership.afterTurn({ agentId, taskId, runId, outcome, progressed: didWork });
   guarded(services.log, 'ownership.afterTurn failed', afterTurn, { runId });
 
-  if (comesBack || outcome === 'interrupted') return;
+  if (comesBack || noUse || outcome === 'interrupted') return;
   guarded(services.log, 'check-in bookkeeping failed', () => {
     const unanswered =
       outcome === 'done' && leftUnanswered(services, turn) && !(idle && wasOnlyThanked(services, turn));

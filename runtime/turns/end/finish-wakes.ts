@@ -14,7 +14,7 @@ import type { Turn } from '../run/turn.ts';
 export function finishWakes(services: Services, { work }: Turn): void {
   const { agent, wakes, conversationId, taskId, isBehind } = work;
   // Some of their lines may not have reached the turn. The next look at the agent's work drops a wake whose lines are read.
-  if (isBehind) services.wakes.release(idsOf(wakes), undefined, true);
+  if (isBehind) services.wakes.release(idsOf(wakes), 'answered');
   else services.wakes.done(idsOf(wakes));
   endOrders(services, agent.id, wakes);
   if (!conversationId) return;

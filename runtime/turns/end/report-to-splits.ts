@@ -33,7 +33,8 @@ function partRunEnd(services: Services, { runId, stopKind }: Turn, result: Attem
   if (stopKind === 'shutdown') return { ...failed, retryable: true, requeue: true, error: cutByShutdown };
   // Whatever is not known to have had no effect is not simply done again.
   const isKnown = services.runs.unknownCalls(runId).length === 0;
-  const retryable = isKnown && !result.error?.details?.setup;
+  const { setup, noUse } = result.error?.details ?? {};
+  const retryable = isKnown && !setup && !noUse;
   if (stopKind) return { ...failed, retryable, error: 'The split was cut off.' };
-  return { ...failed, retryable, wait: result.held, error: run.error };
+  return { ...failed, retryable, wait: result.held && result.accountsFailed, error: run.error };
 }

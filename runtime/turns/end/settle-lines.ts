@@ -1,4 +1,5 @@
 import type { Services } from '../../services.ts';
+import type { WakeReturn } from '../../tasks/wakes/wake-returns.ts';
 import { idsOf } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
 import { finishWakes } from './finish-wakes.ts';
@@ -18,9 +19,8 @@ export function settleLines(services: Services, turn: Turn, end: EndWith<'seenTo
 }
 
 interface Return {
+  why: WakeReturn;
   dueAt?: number;
-  /** It tried nothing. */
-  isNoTry: boolean;
   /** What the agent reads then. */
   note?: string;
 }
@@ -30,7 +30,7 @@ export function giveLinesBack(
   { wakes }: Services,
   { work }: Turn,
   _end: EndWith<'again'>,
-  { dueAt, isNoTry, note }: Return,
+  { why, ...more }: Return,
 ): void {
-  wakes.release(idsOf(work.wakes), dueAt, isNoTry, note);
+  wakes.release(idsOf(work.wakes), why, more);
 }

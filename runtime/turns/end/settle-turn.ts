@@ -10,6 +10,7 @@ import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import type { Services } from '../../services.ts';
+import type { WakeReturn } from '../../tasks/wakes/wake-returns.ts';
 import { awaitingChat } from '../answer/answer-rule.ts';
 import { postNoAnswer, postTurnAnswer } from '../answer/post-turn-answer.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
@@ -25,6 +26,16 @@ import { giveLinesBack, settleLines } from './settle-lines.ts';
 const maxAttempts = 3;
 /** A PC that wakes first needs its network, and hears by it which agents have gone on elsewhere. */
 const afterSleepMs = 5 * secondMs;
+
+const returnsAfterCut: Readonly<Record<Cut, WakeReturn>> = {
+  urgent: 'untouched',
+  reminder: 'untouched',
+  continue: 'untouched',
+  shutdown: 'shutdown',
+  sleep: 'sleep',
+  move: 'moved',
+  joined: 'moved',
+};
 
 type Blame = Pick<Attempt, 'accountsFailed' | 'held' | 'asked'>;
 
@@ -49,12 +60,17 @@ export function settleInterrupted(services: Services, turn: Turn, stopKind: Cut)
   const cause = stopKind === 'shutdown' ? 'restart' : 'cut';
   const dueAt = stopKind === 'sleep' ? services.clock.now() + afterSleepMs : undefined;
   const note = turn.steering.reading && noteFor(services, turn, cause);
-  giveLinesBack(services, turn, stopKind, { dueAt, isNoTry: true, note });
+  giveLinesBack(services, turn, stopKind, { why: returnAfter(services, turn, stopKind), dueAt, note });
   if (handOver === undefined) return;
   const { agent, reason, conversationId, taskId, origin } = work;
   const coalesceKey = wayBackKey(stopKind === 'move' ? 'moved' : 'continue', conversationId, taskId);
   const about = { agentId: agent.id, conversationId, taskId, origin, wokenBy: wordsOfTurn(services, turn.runId) };
   services.wakes.wake({ ...about, reason, note: handOver, coalesceKey });
+}
+
+function returnAfter({ runs }: Services, { runId }: Turn, stopKind: Cut): WakeReturn {
+  const why = returnsAfterCut[stopKind];
+  return why === 'untouched' && runs.items(runId, { kinds: ['tool_call'], brief: true }).length > 0 ? 'begun' : why;
 }
 
 /** Says whether the work is tried again. After the last attempt it is left to the check-in, and the person is told. */
@@ -67,7 +83,7 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, b
     settleLines(services, turn, 'halfAnswered');
     return false;
   }
-  if (blame.accountsFailed || (triesOf(turn) < maxAttempts && !error.details?.crashLoop)) {
+  if (!error.details?.noUse && (blame.accountsFailed || triesOf(turn) < maxAttempts)) {
     const minutes = Math.ceil(tryAgainLater(services, turn, error, blame) / minuteMs);
     if (blame.asked) {
       turn.draft.withdraw();
@@ -106,7 +122,8 @@ export function tryAgainLater(
   const delay = held ? 0 : backoffDelay(nth, backoffTable.work, error.retryAfterMs);
   const cause = runErrorKind(error);
   const note = noteFor(services, turn, cause, cause === 'error' ? error.message : undefined);
-  giveLinesBack(services, turn, 'failed', { dueAt: services.clock.now() + delay, isNoTry: accountsFailed, note });
+  const why = accountsFailed ? 'outage' : 'failed';
+  giveLinesBack(services, turn, 'failed', { why, dueAt: services.clock.now() + delay, note });
   return delay;
 }
 

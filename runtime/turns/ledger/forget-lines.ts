@@ -9,7 +9,7 @@ import { goneQuote } from '../../org/agent-texts/lines/message-text.ts';
 import { toldLatelyMs } from '../../org/agent-texts/sections/told-lately-section.ts';
 import type { Services } from '../../services.ts';
 import { RunStore } from '../journal/run-store.ts';
-import { dropSessionsWhenIdle } from '../sessions/drop-sessions.ts';
+import { forgetSessionsWhenIdle } from '../sessions/drop-sessions.ts';
 import { type ContextItem, liveRef, refTarget } from './context-item.ts';
 import { forgetItems } from './forgetting.ts';
 import { releaseOutput } from './keep-output.ts';
@@ -58,17 +58,17 @@ export function* forgetLine(services: Services, line: Message, by: string): Turn
       }
       if (isOwn && runId) items.push(...store.ofRun(runId, places).filter((item) => text(item).includes(said)));
       forget(items);
-      if (unquoted) dropSessionsWhenIdle(services, store.agentId);
+      if (unquoted) forgetSessionsWhenIdle(services, store.agentId);
       yield;
     }
     yield* forgetShown(services, store, createdAt, changed);
   }
-  for (const agentId of readers) dropSessionsWhenIdle(services, agentId);
+  for (const agentId of readers) forgetSessionsWhenIdle(services, agentId);
 }
 
 /** `readers`: those to whom its lines were quoted, since the chat itself cannot tell any more. */
 export function* forgetChat(services: Services, { id, createdAt }: Conversation, readers: string[]): Turns<void> {
-  for (const agentId of readers) dropSessionsWhenIdle(services, agentId);
+  for (const agentId of readers) forgetSessionsWhenIdle(services, agentId);
   for (const store of allThreads(services)) {
     const changed = new Set<string>();
     const isShown = (item: ContextItem) => textOf(services, store, item).includes(headerStart(id));

@@ -1,5 +1,5 @@
 import type { Services } from '../../services.ts';
-import { dropAgentSessions, dropSessionsWhenIdle } from '../sessions/drop-sessions.ts';
+import { dropAgentSessions, forgetSessionsWhenIdle } from '../sessions/drop-sessions.ts';
 import { type ContextItem, isLive, refTarget } from './context-item.ts';
 import { releaseOutput } from './keep-output.ts';
 import { originalOf, withArguments } from './original.ts';
@@ -33,5 +33,5 @@ export function forgetMatching(services: Services, test: (text: string) => boole
 export function forgetItems(services: Services, store: ThreadStore, items: ContextItem[]): void {
   if (items.length === 0) return;
   store.remove([...items, ...store.shown().filter(isLive)]);
-  dropSessionsWhenIdle(services, store.agentId);
+  forgetSessionsWhenIdle(services, store.agentId);
 }

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { ErrorData } from '../../../common/errors.ts';
-import { coolingState, isOutOfReach } from '../../../common/models/accounts/blocked.ts';
+import { accountReady, coolingState, isOutOfReach } from '../../../common/models/accounts/blocked.ts';
 import { isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
 import { isLocalProvider, providerName } from '../../../common/models/providers.ts';
@@ -37,7 +37,9 @@ function causeOf(error: ErrorData, runnable: readonly Account[], now: number): P
     return { cause: isOutOfReach(silent) ? 'offline' : 'notRunning', name };
   }
   if (error.details?.bound) return { cause: 'chosen' };
-  const blocks = runnable.flatMap((account) => coolingState(account, now) ?? []);
-  const isBusy = blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs);
-  return { cause: isBusy ? 'resting' : 'noModel' };
+  // One that is known to be broken rests too, and waiting does not mend it.
+  const blocks = runnable.filter(accountReady).flatMap((account) => coolingState(account, now) ?? []);
+  if (blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs)) return { cause: 'resting' };
+  const refused = runnable.find(({ state, auth }) => state === 'needs_login' && auth !== 'cli');
+  return refused ? { cause: 'keyRefused', name: refused.label } : { cause: 'noModel' };
 }

@@ -14,6 +14,7 @@ import { updateNote } from '../journal/run-service.ts';
 import { maxOutputChars, scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import { turnRouteOf } from '../route/turn-route.ts';
 import { takeLimits } from './account-guard.ts';
+import { EqualFailures } from './equal-failures.ts';
 import type { Turn } from './turn.ts';
 
 const maxNoteChars = 4000;
@@ -25,6 +26,7 @@ export class EngineEvents {
   usage?: Omit<UsageEvent, 'type'>;
   toolCalls = 0;
   readonly #ownCalls = new Map<string, { itemId: string; name: string }>();
+  readonly #failures = new EqualFailures();
   readonly #thoughts = new Map<string, { itemId: string; text: string }>();
 
   constructor(
@@ -107,7 +109,9 @@ export class EngineEvents {
     services.runs.updateItem(thought.itemId, { data: { summary, live: false, ...signed } });
   }
 
-  #toolStart({ type: _, name, args, ...call }: ToolStart): void {
+  #toolStart(event: ToolStart): void {
+    const { type: _, name, args, ...call } = event;
+    this.#failures.started(event);
     const { services, turn } = this;
     // Some engines neither name a thought nor say that it ended.
     this.#endThought('');
@@ -126,7 +130,10 @@ export class EngineEvents {
     this.#ownCalls.set(call.callId, { itemId: item.id, name });
   }
 
-  #toolEnd({ callId, ok, summary, output }: ToolEnd): void {
+  #toolEnd(event: ToolEnd): void {
+    const { callId, ok, summary, output } = event;
+    const refusal = this.#failures.ended(event);
+    if (refusal) this.cut(refusal);
     const { services, turn } = this;
     turn.calls.close(callId);
     if (!turn.calls.any) turn.show({ note: undefined });

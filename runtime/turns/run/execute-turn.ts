@@ -36,7 +36,7 @@ export async function executeTurn(
     turn.show();
     services.usage.touch();
     if (isCutAgainAndAgain(turn)) {
-      const details = { crashLoop: true };
+      const details = { noUse: true };
       throw new OstrelError('internal', 'The app stopped again and again during this work.', { details });
     }
     releaseRam = await waitForRam(services, turn, ramGate);

@@ -1,11 +1,12 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import type { ErrorData } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
-import type { EngineResult } from '../../engines/contract/engine-request.ts';
+import type { EngineRequest, EngineResult } from '../../engines/contract/engine-request.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { RouteChooser } from '../route/route-chooser.ts';
 
@@ -70,6 +71,68 @@ test('accounts that fail and are never marked get one try each time, ever furthe
   }
   await (await next()).end('Hi');
   expect(answers(room)).toMatchObject([{ body: 'Hi' }]);
+});
+
+test.each<[string, ErrorData, (nth: number) => string, boolean]>([
+  ['only rewrote a file', { code: 'internal', message: 'The model request failed (HTTP 500).' }, () => 'a.md', false],
+  [
+    'got on each time',
+    { code: 'internal', message: 'The model request failed (HTTP 500).' },
+    (nth) => `${nth}.md`,
+    true,
+  ],
+  ['ended at a limit', { code: 'rate_limited', message: 'Limit.' }, () => 'a.md', true],
+])('work that %s before its account failed, after paid steps', async (_, error, file, goesOn) => {
+  const { room, say, next, pass, attempts } = await withAccounts({ id: 'only' });
+  say(room, 'Hello');
+  await settled();
+  let nth = 0;
+  for (let halfHours = 0; halfHours < 24; halfHours++) {
+    if (attempts.length > 0) {
+      const turn = await next();
+      await turn.callTool('files.write', { path: file(nth++), content: 'Hi' }, 'a');
+      turn.onEvent({ type: 'tool_start', callId: 'a', name: 'files.write', args: {}, own: false });
+      await turn.end(failing(error));
+    }
+    await pass(30 * minute);
+  }
+  expect(nth > 20).toBe(goesOn);
+});
+
+test.each<[string, number, (turn: EngineRequest, note: (data: JsonObject) => void) => Partial<EngineResult>]>([
+  [
+    'is cut off for its silence',
+    2,
+    (_, note) => {
+      note({ stalled: 600 });
+      return failing({ code: 'timeout', message: 'Quiet.', details: { quietMs: 10 * minute } });
+    },
+  ],
+  [
+    'repeats a failing call',
+    1,
+    ({ onEvent }) => {
+      for (const callId of 'abcde') {
+        onEvent({ type: 'tool_start', callId, name: 'files.read', args: { path: 'gone' }, own: false });
+        onEvent({ type: 'tool_end', callId, ok: false });
+      }
+      return { text: 'Never read' };
+    },
+  ],
+])('a model that %s is asked %i times, and then the person', async (_, tries, play) => {
+  const { services, room, say, pass, attempts, answers } = await withAccounts({ id: 'only' });
+  say(room, 'Hello');
+  await settled();
+  let nth = 0;
+  for (let hours = 0; hours < 24; hours++) {
+    for (const turn of attempts.splice(0)) {
+      nth++;
+      const note = (data: JsonObject) => void services.runs.item(turn.runId, { kind: 'note', data });
+      await turn.end(play(turn, note));
+    }
+    await pass(hourMs);
+  }
+  expect([nth, answers(room).map(({ state }) => state)]).toEqual([tries, ['failed']]);
 });
 
 test.each(['Retry', 'a new line'])('%s does not wait for an account that rests after a failure', async (way) => {

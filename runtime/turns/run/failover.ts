@@ -1,6 +1,7 @@
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { accountErrorKind, localizeRunError } from '../../models/accounts/marks/account-error-kind.ts';
+import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import type { Services } from '../../services.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import { tellHeld } from '../dispatch/tell-held.ts';
@@ -27,6 +28,8 @@ export async function runWithFailover(
   // A route may wait for an account's check; a stop does not.
   const choose = (without: string[]) => raceAbort(turn.signal, routes.choose(turn.plan.request, without));
   let renewals = 0;
+  let isPaid = false;
+  let isLimited = false;
   for (;;) {
     const attempt = await runAttempt(services, turn, sleep);
     const result = localizeRunError(attempt, turn.route.account);
@@ -49,6 +52,8 @@ export async function runWithFailover(
     }
     const reason = failoverReason(result);
     if (!reason) return result;
+    isPaid ||= result.toolCalls > 0 || (result.usage?.outputTokens ?? 0) > 0;
+    isLimited ||= reason === 'limit';
     const { accountId, modelId, modelName } = turn.route;
     const { declined, request } = result.error?.details ?? {};
     exclude.push(declined ? modelId : accountId);
@@ -57,7 +62,10 @@ export async function runWithFailover(
       const later = await choose([]);
       const asked = 'why' in later && later.bound !== undefined;
       if (next.bound && !asked) tellHeld(services, { ...turn.work, agentId: turn.work.agent.id }, next);
-      return { ...result, accountsFailed: !(declined || request), held: 'why' in later, asked };
+      // Each further try would cost as much again. A limit is lifted some day, and a try that got on was worth it.
+      const isTry = isPaid && !isLimited && !broughtNews(services, turn.runId);
+      const isOutage = !(declined || request || isTry);
+      return { ...result, accountsFailed: isOutage, held: 'why' in later, asked };
     }
 
     turn.draft.withdraw();

@@ -12,8 +12,8 @@ export function dropAgentSessions(db: Database, agentId: string): void {
   for (const { conversationId, engine } of sessions.ofAgent(agentId)) sessions.remove(agentId, conversationId, engine);
 }
 
-/** A running turn would save its session again at its end. */
-export function dropSessionsWhenIdle({ db, bus }: Pick<Services, 'db' | 'bus'>, agentId: string): void {
+/** They hold what is to be forgotten. A running turn would save its session again at its end. */
+export function forgetSessionsWhenIdle({ db, bus }: Pick<Services, 'db' | 'bus'>, agentId: string): void {
   const ends = waits.get(db) ?? new Map<string, () => void>();
   waits.set(db, ends);
   const endWait = () => {
@@ -23,7 +23,7 @@ export function dropSessionsWhenIdle({ db, bus }: Pick<Services, 'db' | 'bus'>, 
   const dropIfIdle = () => {
     if (isWorking(db, agentId)) return;
     endWait();
-    dropAgentSessions(db, agentId);
+    new EngineSessionStore(db).forget(agentId);
   };
   endWait();
   ends.set(

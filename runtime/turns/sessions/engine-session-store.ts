@@ -28,16 +28,18 @@ export interface EngineSession {
 export type Superseded = Pick<EngineSession, 'agentId' | 'conversationId' | 'engine' | 'ref' | 'accountId'> & {
   at: number;
   attempts?: number;
+  /** It holds what was to be forgotten, and goes at once. */
+  forgotten?: boolean;
 };
 
 export const supersededSessions = 'superseded-sessions';
 
-type Listener = (session: EngineSession) => void;
+type Listener = () => void;
 
 const listeners = new WeakMap<Database, Set<Listener>>();
 const byKey = 'agent_id = ? AND conversation_id = ? AND engine = ?';
 
-/** The listener hears of each save that changes a session's ref. */
+/** The listener hears of each save that changes a session's ref, and of each agent whose sessions are forgotten. */
 export function onSessionChange(db: Database, listener: Listener): () => void {
   const set = listeners.get(db) ?? new Set();
   listeners.set(db, set.add(listener));
@@ -105,7 +107,7 @@ export class EngineSessionStore {
         ],
       );
     });
-    if (stored?.ref !== ref) for (const listener of listeners.get(this.db) ?? []) attempt(() => listener(session));
+    if (stored?.ref !== ref) this.#tellListeners();
   }
 
   supersede({ agentId, conversationId, engine, ref, accountId }: EngineSession, at: number): void {
@@ -132,6 +134,18 @@ export class EngineSessionStore {
     });
   }
 
+  /** All that the agent had, those that were replaced before among them. */
+  forget(agentId: string): void {
+    const kv = new KvStore(this.db);
+    this.db.tx(() => {
+      for (const { conversationId, engine } of this.ofAgent(agentId)) this.remove(agentId, conversationId, engine);
+      for (const { key, value, updatedAt } of kv.list<Superseded>(supersededSessions)) {
+        if (value?.agentId === agentId) kv.set(supersededSessions, key, { ...value, forgotten: true }, updatedAt);
+      }
+    });
+    this.#tellListeners();
+  }
+
   removeAll(): void {
     for (const { agentId, conversationId, engine } of this.#sessions('1', []))
       this.remove(agentId, conversationId, engine);
@@ -140,6 +154,10 @@ export class EngineSessionStore {
   /** For sessions that the engine deletes by itself, so none is left to sweep. Gives their number. */
   deleteOfAccount(accountId: string, engine: string): number {
     return this.db.run('DELETE FROM engine_sessions WHERE account_id = ? AND engine = ?', [accountId, engine]).changes;
+  }
+
+  #tellListeners(): void {
+    for (const listener of listeners.get(this.db) ?? []) attempt(listener);
   }
 
   #sessions(condition: string, params: string[]): EngineSession[] {

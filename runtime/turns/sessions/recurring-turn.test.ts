@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { minuteMs, weekMs } from '../../../common/time/durations.ts';
+import { hourMs, minuteMs, weekMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import type { EngineRequest } from '../../engines/contract/engine-request.ts';
 
@@ -89,4 +89,25 @@ test.each([
   if (word) say(room, word);
   await pass(0);
   expect(read(await next())).toContain('Answer 6:');
+});
+
+test('a note that the agent sets anew at each look is shown the last one, and after twenty the person is asked', async () => {
+  const { ask, next, pass, attempts, heard } = await longTalk({ spec: { at: 0 }, active: false });
+  const notices = heard('notify');
+  const look = { text: 'Has the parcel come?', at: 'PT1H' };
+  const order = await ask('Tell me when the parcel has come');
+  await order.callTool('tasks.remind', look, 'a');
+  await order.end('I will <idle/>');
+  const seen: string[] = [];
+  for (await pass(hourMs); attempts.length > 0 && seen.length < 30; await pass(hourMs)) {
+    const turn = await next();
+    seen.push(read(turn));
+    await turn.callTool('tasks.remind', look, 'a');
+    await turn.end(`Look ${seen.length}: not yet <idle/>`);
+  }
+  expect(seen).toHaveLength(20);
+  expect(seen[0]).toMatch(/Answer 6:.*Tell me when/s);
+  expect(seen[19]).toContain('Look 19:');
+  expect(seen[19]).not.toMatch(/Answer 6:|Look 17:/);
+  expect(notices.filter(({ title }) => title === 'Should Ben go on looking?')).toHaveLength(1);
 });

@@ -34,6 +34,9 @@ export function shownToRecurring(context: AttemptContext, entries: readonly Entr
 
   const isSame = (entry: Entry) => scheduleBehind(services, entry) === schedule.id;
   const last = before.findLast((entry) => entry.createdAt <= schedule.createdAt || isSame(entry));
+  // A single note is one of a row when the agent set it as the one before came.
+  const setIn = services.runs.get(last?.runId ?? '');
+  if (isOnceSpec(schedule.spec) && !originScheduleId(setIn?.origin)) return undefined;
   const since = before.filter(({ order, runId }) => order > (last?.order ?? 0) && runId !== last?.runId);
   const runs = new Map(since.map(({ runId = '' }) => [runId, services.runs.get(runId)]));
   const { taskId } = turn.work;
@@ -60,8 +63,7 @@ function recurringSchedule({ services, turn, input }: AttemptContext): Schedule 
   const [id, ...others] = new Set([...reminders, ...lines.map((piece) => scheduleBehind(services, piece))]);
   const isAlone =
     others.length === 0 && wakes.every((wake) => wake.reason === 'message' || originScheduleId(wake.origin));
-  const schedule = id && isAlone && !split ? services.scheduler.get(id) : undefined;
-  return schedule && !isOnceSpec(schedule.spec) ? schedule : undefined;
+  return id && isAlone && !split ? services.scheduler.get(id) : undefined;
 }
 
 /** The schedule that brought the agent something to read: it posted the line, or woke the agent with a note. */

@@ -12,7 +12,7 @@ const maxPerSweep = 200;
 const maxAttempts = 3;
 const runsLookedAt = 50;
 
-/** Deletes, at their engines, the sessions that were replaced a day ago or more. */
+/** Deletes, at their engines, the sessions that were replaced a day ago or more, and at once those to be forgotten. */
 export class SessionSweeper {
   #sweeping: Promise<unknown> = Promise.resolve();
   #stopListening?: () => void;
@@ -42,32 +42,36 @@ export class SessionSweeper {
     const { kv, clock } = this.services;
     const due = kv
       .list<Superseded>(supersededSessions)
-      .filter(({ updatedAt }) => clock.now() - updatedAt >= dayMs)
+      .filter(({ value, updatedAt }) => value?.forgotten || clock.now() - updatedAt >= dayMs)
       .sort((a, b) => a.updatedAt - b.updatedAt);
+    const wipes = new Map<string, () => Promise<unknown>>();
     for (const { key, value, updatedAt } of due.slice(0, maxPerSweep)) {
-      const outcome = value ? await this.#delete(value) : 'gone';
+      const outcome = value ? await this.#delete(value, wipes) : 'gone';
       if (!this.#stopListening) return;
       const attempts = (value?.attempts ?? 0) + 1;
       if (outcome === 'failed' && attempts < maxAttempts)
         kv.set(supersededSessions, key, { ...value, attempts }, updatedAt);
       else if (outcome !== 'later') kv.delete(supersededSessions, key);
     }
+    for (const wipe of wipes.values()) await guardedAsync(this.services.log, 'deleted sessions not wiped', wipe);
   }
 
-  async #delete(entry: Superseded): Promise<'gone' | 'later' | 'failed'> {
+  /** Adds to `wipes`, by account, what is to be done after the last deletion. */
+  async #delete(entry: Superseded, wipes: Map<string, () => Promise<unknown>>): Promise<'gone' | 'later' | 'failed'> {
     const { db, accounts, engines, log } = this.services;
     const { agentId, ref } = entry;
     const engineId = engineIds.find((id) => id === entry.engine);
     const engine = engineId && attempt(() => engines.get(engineId));
     const account = accounts.get(entry.accountId ?? '');
     if (!engine?.deleteSession || !account || new EngineSessionStore(db).holds(entry.engine, ref)) return 'gone';
-    if (isWorking(db, agentId) || !this.#hasSuccessor(entry)) return 'later';
+    if (!entry.forgotten && (isWorking(db, agentId) || !this.#hasSuccessor(entry))) return 'later';
     try {
       log.info('superseded session deleted', {
         agentId,
         engine: engineId,
         outcome: await engine.deleteSession(account, ref),
       });
+      wipes.set(account.id, async () => engine.wipeDeleted?.(account));
       return 'gone';
     } catch (error) {
       log.warn('superseded session not deleted', { agentId, engine: engineId, error: errorText(error) });

@@ -4,7 +4,7 @@ import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
-import { dropSessionsWhenIdle } from './drop-sessions.ts';
+import { dropAgentSessions, forgetSessionsWhenIdle } from './drop-sessions.ts';
 import { EngineSessionStore, supersededSessions } from './engine-session-store.ts';
 import { withOwnCost } from './open-kept-session.ts';
 import { goOnNote } from './repeated-input.ts';
@@ -206,12 +206,12 @@ test('a session learns what was said in a turn that was stopped on another engin
 
 test('a dropped session is deleted a day later, once its successor has worked, in three tries at most', async () => {
   const deleteSession = vi.fn().mockRejectedValue(new Error('Locked.'));
-  const { services, mara, ask, stored } = await inSession({ deleteSession });
-  const running = await ask('Wait');
-  dropSessionsWhenIdle(services, mara);
-  expect(stored()).toBeDefined();
-  await running.end({ stop: 'error', error: { code: 'bad_request', message: 'No.', details: { setup: true } } });
-  expect(stored()).toBeUndefined();
+  const { services, mara, ask } = await inSession({ deleteSession });
+  await (await ask('Wait')).end({
+    stop: 'error',
+    error: { code: 'bad_request', message: 'No.', details: { setup: true } },
+  });
+  dropAgentSessions(services.db, mara);
 
   const sweeps = async () => {
     for (let n = 0; n < 5; n++) await services.sessionSweeper.sweep();
@@ -223,6 +223,21 @@ test('a dropped session is deleted a day later, once its successor has worked, i
   services.clock.advance(dayMs);
   expect(await sweeps()).toBe(3);
   expect(services.kv.list(supersededSessions)).toEqual([]);
+});
+
+test('what an agent is to forget is deleted once it rests, with all earlier sessions, and then wiped', async () => {
+  const calls: string[] = [];
+  const deleteSession = async (_: unknown, ref: string) => String(calls.push(ref));
+  const wipeDeleted = async () => void calls.push('wiped');
+  const { services, mara, ask, stored } = await inSession({ deleteSession, wipeDeleted });
+  await (await ask('Again')).end({ text: '<idle/>', session: { ref: 's2', generation: 1 } });
+  const running = await ask('Wait');
+  forgetSessionsWhenIdle(services, mara);
+  await services.sessionSweeper.sweep();
+  expect([stored()?.ref, calls]).toEqual(['s2', []]);
+  await running.end('<idle/>');
+  await services.sessionSweeper.sweep();
+  expect([stored(), calls]).toEqual([undefined, ['s1', 's2', 'wiped']]);
 });
 
 test.each([

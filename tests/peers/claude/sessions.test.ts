@@ -47,7 +47,7 @@ test.each(['path', 'project'])(
     await turn('Third', { session });
     expect(model.requests.at(-1)?.input).not.toContain('Forked');
 
-    const remove = () => engine.deleteSession(account, session.ref);
+    const remove = () => engine.deleteSession!(account, session.ref);
     expect([await remove(), await remove(), await engine.managedResume(account, session.ref)]).toEqual([
       'deleted',
       'missing',

@@ -86,6 +86,21 @@ test('in Secure mode no patch reaches the security folder, not by a move either,
   expect(model.requests[0]?.tools).not.toContain('web_search');
 });
 
+test('a refusal does not cut off the model, whose next step is made', async () => {
+  const { say, model, services, request, events } = await runCodex();
+  services.settings.update({ security: { mode: 'secure', write: 'all' } });
+  const [closed, own] = [join(services.paths.data, 'security', 'a.txt'), join(request.cwd, 'a.txt')];
+  const add = (path: string) => ({ custom: 'apply_patch', input: patch(`*** Add File: ${path}`, '+a') });
+  const held = gate();
+  model.reply([add(closed), held, add(own)]);
+  const turn = say('Make both', { model: 'gpt-5.5' });
+  await expect.poll(() => events, patiently).toContainEqual(expect.objectContaining({ type: 'tool_end', ok: false }));
+  held.open();
+  await turn;
+  expect([existsSync(closed), existsSync(own)]).toEqual([false, true]);
+  expect(model.requests.at(-1)?.news).toContain('BLOCKED');
+});
+
 test('a refused patch leaves nothing of the file in the record', async () => {
   const { say, model, services, events } = await runCodex();
   services.settings.update({ security: { mode: 'secure' } });

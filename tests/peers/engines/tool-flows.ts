@@ -2,9 +2,24 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { colleagueToken } from '../../support/colleague.ts';
+import type { RuntimeProcess } from '../../support/runtime-process.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import type { Peer } from './peer.ts';
 import { patiently, talkToPeer } from './talk-to-peer.ts';
+
+/** Answers the questions of the gate one by one, and counts them. */
+function securityQuestions(page: Pick<RuntimeProcess, 'call'>) {
+  const answered: string[] = [];
+  return async (choice: string, before = () => {}) => {
+    const waiting = async () =>
+      (await page.call('todos.list')).find(({ id, origin }) => origin?.source === 'security' && !answered.includes(id));
+    await expect.poll(waiting, patiently).toBeDefined();
+    before();
+    const { id } = (await waiting())!;
+    await page.call('tasks.finish', { id, answer: { choice } });
+    return answered.push(id);
+  };
+}
 
 /** How tools behave alike on every coding agent: the runtime's, and the program's own. */
 export function toolFlows(peer: Peer): void {
@@ -25,24 +40,29 @@ export function toolFlows(peer: Peer): void {
       writeFileSync(path, text);
     }
 
-    const answered: string[] = [];
+    const answerNext = securityQuestions(page);
     async function isWrittenAfter(choice: string): Promise<boolean> {
       const path = join(tempFolder(), 'made.txt');
       model.reply(peer.writeByItself(path), 'Tried.');
       await say('Make the file');
-      const waiting = async () =>
-        (await page.call('todos.list')).find(
-          ({ id, origin }) => origin?.source === 'security' && !answered.includes(id),
-        );
-      await expect.poll(waiting, patiently).toBeDefined();
-      expect(existsSync(path)).toBe(false);
-      const { id } = (await waiting())!;
-      answered.push(id);
-      await page.call('tasks.finish', { id, answer: { choice } });
-      await runsAre(...answered.map(() => 'done' as const));
+      const count = await answerNext(choice, () => expect(existsSync(path)).toBe(false));
+      await runsAre(...Array.from({ length: count }, () => 'done' as const));
       return existsSync(path);
     }
     expect([await isWrittenAfter('decline'), await isWrittenAfter('once')]).toEqual([false, true]);
+  });
+
+  test('after a no to the first of two steps, the second is made', async () => {
+    const { model, say, runsAre, page } = await talkToPeer(peer);
+    await page.call('settings.update', { profile: { name: 'Kim' }, security: { mode: 'secure' } });
+    const answerNext = securityQuestions(page);
+    const paths = [join(tempFolder(), 'first.txt'), join(tempFolder(), 'second.txt')];
+    model.reply(paths.flatMap(peer.writeByItself), 'Tried.');
+    await say('Make both files');
+    await answerNext('decline');
+    await answerNext('once');
+    await runsAre('done');
+    expect(paths.map((path) => existsSync(path))).toEqual([false, true]);
   });
 
   test('what it changes itself in a script of a colleague is asked about when the owner’s errand runs it', async () => {

@@ -15,6 +15,8 @@ interface Toast {
   /** As of the notice that it shows. */
   unlisted?: true;
   toldIn?: string;
+  /** It tells more than what the person is looking at. */
+  overList?: true;
   /** Until its task is over, or the person closes it. */
   stays?: true;
   route?: string;

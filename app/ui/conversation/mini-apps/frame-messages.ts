@@ -7,6 +7,7 @@ import { pressedInFrame } from '../../sandbox/pressed-in-frame.ts';
 import type { AppCallResult } from './activity-log.ts';
 import { finishLogEntry, logAppMessage } from './activity-log.ts';
 import { openAskedLink } from './ask-link.ts';
+import { FrameState } from './frame-state.ts';
 import { guardTyping } from './guard-typing.ts';
 import { greeting, hostContextOf } from './host-context.ts';
 import { runHostTool } from './host-tools.ts';
@@ -51,7 +52,12 @@ export function handleFrameMessages(
     () => hooks.current.onFreeze('Paused – this app was using too much CPU'),
   );
   const answers = watchAnswers(frame);
+  const state = new FrameState(block, (changed) =>
+    post({ method: 'ui/notifications/state-changed', params: { state: changed } }),
+  );
+  const tools = { state, record: (args: JsonObject) => hooks.current.record(args) };
   let initialized = false;
+  let completing = false;
   let resizing = 0;
 
   async function receive(data: unknown): Promise<void> {
@@ -75,7 +81,7 @@ export function handleFrameMessages(
     }
     // An app that spends its first second on calls must not escape the watch by having this one refused.
     const startsWatch = request.method === 'ui/notifications/initialized' && !initialized;
-    if (!limits.allow(isAppAction(request), performance.now()) && !startsWatch) {
+    if (!isPersons(request) && !limits.allow(isAppAction(request), performance.now()) && !startsWatch) {
       log('limited');
       return answer({ error: { code: -32000, message: 'Too many requests' } });
     }
@@ -88,6 +94,12 @@ export function handleFrameMessages(
       finishLogEntry(entry, 'error');
       answer({ error: { code: error instanceof UnknownMethod ? -32601 : -32603, message: errorText(error) } });
     }
+  }
+
+  /** What the person typed or sends off is never refused for what the app did before. */
+  function isPersons({ method, params }: FrameRequest): boolean {
+    if (method !== 'tools/call') return false;
+    return params.name === 'ot_state_set' || (params.name === 'ot_complete' && !completing && answers.isPressed());
   }
 
   function resize(height: number | undefined): void {
@@ -107,15 +119,14 @@ export function handleFrameMessages(
         return {};
       case 'tools/call': {
         const args = asObject(params.arguments);
-        const answersToDo = params.name === 'ot_complete' && block.attrs.todo;
-        if (answersToDo && !(await answers.isPersons(args.data, block.attrs.title)))
-          return toolError('The person did not send the answer.');
-        return runHostTool(block, params.name, args, hooks.current.record);
+        return params.name === 'ot_complete' && block.attrs.todo
+          ? complete(args)
+          : runHostTool(block, params.name, args, tools);
       }
       case 'ui/message': {
         const text = appMessageText(params);
         if (!text) return toolError('Empty message.');
-        await runHostTool(block, 'ot_event', { name: 'prompt', data: { text } });
+        await runHostTool(block, 'ot_event', { name: 'prompt', data: { text } }, tools);
         return {};
       }
       case 'ui/open-link':
@@ -127,6 +138,17 @@ export function handleFrameMessages(
       }
       default:
         throw new UnknownMethod('Method not found');
+    }
+  }
+
+  async function complete(args: JsonObject): Promise<JsonObject> {
+    completing = true;
+    try {
+      return (await answers.isPersons(args.data, block.attrs.title))
+        ? await runHostTool(block, 'ot_complete', args, tools)
+        : toolError('The person did not send the answer.');
+    } finally {
+      completing = false;
     }
   }
 
@@ -142,6 +164,7 @@ export function handleFrameMessages(
       guardTyping(frame, () => hooks.current.onFreeze('Paused – this app kept taking the keyboard')),
       watch.dispose,
       answers.stop,
+      state.stop,
       () => cancelAnimationFrame(resizing),
     ),
     themeChanged() {

@@ -17,6 +17,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { errorDetails, failedWith } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { limitedApp } from '../../foundation/platform.ts';
+import type { FrameState } from './frame-state.ts';
 import type { AppBlock } from './protocol.ts';
 import { toolError, toolResult } from './protocol.ts';
 
@@ -24,12 +25,17 @@ const notATodo = 'This app is not a to-do.';
 const cannotStore = 'This device cannot store files for mini-apps.';
 const uploads = new Map<string, { count: number; bytes: number; busy: boolean; refused: number }>();
 
+export interface FrameTools {
+  state: FrameState;
+  record(args: JsonObject): Promise<JsonObject>;
+}
+
 /** All that a mini-app can do through the runtime, and only ever for its own block. */
 export async function runHostTool(
   { messageId, index, attrs }: AppBlock,
   name: unknown,
   args: JsonObject,
-  record?: (args: JsonObject) => Promise<JsonObject>,
+  { state, record }: FrameTools,
 ): Promise<JsonObject> {
   const block = { messageId, blockIndex: index };
   const key = blockId(messageId, index);
@@ -43,9 +49,9 @@ export async function runHostTool(
       await rpc.call('blocks.answer', { ...block, answer: args.data ?? null, clientId: `app:${key}` });
       return toolResult({ ok: true });
     case 'ot_state_get':
-      return toolResult({ state: (await rpc.call('blocks.state', block)).state ?? null });
+      return toolResult({ state: await state.read() });
     case 'ot_state_set':
-      await rpc.call('blocks.state', { ...block, state: args.state ?? null });
+      state.keep(args.state ?? null);
       return toolResult({ ok: true });
     case 'ot_mermaid':
       return toolResult({ svg: await renderDiagram(asText(args.source), pageTheme()) });
@@ -53,7 +59,7 @@ export async function runHostTool(
       if (!attrs.todo) return toolError(notATodo);
       if (limitedApp) return toolError('Recording is unavailable in this iPhone app.');
       if (!canStore) return toolError(cannotStore);
-      return record ? record(args) : toolError('Recording is not available here.');
+      return record(args);
     case 'ot_upload':
       if (!canStore) return toolError(cannotStore);
       return attrs.todo ? uploadAppFile(block, args) : toolError(notATodo);

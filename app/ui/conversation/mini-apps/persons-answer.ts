@@ -23,6 +23,7 @@ export function watchAnswers(frame: HTMLIFrameElement) {
     performance.now() - pressedOutside > freshMs &&
     [...presses].every(([other, at]) => other === frame || performance.now() - at > freshMs);
   return {
+    isPressed,
     pressed: () => void presses.set(frame, performance.now()),
     stop: together(
       () => presses.delete(frame),

@@ -21,7 +21,7 @@ export type DisplayMode = 'inline' | 'fullscreen';
 
 export const miniAppLimitValues = { messageBytes: 65_536, messagesPerSecond: 5, actionsPerMinute: 30 };
 
-const actionTools: unknown[] = ['ot_event', 'ot_complete', 'ot_state_set', 'ot_upload', 'ot_record'];
+const actionTools: unknown[] = ['ot_event', 'ot_complete', 'ot_upload', 'ot_record'];
 
 /** A message that repeats one list within itself is small to send and endless to write out, so the count gives up early. */
 export function appMessageSize(data: unknown): number {

@@ -30,6 +30,9 @@ const tellTyped = () => import('./typed-answers.ts').then((typed) => typed.tellT
 /** The entries whose local lines this page shows. */
 const shown = new Map<string, OutboxEntry>();
 
+/** What mini-apps left behind. */
+const sendAppStates = () => import('../mini-apps/app-states.ts').then((kept) => kept.sendAppStates()).catch(() => {});
+
 /**
  * Shows the line at once, and keeps it until the runtime has stored or refused it. It survives a reload from the
  * moment of the call. True when the delivery that followed stored it.
@@ -47,6 +50,7 @@ export async function queueMessage(entry: OutboxEntry): Promise<boolean> {
 export async function startOutbox(): Promise<void> {
   await restoreDrafts();
   void tellTyped();
+  void sendAppStates();
   delivery.start();
   for (const entry of (await messageOutbox.list()).map(toOutboxEntry)) {
     showLocalLine(entry, 'waiting');

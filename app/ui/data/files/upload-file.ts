@@ -9,8 +9,8 @@ import { cleanLine } from '../../../../common/text/cut-text.ts';
 import { overLinks } from '../../foundation/link/over-links.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { errorDetails } from '../../foundation/link/rpc-error.ts';
-import { session } from '../../foundation/link/session.ts';
-import { limitedApp } from '../../foundation/platform.ts';
+import { canCall, session } from '../../foundation/link/session.ts';
+import { isPcWindow, limitedApp } from '../../foundation/platform.ts';
 import { base64Of } from './base64.ts';
 
 export const maxUploadBytes = 20 * mebibyte;
@@ -46,7 +46,7 @@ export function uploadSpeech(recording: Blob, name: string): Promise<StoredFile>
 
 async function uploadWhole(blob: Blob, name: string, { signal }: UploadOptions = {}): Promise<StoredFile> {
   refuseAudioOnIphone(blob, name);
-  return counted(async () => {
+  return counted(blob, async () => {
     const file = { name, mime: blob.type || undefined, dataBase64: await base64Of(blob) };
     const send = () => rpc.call('files.upload', file);
     return signal ? overLinks(send, signal) : send();
@@ -70,12 +70,24 @@ function filedUnder(options?: UploadOptions): string | undefined {
 
 export async function uploadInPieces(blob: Blob, name: string, options?: UploadOptions): Promise<StoredFile> {
   refuseAudioOnIphone(blob, name);
-  return counted(() => sendPieces(blob, name, options));
+  return counted(blob, () => sendPieces(blob, name, options));
 }
 
-async function counted<Result>(upload: () => Promise<Result>): Promise<Result> {
+async function counted(blob: Blob, upload: () => Promise<StoredFile>): Promise<StoredFile> {
   uploadsRunning.value++;
-  return upload().finally(() => uploadsRunning.value--);
+  try {
+    const file = await upload();
+    await addSmallCopy(blob, file.id);
+    return file;
+  } finally {
+    uploadsRunning.value--;
+  }
+}
+
+/** The runtime makes its own of a PNG, and the desktop app of any picture. */
+async function addSmallCopy(blob: Blob, id: string): Promise<void> {
+  if (isPcWindow || !/^image\/(?!png|svg)/.test(blob.type) || !canCall('files.smallCopy')) return;
+  await import('./small-copy.ts').then(({ sendSmallCopy }) => sendSmallCopy(blob, id)).catch(() => {});
 }
 
 /** Only one piece is in memory at a time. A refused piece fails the upload; the runtime drops what it got. */

@@ -2,14 +2,12 @@ import { IconButton } from '../../controls/button.tsx';
 import { desktopBridge } from '../../foundation/hosts.ts';
 import { feedbackFormOpen } from '../../foundation/page-signals.ts';
 import { osName } from '../../foundation/platform.ts';
-import { feedbackAvailable } from '../feedback-receiver.ts';
 import { feedbackPress } from './feedback-press.ts';
 
 const shortcut = desktopBridge?.onFeedbackKey && `${osName === 'mac' ? 'Meta' : 'Control'}+Shift+F`;
 
 /** The megaphone: a tap opens the form, or closes it. */
 export function FeedbackKey({ iconSize = 18 }: { iconSize?: number }) {
-  if (!feedbackAvailable()) return null;
   const open = feedbackFormOpen.value;
 
   function start(event: PointerEvent & { currentTarget: HTMLElement }): void {

@@ -10,7 +10,7 @@ import { ErrorBoundary } from '../../controls/error-boundary.tsx';
 import { lazyView } from '../../controls/lazy.tsx';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
-import { FeedbackKey } from '../../feedback/key/feedback-key.tsx';
+import { LazyFeedbackKey } from '../../feedback/key/feedback-cells.tsx';
 import { chatsWithNewTabs, workspaceHasNewTab } from '../../foundation/page-signals.ts';
 import { activeChatId, route } from '../../foundation/routes/router.ts';
 import { FrameHeader, type HeaderProps } from '../header/frame-header.tsx';
@@ -96,7 +96,7 @@ function WorkspaceCell() {
 function FeedbackCell() {
   return feedbackAvailable() ? (
     <div class="feedback-cell" data-cell="feedback">
-      <FeedbackKey />
+      <LazyFeedbackKey />
     </div>
   ) : null;
 }

@@ -24,7 +24,7 @@ interface ModelTrouble {
   /** "Allow" switches paid use on; the others lead to the models' settings. */
   /** The agent that another model may help, and that model. */
   offer?: HeldWork['offer'];
-  wayOut?: 'Allow' | 'Set up a model' | 'Use another account' | 'Connect';
+  wayOut?: 'Allow' | 'Set up a model' | 'Use another account' | 'Connect' | 'Enter a new key';
 }
 
 /** Why agent work cannot start. */
@@ -58,6 +58,7 @@ function heldTrouble({ cause, name, until = 0 }: HeldWork, now: number): HeldNot
     notRunning: { text: `${name} is not running on this PC. Start ${name} – your work goes on by itself.` },
     chosen: { text: 'Work is waiting for the model that you chose.' },
     resting: { text: `The model is slow or busy – work starts again by itself.${nextTry}` },
+    keyRefused: { text: `Work is waiting: ${name} refuses the API key.`, wayOut: 'Enter a new key' },
     paid: { text: `Work is waiting: only paid use could run it, and paid use is off.${nextTry}`, wayOut: 'Allow' },
     noModel: {
       text: `Work is waiting: no AI model can run it.${nextTry || ' It starts by itself when one can.'}`,

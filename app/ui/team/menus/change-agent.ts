@@ -2,11 +2,13 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { saveStoredFile } from '../../data/files/save-stored-file.ts';
-import { agentList, allAgentsById } from '../../data/organisation.ts';
+import { activeAgentList, agentList, allAgentsById } from '../../data/organisation.ts';
 import { upsertInList } from '../../data/record-lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { leavePageOf } from '../team-selection.ts';
+import { archivingText } from './archiving-text.ts';
 
 export function putAgent(agent: Agent): Agent {
   upsertInList(agentList, agent);
@@ -30,9 +32,12 @@ export async function exportAgent({ id }: Agent): Promise<void> {
 }
 
 export async function archiveAgent(agent: Agent): Promise<void> {
+  const list = () => rpc.call('schedules.list', { ownerId: agent.id, all: true });
+  const planned = canCall('schedules.list') ? await runOrNotify(list, 'Could not read what it has planned') : [];
   const sure = await confirmDialog({
     title: `Archive ${agent.name}?`,
     body: 'Its reports move up to its manager. Chats and history stay readable.',
+    note: archivingText(agent, planned ?? [], activeAgentList.value),
     confirmLabel: 'Archive',
     danger: true,
   });

@@ -221,7 +221,8 @@ export class Recording {
     this.#release?.();
     this.#release = undefined;
     this.#hold();
-    await this.#kept?.moveTo(draftKey);
+    if (this.#kept) await this.#kept.moveTo(draftKey);
+    else await this.findUnsent();
   }
 
   /** What was recorded stays in the store, for the next widget with this draft key. */

@@ -1,6 +1,7 @@
 import type { acpProviders } from '../../../../common/models/providers.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { geminiPolicy } from './gemini-policy.ts';
+import { geminiSessionFiles } from './gemini-session-files.ts';
 
 export type AcpProvider = (typeof acpProviders)[number];
 
@@ -29,6 +30,8 @@ export interface AcpAgentSpec {
   /** A prompt that was cancelled before the agent acted leaves nothing in the session. */
   forgetsStopped?: boolean;
   silentAuth?: RegExp;
+  /** The files and folders in which it keeps a session, below its configuration folder. */
+  sessionFiles: ((configDir: string, id: string) => Promise<string[]>) | 'unknown';
   /**
    * For an agent that begins a sign-in unasked when its login is gone, and answers nothing meanwhile. Kept from the
    * browser, it turns to the terminal, which shows in its output.
@@ -73,6 +76,7 @@ const acpAgents: AcpAgentSpec[] = [
     forgetsStopped: true,
     longestCallMs: 10 * minuteMs,
     signInMethod: /oauth|google/i,
+    sessionFiles: geminiSessionFiles,
   },
   {
     provider: 'antigravity',
@@ -81,6 +85,7 @@ const acpAgents: AcpAgentSpec[] = [
     fixedArgs: ['--process-per-session'],
     env: { ...noGoogleKeys, AGY_ADC_AUTH: '' },
     signInMethod: /^oauth-personal\b/i,
+    sessionFiles: 'unknown',
   },
   {
     provider: 'copilot',
@@ -92,8 +97,9 @@ const acpAgents: AcpAgentSpec[] = [
       '--no-ask-user': ['--no-ask-user'],
       '--excluded-tools': ['--excluded-tools=web_fetch,task,list_agents,read_agent,write_agent,skill'],
     },
+    sessionFiles: 'unknown',
   },
-  { provider: 'kimi-cli', modeFlags: ['acp'], fallback: 'acp' },
+  { provider: 'kimi-cli', modeFlags: ['acp'], fallback: 'acp', sessionFiles: 'unknown' },
   {
     provider: 'grok-cli',
     fallback: 'agent',
@@ -103,6 +109,7 @@ const acpAgents: AcpAgentSpec[] = [
       ...allSetTo('0', ['GROK_MEMORY', 'GROK_GOAL', 'GROK_SUBAGENTS', 'GROK_WORKFLOWS', ...grokBorrowings]),
     },
     silentAuth: /^cached[_-]?token$/i,
+    sessionFiles: 'unknown',
   },
 ];
 

@@ -5,7 +5,7 @@ import type { EngineRequest } from '../../contract/engine-request.ts';
 import { safeToolCall, toolResultImages, toolResultText, type WireToolNames } from '../../shared/tool-calls.ts';
 import { CodexRpcError, methodNotFound } from '../app-server/codex-connection.ts';
 import type { TranscriptReader } from '../turn/transcript-reader.ts';
-import { scriptImagesInput, textInput } from '../turn/turn-input.ts';
+import { inputText, scriptImages } from '../turn/turn-input.ts';
 import { approvalAnswer, approvalMethods, type Grant } from './approval-answer.ts';
 import type { CodexApprovals } from './codex-approvals.ts';
 
@@ -17,8 +17,8 @@ export interface AskedTurn {
   callTool: EngineRequest['callTool'];
   commandRefusal(command: string | string[], cwd?: string): string | undefined;
   emit(event: EngineEvent): void;
-  /** Never fails. */
-  steer(input: JsonObject[]): Promise<unknown>;
+  /** Puts this before the model with its next step, and leaves what it is writing alone. Never fails. */
+  show(content: JsonObject[]): Promise<unknown>;
 }
 
 export async function answerServerRequest(turn: AskedTurn, method: string, params: JsonObject): Promise<JsonObject> {
@@ -36,13 +36,13 @@ async function runDynamicTool(turn: AskedTurn, params: JsonObject): Promise<Json
 
   turn.emit({ type: 'tool_start', callId, name, args, own: false, ...turn.reader.nested(callId) });
   const result = await safeToolCall(turn.callTool, name, args, callId);
-  const shown = scriptImagesInput(name, callId, result);
-  if (shown) await turn.steer(shown);
+  const images = scriptImages(name, callId, result);
+  if (images) await turn.show(images);
   const ok = !result.isError;
   turn.emit({ type: 'tool_end', callId, ok, summary: toolResultText(result, 120) });
   const text = toolResultText(result) || (ok ? 'ok' : 'failed');
-  const images = toolResultImages(result).map((image) => ({ type: 'inputImage', imageUrl: dataUrl(image) }));
-  return { success: ok, contentItems: [{ type: 'inputText', text }, ...images] };
+  const shown = toolResultImages(result).map((image) => ({ type: 'inputImage', imageUrl: dataUrl(image) }));
+  return { success: ok, contentItems: [{ type: 'inputText', text }, ...shown] };
 }
 
 async function grantFor(turn: AskedTurn, method: string, params: JsonObject): Promise<Grant> {
@@ -54,6 +54,6 @@ async function grantFor(turn: AskedTurn, method: string, params: JsonObject): Pr
   if (!verdict) return 'refused';
   if (verdict.ok) return 'allowed';
   // Codex tells the model only that the step was declined.
-  await turn.steer([textInput(verdict.text)]);
+  await turn.show([inputText(verdict.text)]);
   return 'refused';
 }

@@ -12,7 +12,7 @@ const permissions = 'item/permissions/requestApproval';
 const folder = { fileSystem: { write: ['/a'], entries: [{ path: { type: 'path', path: '/b' } }] } };
 
 function ask(method: string, params: JsonObject, more: Partial<AskedTurn> = {}) {
-  const steered: unknown[] = [];
+  const shown: unknown[] = [];
   const turn: AskedTurn = {
     tools: new WireToolNames([{ name: 'files.read' }]),
     reader: new TranscriptReader(
@@ -23,16 +23,16 @@ function ask(method: string, params: JsonObject, more: Partial<AskedTurn> = {}) 
     callTool: async (name) => textResult(name),
     commandRefusal: (words) => (words.includes('mkfs') ? 'No disks.' : undefined),
     emit() {},
-    steer: async (input) => steered.push(input[0]?.text),
+    show: async (content) => shown.push(content[0]?.text),
     ...more,
   };
-  return answerServerRequest(turn, method, params).then((answer) => ({ ...answer, steered }));
+  return answerServerRequest(turn, method, params).then((answer) => ({ ...answer, shown }));
 }
 
 test.each([
-  [command, { command: 'ls' }, { decision: 'decline', steered: [] }],
-  ['execCommandApproval', { command: ['ls'] }, { decision: 'denied', steered: [] }],
-  [command, { command: ['mkfs', 'x'] }, { decision: 'decline', steered: ['No disks.'] }],
+  [command, { command: 'ls' }, { decision: 'decline', shown: [] }],
+  ['execCommandApproval', { command: ['ls'] }, { decision: 'denied', shown: [] }],
+  [command, { command: ['mkfs', 'x'] }, { decision: 'decline', shown: ['No disks.'] }],
   [permissions, { permissions: folder }, { permissions: {} }],
   ['item/tool/call', { namespace: 'files', tool: 'read' }, { contentItems: [{ text: 'files.read' }] }],
   ['item/tool/call', { tool: 'read' }, { success: false, contentItems: [{ text: 'Unknown tool: read' }] }],

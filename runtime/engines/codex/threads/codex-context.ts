@@ -21,6 +21,8 @@ export interface CodexOptions
   outside: Pick<Outside, 'env' | 'home'>;
   clock: Clock;
   managed?: ManagedPaths;
+  /** The bundle of the thread that wipes what was deleted from Codex's databases. */
+  rewriteWorker: URL;
   security(): SecurityGate;
   commandRefusal(command: string | string[], cwd?: string): string | undefined;
   onLimits(accountId: string, limits: UsageLimits): void;

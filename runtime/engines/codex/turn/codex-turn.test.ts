@@ -57,10 +57,24 @@ test('a stop does not wait for the start, and the turn that starts late is inter
   expect(sent).toEqual(['turn/start', 'turn/interrupt']);
 });
 
-test('a line that comes as Codex ends the turn is not taken', async () => {
-  const { turn, start } = silentCodex();
+test('a line waits until the message is whole, can be called back until then, and counts once Codex reads it', async () => {
+  const { turn, start, sent, hear } = silentCodex();
   await start();
-  expect(await turn.steer([])).toBe(false);
+  const taken: string[] = [];
+  const message = { turnId: 'turn', item: { type: 'agentMessage', id: 'a', text: 'Blue.' } };
+  hear('item/started', message);
+  const [first, second] = ['Red?', 'Green?'].map((text) => {
+    const take = () => taken.push(text);
+    expect(turn.steer(text, take)).toBe(true);
+    return take;
+  });
+  expect(sent).not.toContain('turn/steer');
+  expect(turn.recall(first!)).toBe(true);
+  hear('item/completed', message);
+  expect(sent.filter((method) => method === 'turn/steer')).toHaveLength(1);
+  expect([turn.recall(second!), taken]).toEqual([false, []]);
+  hear('item/started', { turnId: 'turn', item: { type: 'userMessage', id: 'b', content: [{ text: 'Green?' }] } });
+  expect(taken).toEqual(['Green?']);
 });
 
 test('a turn that Codex never ends is over 10 s after the stop, whatever other turns do', async () => {

@@ -16,7 +16,7 @@ import type { EngineRequest, EngineResult, TraceCall } from '../../contract/engi
 import { WireToolNames } from '../../shared/tool-calls.ts';
 import { type CodexConnection, tryRequest } from '../app-server/codex-connection.ts';
 import { closedNotification } from '../app-server/codex-server.ts';
-import { injectTrace } from '../rebuild/inject-items.ts';
+import { injectItems, injectTrace } from '../rebuild/inject-items.ts';
 import type { AskedTurn } from '../requests/answer-server-request.ts';
 import { answerServerRequest } from '../requests/answer-server-request.ts';
 import { CodexApprovals } from '../requests/codex-approvals.ts';
@@ -24,7 +24,9 @@ import { codexPolicies } from '../requests/codex-policies.ts';
 import type { CodexContext } from '../threads/codex-context.ts';
 import type { CodexHost } from '../threads/codex-host.ts';
 import { abortableRpc } from '../threads/thread-requests.ts';
+import { SteeredLines } from './steered-lines.ts';
 import { TranscriptReader } from './transcript-reader.ts';
+import { textInput } from './turn-input.ts';
 import { TurnItems } from './turn-items.ts';
 import type { TurnEnd } from './turn-stop.ts';
 import { codexTurnStop } from './turn-stop.ts';
@@ -52,6 +54,7 @@ export class CodexTurn {
   readonly #asked: AskedTurn;
   readonly #usage: TurnUsage;
   readonly #items: TurnItems;
+  readonly #steered = new SteeredLines((texts) => void this.#steer(texts));
   /** What Codex said before the turn's id was known. */
   readonly #early: RpcNotification[] = [];
   readonly #started = deferred<void>();
@@ -87,7 +90,8 @@ export class CodexTurn {
           scope.write === 'all' ? 'ask' : scope.commands,
         ),
       callTool: (name, args, callId) => request.callTool(name, args, callId),
-      steer: (input) => this.steer(input, 10 * secondMs).catch(() => false),
+      show: (content) =>
+        injectItems(thread.rpc, threadId, [{ type: 'message', role: 'user', content }]).catch(() => {}),
       tools,
       reader,
       emit,
@@ -122,17 +126,14 @@ export class CodexTurn {
     }
   }
 
-  async steer(input: JsonObject[], timeoutMs?: number): Promise<boolean> {
-    const { rpc, threadId } = this.thread;
+  steer(text: string, taken?: () => void): boolean {
     if (!this.#isRunning()) return false;
-    try {
-      await rpc.request('turn/steer', { threadId, expectedTurnId: this.turnId, input }, timeoutMs);
-    } catch (error) {
-      // The turn ended while the line was on its way.
-      if (/no active turn/i.test(errorText(error))) return false;
-      throw error;
-    }
+    this.#steered.add(text, taken);
     return true;
+  }
+
+  recall(taken: () => void): boolean {
+    return this.#steered.recall(taken);
   }
 
   async tell(call: TraceCall): Promise<boolean> {
@@ -161,6 +162,18 @@ export class CodexTurn {
 
   #isRunning(): boolean {
     return this.turnId !== undefined && !this.#over;
+  }
+
+  async #steer(texts: string[]): Promise<void> {
+    const { rpc, threadId } = this.thread;
+    if (!this.#isRunning()) return;
+    const params = { threadId, expectedTurnId: this.turnId, input: texts.map(textInput) };
+    await rpc.request('turn/steer', params).catch((error) => {
+      // The turn may have ended while the lines were on their way: they were not taken.
+      if (!/no active turn/i.test(errorText(error))) {
+        this.context.options.log('codex line not steered', { error: errorText(error) });
+      }
+    });
   }
 
   async #start(input: JsonObject[]): Promise<void> {
@@ -216,6 +229,8 @@ export class CodexTurn {
       if (method.startsWith('item/') && item.type !== 'userMessage') unrefTimers.clear(this.#silenceTimer);
       if (method === 'item/started') this.#asked.approvals?.seen(item);
       this.#items.take(notification);
+      if (method === 'item/started') this.#steered.started(item);
+      else if (method === 'item/completed') this.#steered.completed(item);
     }
   }
 
@@ -226,6 +241,7 @@ export class CodexTurn {
 
   #count(params: JsonObject): void {
     const event = this.#usage.add(params);
+    this.#steered.stepEnded();
     if (event) {
       this.#emit(event);
       this.#emit({ type: 'spent', usage: { ...this.#usage.sum } });

@@ -123,11 +123,13 @@ test('an agent at work on another PC counts as busy', async () => {
 });
 
 test('archiving a colleague ends its turn, archiving oneself does not', async () => {
-  const { services, call, ben } = await setUp();
-  const stop = vi.spyOn(services.turns, 'interrupt');
+  const { services, call, ben, mara } = await setUp();
+  const turns = [ben, mara].map((agentId) => ({ agentId, runId: `of ${agentId}`, startedAt: 1 }));
+  vi.spyOn(services.turns, 'activity').mockReturnValue(turns);
+  const stop = vi.spyOn(services.turns, 'cancelRun').mockResolvedValue(true);
   await call('agents.archive', { agentId: ben, reason: 'Done here' });
   await call('agents.archive', { reason: 'Done here' });
-  expect(stop.mock.calls).toEqual([[ben]]);
+  expect(stop.mock.calls).toEqual([[`of ${ben}`]]);
 });
 
 test('a successor takes over the reports', async () => {

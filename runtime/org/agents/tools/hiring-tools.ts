@@ -81,16 +81,15 @@ export const archiveAgentTool = defineTool({
     const successor = successorId ? ` (successor ${displayNameOf(context, successorId)})` : '';
     return reversibleEffect(`Archive agent ${displayNameOf(context, id)}${successor}: ${cutText(reason, 160)}`, id);
   },
-  async run({ agentId: given, successorId, reason }, { services, agent }) {
-    const { agents, turns } = services;
+  run({ agentId: given, successorId, reason }, { services, agent }) {
+    const { agents } = services;
     const agentId = given || agent.id;
     if (!isLiveAgentId(services, agentId)) throwNotFound('Agent');
     refuseOnCompanyAgent(services, agentId);
     if (agents.list().length <= 1) throwBadRequest('The last agent stays.');
     if (successorId && !isLiveAgentId(services, successorId)) throwNotFound('Successor');
     const reportsMoved = agents.reportsOf(agentId).flatMap(({ id, name }) => (id === successorId ? [] : name));
-    agents.archive(agentId, { successorId });
-    if (agentId !== agent.id) await turns.interrupt(agentId);
+    agents.archive(agentId, { successorId, by: agent.id });
     const successor = successorId ? agents.require(successorId).name : undefined;
     return dropUndefined({ ok: true, agentId, successor, reportsMovedTo: successor, reportsMoved, reason });
   },

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { type TestCompany, testCompany } from '../../../../tests/support/test-company.ts';
 import type { NewRunItem } from '../../../turns/journal/run-service.ts';
 import type { NewLine } from '../../chats/lines/send-line.ts';
-import { countsAsWork } from './run-did-work.ts';
 
 const pingPongNote = 'Agent replies paused: back-and-forth without work in between';
 
@@ -49,7 +48,7 @@ test('a round of three stops after twelve changes of speaker; a task line starts
   expect(exchange(company, room, [ben], 1)).toBe('w');
 });
 
-test('work is no turn of a ping-pong, a mention alone is, and twenty lines a minute are the limit', async () => {
+test('what brought something new is no turn of a ping-pong, all else is, and twenty lines a minute are the limit', async () => {
   const company = await testCompany();
   const { services, chat, ben, ida } = company;
   const runWith = (...items: NewRunItem[]) => {
@@ -57,9 +56,14 @@ test('work is no turn of a ping-pong, a mention alone is, and twenty lines a min
     for (const item of items) services.runs.item(id, item);
     return id;
   };
-  const call = (name: string): NewRunItem => ({ kind: 'tool_call', name, data: { callId: name, own: true } });
-  const worked = runWith(call('Bash'));
-  const failed = runWith(call('Read'), call('Bash'), { kind: 'tool_result', data: { callId: 'Bash', ok: false } });
+  const call = (name: string, args: object, ok = true): NewRunItem[] => [
+    { kind: 'tool_call', name, data: { callId: name, own: true, args } },
+    { kind: 'tool_result', data: { callId: name, ok } },
+  ];
+  const file = { file_path: 'a.md', content: 'Hello' };
+  const worked = runWith(...call('Write', file));
+  const failed = runWith(...call('Read', {}), ...call('Bash', { command: 'make' }, false));
+  const rewritten = runWith(...call('Write', { ...file, content: 'Hello again' }));
   const pair = [ben, ida];
   expect(exchange(company, chat(pair), pair, 9, { runId: failed })).toBe('wwwwwww--');
   expect(exchange(company, chat(pair), pair, 9, { mentions: pair })).toBe('wwwwwww--');
@@ -70,24 +74,13 @@ test('work is no turn of a ping-pong, a mention alone is, and twenty lines a min
   expect(notes(company, room)).toEqual(['Agent replies paused: message rate limit']);
   services.clock.advance(61_000);
   expect(exchange(company, room, pair, 1)).toBe('w');
+  expect(exchange(company, chat(pair), pair, 9, { runId: rewritten })).toBe('wwwwwww--');
 });
 
 test('an outside contact may write ten lines a minute', async () => {
   const company = await testCompany();
   const room = company.chat([company.ben]);
   expect(exchange(company, room, ['ext:tg:1:Kim'], 12, { authorKind: 'external' })).toBe(`${'w'.repeat(10)}--`);
-});
-
-test.each([
-  ['Bash', true, undefined, true],
-  ['exec', true, undefined, false],
-  ['mcp__fs__Read', true, undefined, false],
-  ['files.read', false, 'read', false],
-  ['plan.think', false, 'think', false],
-  ['agents.list', false, 'think', true],
-  ['files.write', false, 'write', true],
-])('%s (native %s, category %s) is work: %s', (name, native, category, work) => {
-  expect(countsAsWork({ name, native, category, ok: true })).toBe(work);
 });
 
 test("the sixth important line in ten minutes counts as normal, a colleague's across chats, never the owner's", async () => {

@@ -14,7 +14,7 @@ import { colleaguesBehind, isForSame } from '../../../visibility/colleague-turn.
 import { unreadTest } from '../../agent-texts/unread.ts';
 import { addressedSeqs } from '../addressed-marks.ts';
 import { LoopGuard } from '../brakes/loop-guard.ts';
-import { runDidWork } from '../brakes/run-did-work.ts';
+import { hasWorkBehind } from '../brakes/turn-news.ts';
 import { isClosingLine } from '../closing-line.ts';
 import { unansweredKey } from '../wake-keys.ts';
 import { placeUnaddressed } from './place-unaddressed.ts';
@@ -50,7 +50,7 @@ export class LineRouter {
     this.#withdrawNudge(conversationId);
     if (isOver) return;
     // Of a turn there that is not known here yet, work is assumed.
-    const didWork = runId !== undefined && (!this.services.runs.get(runId) || runDidWork(this.services, runId));
+    const didWork = runId !== undefined && (!this.services.runs.get(runId) || hasWorkBehind(this.services, runId));
     this.#guard.noteAgentLine(line, didWork);
   }
 
@@ -86,7 +86,7 @@ export class LineRouter {
   #passesBrake({ line, members, candidates }: RoutedLine): boolean {
     const isOtherOutsider = ({ memberId }: Member) => memberId !== line.authorId && isExternalAgentId(memberId);
     if (candidates.length === 0 && !members.some(isOtherOutsider)) return false;
-    const progress = line.runId !== undefined && runDidWork(this.services, line.runId);
+    const progress = line.runId !== undefined && hasWorkBehind(this.services, line.runId);
     return this.#guard.agentLine(line, progress) && candidates.length > 0;
   }
 

@@ -21,20 +21,31 @@ export function isForWhoeverMinds(note = ''): boolean {
 /** Finds who answers a line that names no one. */
 export function placeUnaddressed(services: Services, routed: RoutedLine): void {
   const { line, candidates } = routed;
+  const able = ableAmong(services, candidates);
   if (routed.chat.task && !routed.agentLike) {
     const owner = candidates.find((id) => id === routed.roomTask?.assigneeId);
-    routed.wakeAll(owner ? [owner] : routed.fallbackAmong(candidates));
+    routed.wakeAll(owner ? [owner] : routed.fallbackAmong(able));
     return;
   }
   if (agentIdsOf(routed.members).length < 2) {
     routed.wakeAll(candidates);
     return;
   }
-  const { always, pickable } = replyModeSplit(routed.chat.settings, candidates);
-  const top = topMembers(services, candidates);
+  const { always, pickable } = replyModeSplit(routed.chat.settings, able);
+  const top = topMembers(services, able);
   const picked = top.length > 0 ? top.filter((id) => pickable.includes(id)) : routed.fallbackAmong(pickable);
   routed.wakeAll([...always, ...picked], { note: unaddressedLineNote, own: false });
-  if (line.authorKind === 'human') nudgeLead(services, routed);
+  // Who is there alone has looked at it already.
+  if (line.authorKind === 'human' && able.length > 1) nudgeLead(services, routed, able);
+}
+
+/** Without those who are paused, while anybody else is there. */
+function ableAmong({ agents }: Services, agentIds: readonly string[]): readonly string[] {
+  const able = agentIds.filter((id) => {
+    const agent = agents.get(id);
+    return agent?.archivedAt === undefined && agent?.status !== 'paused';
+  });
+  return able.length > 0 ? able : agentIds;
 }
 
 /** Those whose manager is not among them: the others are asked by their manager when it is their matter. */
@@ -44,9 +55,9 @@ function topMembers(services: Services, agentIds: readonly string[]): string[] {
 }
 
 /** Any agent's line in the chat withdraws this wake. */
-function nudgeLead(services: Services, routed: RoutedLine): void {
+function nudgeLead(services: Services, routed: RoutedLine, able: readonly string[]): void {
   const { conversationId, seq } = routed.line;
-  for (const agentId of routed.fallbackAmong(routed.candidates)) {
+  for (const agentId of routed.fallbackAmong(able)) {
     services.wakes.wake({
       agentId,
       reason: 'review',

@@ -22,6 +22,7 @@ const topics: { [Name in keyof RuntimeEvents]?: Topic<RuntimeEvents[Name]> } = {
   'conversation.upserted': 'chats',
   'conversation.removed': 'chats',
   'draft.replaced': 'chats',
+  'block.state': 'chats',
   'bridge.upserted': 'chats',
   'calls.live': 'chats',
   'calls.voiceControl': 'chats',

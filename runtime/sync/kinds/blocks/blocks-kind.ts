@@ -1,9 +1,10 @@
 import { blockStateNamespace } from '../../../org/chats/stores/chat-dependents.ts';
 import type { Services } from '../../../services.ts';
+import { emitArrived } from '../../arrived.ts';
 import type { RecordKind } from '../sync-kind.ts';
 
 /** What the blocks of lines have stored, such as the data of a mini-app, or that a question was answered. */
-export function blocksKind({ kv, chats }: Pick<Services, 'kv' | 'chats'>): RecordKind {
+export function blocksKind({ kv, chats, bus }: Pick<Services, 'kv' | 'chats' | 'bus'>): RecordKind {
   const has = (key: string) => kv.has(blockStateNamespace, key);
   return {
     name: 'blocks',
@@ -16,7 +17,9 @@ export function blocksKind({ kv, chats }: Pick<Services, 'kv' | 'chats'>): Recor
       return undefined;
     },
     drop: (key) => void kv.delete(blockStateNamespace, key),
-    // A block reads its state as it is shown.
-    emit: () => {},
+    emit(key) {
+      const [messageId = '', blockIndex] = key.split(':');
+      emitArrived({ bus }, 'block.state', { messageId, blockIndex: Number(blockIndex) });
+    },
   };
 }

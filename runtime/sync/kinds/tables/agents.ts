@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { clearNextModelUnless } from '../../../models/next-model.ts';
+import { seeToOwn } from '../../../org/taken-away/what-follows.ts';
 import type { Services } from '../../../services.ts';
 import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
 import type { TableRules } from './table-kind.ts';
@@ -13,10 +14,13 @@ export function agentRules(services: Services): TableRules {
     view: (row) => ({ ...row, device_id: row.device_id ?? ownId(), status: standing(row) }),
     write: ({ id, state, store }) => {
       const device = state.device_id === ownId() ? null : state.device_id;
-      const pinBefore = services.agents.get(id)?.modelPolicy.pin;
+      const before = services.agents.get(id);
       store({ ...state, device_id: device, status: standing(state) });
-      const pin = services.agents.get(id)?.modelPolicy.pin;
-      if (pin !== pinBefore) clearNextModelUnless(services.kv, id, pin);
+      const agent = services.agents.require(id);
+      const { pin } = agent.modelPolicy;
+      if (pin !== before?.modelPolicy.pin) clearNextModelUnless(services.kv, id, pin);
+      if (agent.archivedAt !== undefined) seeToOwn(services, 'agent', { agentId: id });
+      else if (agent.status === 'paused') seeToOwn(services, 'agentsWork', { agentId: id });
     },
     settle: (id) => rearmSchedules(services, id),
   };

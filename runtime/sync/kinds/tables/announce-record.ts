@@ -36,8 +36,6 @@ const announcements: Record<RecordTable, Announce> = {
   agents: (services, id, arrival) => {
     const agent = services.agents.get(id);
     if (agent) emitArrived(services, 'agent.upserted', agent);
-    // It is gone from every list, so nobody could stop it later.
-    if (agent?.archivedAt !== undefined) void services.turns.interrupt(id);
     rearmSchedules(services, id);
     if (arrival) retireOwnManager(services, arrival);
   },

@@ -5,6 +5,7 @@ import type { ChatSettings } from '../../../../common/records/conversation.ts';
 import { markCompanyRoom } from '../../../org/chats/chat-settings.ts';
 import { removeLikeElsewhere } from '../../../org/chats/remove-in-steps.ts';
 import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
+import { seeToLeftElsewhere } from '../../../org/taken-away/left-chat.ts';
 import type { Services } from '../../../services.ts';
 import { SyncUnits } from '../../../storage/sync-units/sync-units.ts';
 import { announceChat } from './announce-record.ts';
@@ -45,7 +46,11 @@ export function conversationRules(services: Services): TableRules {
       if (anew?.where === 'there') sendThreadAgain(services, id);
       const created_at = anew?.at ?? row.created_at;
       store(placed(markCompanyRoom({ ...row, created_at, id })), { last_seq: placeBeforeFirst(db, id) });
+      const before = chats.members(id);
       const areMerged = mergeMembers(db, id, members);
+      const isThere = new Set(chats.members(id).map(({ memberId }) => memberId));
+      for (const { memberId } of before)
+        if (!isThere.has(memberId)) seeToLeftElsewhere(services, { chatId: id, memberId });
       return areMerged || anew?.where === 'here' ? 'merged' : undefined;
     },
     drop: (id) => {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { accountReady } from '../../../../common/models/accounts/blocked.ts';
-import { hourMs } from '../../../../common/time/durations.ts';
+import { dayMs, hourMs } from '../../../../common/time/durations.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { setNextRoute, wishesFor } from '../../../models/next-model.ts';
 import { readSeqOf } from '../../../org/agent-texts/unread.ts';
@@ -13,6 +13,7 @@ import { unansweredKey } from '../../../org/delivery/wake-keys.ts';
 import { connectExternalAgent } from '../../../org/external/connect-external-agent.ts';
 import { externalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
+import type { Services } from '../../../services.ts';
 import { quickTask } from '../../../tasks/quick-add/quick-task.ts';
 import { giveTask } from '../../../tasks/work/giving/give-task.ts';
 import { wakeFromWire, wakeToWire } from '../../moves/wake-wire.ts';
@@ -220,14 +221,27 @@ test('nobody is asked about a line that an agent on another PC has answered, and
   expect(look).toHaveBeenCalledWith(expect.arrayContaining([mara, ben]));
 });
 
-test('an agent that is archived on another PC stops working', async () => {
+test.each<[string, (services: Services, mara: string, room: string) => unknown]>([
+  ['is archived', ({ agents }, mara) => agents.archive(mara)],
+  ['loses its chat', ({ chats }, _, room) => chats.remove(room)],
+  ['is taken out of its chat', ({ chats }, mara, room) => chats.setMembers(room, { remove: [mara] }, humanId)],
+])('an agent that %s on another PC stops working, and nothing else is done twice', async (_, take) => {
   const { home, laptop, meet } = await twoOpenPcs();
   const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
+  const room = home.chats.create({ title: 'Trip', agentIds: [mara], createdBy: humanId }).id;
+  const note = { kind: 'reminder', title: 'Look', spec: { everyMs: dayMs } } as const;
+  const { id } = home.scheduler.create({ ...note, ownerId: mara, conversationId: room });
   await meet();
-  const stop = vi.spyOn(home.turns, 'interrupt').mockResolvedValue(true);
-  laptop.agents.archive(mara);
+  vi.spyOn(home.turns, 'activity').mockReturnValue([
+    { agentId: mara, runId: 'run', conversationId: room, startedAt: 1 },
+  ]);
+  const stop = vi.spyOn(home.turns, 'cancelRun').mockResolvedValue(true);
+  take(laptop, mara, room);
+  const { ownerId, payload } = laptop.scheduler.require(id);
   await meet();
-  expect(stop).toHaveBeenCalledWith(mara);
+  await meet();
+  expect(stop.mock.calls).toContainEqual(['run']);
+  for (const pc of [home, laptop]) expect(pc.scheduler.require(id)).toMatchObject({ ownerId, payload });
 });
 
 test("agents here answer a member's line, and nobody answers what the owner's other PC has heard already", async () => {

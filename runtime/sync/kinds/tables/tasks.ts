@@ -3,8 +3,8 @@ import { humanId, systemId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { type Task, taskFromRow } from '../../../../common/records/task.ts';
 import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
-import { guarded } from '../../../../machine/log/log.ts';
 import { doneWithinMs } from '../../../calendar/shown-todos.ts';
+import { seeToOwn } from '../../../org/taken-away/what-follows.ts';
 import type { Services } from '../../../services.ts';
 import { quickTaskPrefix } from '../../../tasks/quick-add/quick-task.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
@@ -50,12 +50,8 @@ export function taskRules(services: Services): TableRules {
       const task = repo.get(id);
       repo.delete(id);
       // Who removed it doesn't travel. To go on would cost, and bring nobody anything.
-      if (task) stopTaskTurns(services, task, humanId);
+      if (task) seeToOwn(services, 'task', { task, by: humanId });
       db.afterCommit(() => {
-        services.wakes.cancelTask(id);
-        guarded(services.log, "stopping the task's splits failed", () =>
-          services.splits.stop({ taskId: id }, systemId),
-        );
         emitArrived(
           services,
           'task.removed',

@@ -9,7 +9,7 @@ export interface DueItem {
 
 const openForMs = 6000;
 const maxTitles = 5;
-const dueNotice = { kind: 'todo', tag: 'due', closeAfterMs: openForMs, route: '#/tasks' } as const;
+const dueNotice = { kind: 'todo', due: true, tag: 'due', closeAfterMs: openForMs, route: '#/tasks' } as const;
 
 /** Joins the to-dos that come due within a few seconds into one notice per person, which replaces the one before. */
 export class DueNotices {

@@ -81,7 +81,7 @@ export class TodoRinger {
       const late = isLate(at, now) ? `Was due ${timeOrDayTime(at, personZone(this.services), now)}` : '';
       const body = [late, cutText(task.notes, 160)].filter(Boolean).join(' · ');
       const about = { title: cutText(task.title, 80), body, taskId: task.id };
-      if (task.widget?.type === 'timer') wakeOrNotify(this.services, who, { kind: 'todo', ...about });
+      if (task.widget?.type === 'timer') wakeOrNotify(this.services, who, { kind: 'todo', due: true, ...about });
       else items.push({ who, ...about });
     }
     for (const { who, notice } of this.#notices.notices(items, now)) wakeOrNotify(this.services, who, notice);

@@ -31,6 +31,7 @@ export function updateTask(services: Services, before: Task, given: TaskPatch, b
     const moves = [patchFields(task, patch), patchLedger(task, patch), patchStatus(task, patch, actor, now)];
     if (dependencies) applyDependencies(services, task, dependencies, now);
     if (moves.includes(true)) task.ledger.movedAt = now;
+    if (task.notes !== before.notes) task.ledger.notedBy = by;
     recordChange(task, before, by, 'update', now);
   };
   const after = services.tasks.mutate(before.id, edit, rev);

@@ -1,6 +1,6 @@
 import { dropUndefined, setFields } from '../../../../common/columns.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
-import { takeoverCandidates } from '../../../../common/org/top-manager.ts';
+import { successorOf } from '../../../../common/org/top-manager.ts';
 import { origins } from '../../../../common/origin.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';
@@ -17,12 +17,17 @@ import { leaveWork } from './leave-work.ts';
 import { tellNewOwner } from './owner-change.ts';
 import { parkForPerson } from './passed-round.ts';
 
+/** Once the agent is stored as archived: its work must find nobody there. */
+export function handOverLater(services: Services, { agentId }: { agentId: string }): void {
+  services.db.afterCommit(() => handOverFromArchived(services, agentId));
+}
+
 /** The open work of an archived agent goes to a manager, or waits for the person when there is none. */
 export function handOverFromArchived(services: Services, agentId: string): void {
   const agent = services.agents.get(agentId);
   if (agent?.archivedAt === undefined) return;
   const held = services.tasks.repo.openFor(agentId);
-  const successor = held.length > 0 ? successorOf(services, agent) : undefined;
+  const successor = held.length > 0 ? successorOf(ownAgents(services), agent) : undefined;
   const fact = `Taken over from ${agent.name} (archived).`;
   for (const task of held) {
     const handOver = () => {
@@ -45,10 +50,6 @@ export function handOverFromArchived(services: Services, agentId: string): void 
     };
     guarded(services.log, 'task handover failed', handOver, { taskId: task.id, agentId });
   }
-}
-
-function successorOf(services: Services, agent: Agent): Agent | undefined {
-  return services.agents.managers(agent.id)[0] ?? takeoverCandidates(ownAgents(services), agent.spaceId, agent.id)[0];
 }
 
 /** The work that went away with an agent's archiving comes back as it was, unless somebody has given it on since. */

@@ -9,6 +9,7 @@ import { testCompany } from '../../../../tests/support/test-company.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 import { openDirectChat } from '../../../org/chats/direct/open-direct-chat.ts';
 import { addressedSeqs } from '../../../org/delivery/addressed-marks.ts';
+import { journalFile } from '../../../org/delivery/brakes/journal-file.test-support.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import { createFaceTask } from '../../../prompts/onboarding/face-task.ts';
 import { SplitStore } from '../../../splits/split-store.ts';
@@ -69,17 +70,16 @@ test.each([
 test('a task that agents only hand round waits for the person after the twelfth time', async () => {
   const { services, tasks, add, takeWakes, takeNotices, ben, ida } = await testWork();
   const id = add('Ball', ben);
-  const passOn = async (times: number, call?: string) => {
+  const passOn = async (times: number, works = false) => {
     for (let pass = 0; pass < times; pass++) {
       const by = String(tasks.require(id).assigneeId);
       const run = services.runs.start({ agentId: by, trigger: 'task', taskId: id });
-      for (const name of ['tasks.update', call ?? []].flat())
-        services.runs.item(run.id, { kind: 'tool_call', name, data: {} });
+      if (works) journalFile(services, run.id);
       takeWakes(by);
       await tasks.give(id, by === ben ? ida : ben, by);
     }
   };
-  await passOn(24, 'files.write');
+  await passOn(24, true);
   expect(tasks.require(id).status).toBe('open');
   services.clock.advance(1);
   await tasks.give(id, ben, humanId);
@@ -124,7 +124,7 @@ test.each(['in its own turn', 'in a part', 'woken by a line'])(
         });
       }
       const worker = how === 'in a part' ? services.runs.start({ agentId, trigger: 'split', splitId }) : run;
-      services.runs.item(worker.id, { kind: 'tool_call', name: 'files.write', data: {} });
+      journalFile(services, worker.id);
       await tasks.give(id, agentId === ben ? ida : ben, giver);
     }
     expect(tasks.require(id).status).toBe('open');
@@ -245,7 +245,6 @@ test("an archived agent's work goes to its manager, and without any waits for th
   services.agents.archive(ida);
   const alone = add('Taxes', theo);
   services.agents.archive(theo);
-  services.bus.emit('agent.removed', { id: theo });
   expect(tasks.require(alone)).toMatchObject({ rev: 1, waitingOn: { who: humanId, why: 'Owner archived: Theo' } });
   expect(takeNotices()).toMatchObject([{ kind: 'blocker', title: 'Taxes' }]);
 });

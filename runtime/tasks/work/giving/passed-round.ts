@@ -3,7 +3,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { workedSince } from '../../../org/delivery/brakes/worked-since.ts';
+import { broughtNews } from '../../../org/delivery/brakes/turn-news.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
@@ -20,16 +20,15 @@ export function passesWith(services: Services, task: Task, to: WorkTarget, by: s
   return wasWorkedOn(services, task, since) ? { count: 1, since: now } : 'round';
 }
 
-function wasWorkedOn({ db }: Services, { id, conversationId = '', ledger }: Task, since: number): boolean {
+function wasWorkedOn(services: Services, { id, conversationId = '', ledger }: Task, since: number): boolean {
   // A line in the task's chat may be all that an agent was woken for, and the runs of parts name no task.
   const sql = `WITH own AS (SELECT id FROM runs WHERE task_id = :id AND started_at >= :since
       UNION SELECT id FROM runs WHERE agent_id IN (SELECT value FROM json_each(:givers)) AND started_at >= :since
         AND task_id IS NULL AND conversation_id IN (:id, :conversationId))
     SELECT id FROM own UNION SELECT r.id FROM own JOIN split_groups g ON g.parent_run_id = own.id
       JOIN splits s ON s.group_id = g.id JOIN runs r ON r.split_id = s.id`;
-  const runs = db.all<{ id: string }>(sql, { id, conversationId, since, givers: toJson(ledger.givers ?? []) });
-  const runIds = runs.map((run) => run.id);
-  return workedSince(db, runIds, since);
+  const runs = services.db.all<{ id: string }>(sql, { id, conversationId, since, givers: toJson(ledger.givers ?? []) });
+  return runs.some((run) => broughtNews(services, run.id));
 }
 
 /** The task stays where it is until the person has said how it goes on. */

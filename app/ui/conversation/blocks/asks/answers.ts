@@ -1,4 +1,4 @@
-import { useEffect } from 'preact/hooks';
+import { useEffect, useRef } from 'preact/hooks';
 import { answerText, summaryLine } from '../../../../../common/blocks/answers/answer-text.ts';
 import { hasSecretField } from '../../../../../common/blocks/ask-rules.ts';
 import type { AskBlock } from '../../../../../common/blocks/block.ts';
@@ -7,10 +7,11 @@ import { newId } from '../../../../../common/ids.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { asObject, asText } from '../../../../../common/json.ts';
 import type { Task } from '../../../../../common/records/task.ts';
-import { todoRepeats } from '../../../../../common/tasks/repeat-presets.ts';
+import { todoAtBlock } from '../../../../../common/tasks/asks/todo-at-block.ts';
 import { isClosedStatus } from '../../../../../common/tasks/task-state.ts';
 import { together } from '../../../controls/listen.ts';
 import { withoutHandles } from '../../../data/lines/hidden-keys.ts';
+import { findLine } from '../../../data/lines/lines-store.ts';
 import { SignalMap } from '../../../data/signal-map.ts';
 import { doneCountOf } from '../../../data/tasks/task-records.ts';
 import { humanTodos, putTask, taskRecords } from '../../../data/tasks/task-store.ts';
@@ -25,6 +26,15 @@ const marks = new SignalMap<string>();
 
 export function answerKey(target: AnswerTarget): string {
   return target.kind === 'task' ? `task_${target.taskId}` : blockId(target.messageId, target.blockIndex);
+}
+
+/** What is begun in a chat goes on under "Needs you", and the other way round: both keep it under the to-do. */
+export function useDraftKey(target: AnswerTarget): string {
+  const ofTodo = useRef<string>(undefined);
+  const todo = todoOf(target, humanTodos.value);
+  // A to-do that somebody else has finished still names what is being recorded for it.
+  if (todo) ofTodo.current = answerKey({ kind: 'task', taskId: todo.id });
+  return ofTodo.current ?? answerKey(target);
 }
 
 export function markAnswered(target: AnswerTarget, summary: string): void {
@@ -70,7 +80,7 @@ export function mayAnswer({ kind }: AnswerTarget): boolean {
 }
 
 export async function sendAnswer(target: AnswerTarget, answer: JsonObject): Promise<void> {
-  const sent = { answer, clientId: newId('ans'), doneCount: doneCountOf(todoOf(target)) };
+  const sent = { answer, clientId: newId('ans'), doneCount: doneCountOf(todoOf(target, humanTodos.peek())) };
   if (target.kind === 'task') return putTask(await rpc.call('tasks.finish', { id: target.taskId, ...sent }));
   const { messageId, blockIndex } = target;
   try {
@@ -82,12 +92,12 @@ export async function sendAnswer(target: AnswerTarget, answer: JsonObject): Prom
   }
 }
 
-function todoOf(target: AnswerTarget): Task | undefined {
+function todoOf(target: AnswerTarget, todos: readonly Task[]): Task | undefined {
   if (target.kind === 'task') return taskRecords.peek(target.taskId);
-  const ofLine = humanTodos
-    .peek()
-    .filter(({ messageId, widget }) => messageId === target.messageId && todoRepeats(widget));
-  return ofLine.length === 1 ? ofLine[0] : undefined;
+  const { messageId, blockIndex } = target;
+  const ofLine = todos.filter((todo) => todo.messageId === messageId);
+  const line = ofLine[0]?.conversationId && findLine(ofLine[0].conversationId, messageId);
+  return line ? todoAtBlock(ofLine, line.body, blockIndex) : undefined;
 }
 
 export async function snoozeAnswer(target: AnswerTarget, until: number): Promise<void> {

@@ -4,6 +4,7 @@ import type { AskBlock } from '../../../../../common/blocks/block.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { useLatest } from '../../../controls/hooks/use-latest.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { Card } from '../../../controls/layout/card.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
@@ -22,6 +23,7 @@ import {
   sendAnswer,
   snoozeAnswer,
   useAnsweredSummary,
+  useDraftKey,
 } from './answers.ts';
 import { ApproveWidget } from './approve-widget.tsx';
 import { ChecklistWidget } from './checklist-widget.tsx';
@@ -49,8 +51,10 @@ interface AskFrameProps {
 /** Holds the widget of an ask, sends its answer, and then shows the receipt. */
 export function AskFrame({ block, target, streaming = false, authorId, hasEnded, onAnswered }: AskFrameProps) {
   const answered = useAnsweredSummary(target, !streaming);
+  const draftKey = useDraftKey(target);
+  const latestDraftKey = useLatest(draftKey);
   // Somebody else's answer must not cut off the person who is speaking.
-  const summary = unsentRecordings.value.has(answerKey(target)) ? undefined : answered;
+  const summary = unsentRecordings.value.has(draftKey) ? undefined : answered;
   const finalTarget = useFinalTarget(target, streaming);
   const [busy, run] = useBusyAction();
   const [whyShown, setWhyShown] = useState(false);
@@ -73,7 +77,7 @@ export function AskFrame({ block, target, streaming = false, authorId, hasEnded,
     const to = await finalTarget();
     await sendAnswer(to, answer);
     const words = answerSummary(block, answer);
-    clearWidgetDrafts(answerKey(to));
+    clearWidgetDrafts(latestDraftKey.current);
     setTyped(undefined);
     answeredHere.current = true;
     if (block.type === 'timer' && block.repeat) markAnsweredOnce(to, words);
@@ -122,7 +126,7 @@ export function AskFrame({ block, target, streaming = false, authorId, hasEnded,
         <fieldset disabled={hasEnded || barred}>
           <AskWidget
             block={block}
-            draftKey={answerKey(target)}
+            draftKey={draftKey}
             noteTyped={setTyped}
             busy={busy}
             authorId={authorId}

@@ -24,13 +24,15 @@ export function useDraftState<Value>(
 ) {
   const [value, setValue] = useState(() => read(readWidgetDraft(key)));
   const latest = useRef({ key, value });
-  // A message that was streaming may end under another id, and the draft moves with it.
+  // A message that was streaming may end under another id, and its to-do comes later: the draft moves along.
   useLayoutEffect(() => {
     const before = latest.current.key;
     if (before === key) return;
-    if (readWidgetDraft(before) !== undefined) writeWidgetDraft(key, latest.current.value);
-    writeWidgetDraft(before, undefined);
     latest.current.key = key;
+    if (readWidgetDraft(before) !== undefined) {
+      writeWidgetDraft(key, latest.current.value);
+      writeWidgetDraft(before, undefined);
+    } else if (readWidgetDraft(key) !== undefined) change(() => read(readWidgetDraft(key)));
   }, [key]);
 
   const isTyped = () => JSON.stringify(latest.current.value) !== JSON.stringify(read(undefined));

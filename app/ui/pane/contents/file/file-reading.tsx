@@ -2,6 +2,7 @@ import type { ReadonlySignal } from '@preact/signals';
 import { useEffect, useMemo, useState } from 'preact/hooks';
 import { textKind } from '../../../../../common/paths/file-kind.ts';
 import { PaneScroller } from '../pane-content.tsx';
+import type { PathPlace } from '../path-place.ts';
 import { CsvTable } from '../reading/csv-table.tsx';
 import { frontMatterAsFence } from '../reading/front-matter.ts';
 import { HtmlFrame } from '../reading/html-frame.tsx';
@@ -19,7 +20,14 @@ export function readingOf(path: string): Reading | undefined {
   return kind === 'plain' ? undefined : kind;
 }
 
-export function FileReading({ kind, path, text: live }: { kind: Reading; path: string; text: ReadonlySignal<string> }) {
+interface FileReadingProps {
+  kind: Reading;
+  place: PathPlace;
+  text: ReadonlySignal<string>;
+}
+
+export function FileReading({ kind, place, text: live }: FileReadingProps) {
+  const { path } = place;
   // The person may be typing into the same file in another pane.
   const [text, setText] = useState(live.peek());
   useEffect(() => {
@@ -28,7 +36,11 @@ export function FileReading({ kind, path, text: live }: { kind: Reading; path: s
   }, [live.value]);
   const view = useMemo(() => {
     if (kind === 'table') return <CsvTable text={text} path={path} rest="Edit shows the whole file" />;
-    return kind === 'html' ? <HtmlFrame html={text} title={path} /> : <MarkdownFile text={frontMatterAsFence(text)} />;
+    return kind === 'html' ? (
+      <HtmlFrame html={text} title={path} place={place} />
+    ) : (
+      <MarkdownFile text={frontMatterAsFence(text)} />
+    );
   }, [text]);
   return <PaneScroller label={labels[kind]}>{view}</PaneScroller>;
 }

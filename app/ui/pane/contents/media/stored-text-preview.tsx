@@ -1,3 +1,4 @@
+import { maxPrintChars } from '../../../../../common/desktop/print-limit.ts';
 import type { StoredFile } from '../../../../../common/records/stored-file.ts';
 import { mebibyte, sizeAgainstLimit } from '../../../../../common/sizes.ts';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
@@ -10,10 +11,12 @@ import { PlainText } from '../reading/plain-text.tsx';
 import { isTableName } from '../reading/read-table.ts';
 import { mediaOpenHint } from './media-texts.ts';
 
-const previewLimit = 2 * mebibyte;
+const textLimit = 2 * mebibyte;
 
 export function StoredTextPreview({ file, kind }: { file: StoredFile; kind: 'markdown' | 'html' | 'plain' }) {
   const { id, name, size, textPreview } = file;
+  // A page holds its pictures.
+  const previewLimit = kind === 'html' ? maxPrintChars : textLimit;
   const tooLarge = size > previewLimit;
   const { data: text, error } = useLoad(async () => {
     if (tooLarge) return kind === 'html' ? undefined : textPreview;

@@ -1,0 +1,152 @@
+import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { openDirectChat } from '../chats/direct/open-direct-chat.ts';
+
+type Company = Awaited<ReturnType<typeof testTurns>>;
+
+/** A group of Ben and Theo, in which Ben works: at a line, or at a task that is talked about there. */
+async function benAtWork(about: 'line' | 'task', deaf = false) {
+  const company = await testTurns({ deaf });
+  const { services, chat, say, next, ben, theo } = company;
+  const room = chat([ben, theo]);
+  if (about === 'line') say(room, '@Ben Book the train', { mentions: [ben] });
+  else services.tasks.create({ title: 'Book the train', assigneeId: ben, createdBy: humanId, conversationId: room });
+  return { ...company, room, turn: await next() };
+}
+
+const places: [string, (company: Company & { room: string }) => unknown][] = [
+  ['a chat that is deleted', ({ services, room }) => services.chats.remove(room)],
+  [
+    'an agent that is taken out',
+    ({ services, room, ben }) => services.chats.setMembers(room, { remove: [ben] }, humanId),
+  ],
+];
+
+test.each(places)(
+  'work there ends with %s, though the app ends right then, and nothing begins again',
+  async (_, take) => {
+    for (const deaf of [false, true]) {
+      const company = await benAtWork('line', deaf);
+      take(company);
+      await settled();
+      expect(company.turn.signal.aborted).toBe(true);
+      if (deaf) await company.crash();
+      await company.pass(hourMs);
+      expect([company.attempts.map(({ text }) => text), company.services.wakes.list(company.ben)]).toEqual([[], []]);
+    }
+  },
+);
+
+test.each(places)('work on a task outlives %s', async (_, take) => {
+  const company = await benAtWork('task');
+  const { services, turn, restart, next, ben } = company;
+  take(company);
+  await settled();
+  expect(turn.signal.aborted).toBe(false);
+  await restart();
+  const again = await next();
+  expect(again.text).toContain('Book the train');
+  await again.end('Booked');
+  expect(services.runs.list(ben, 1)).toMatchObject([{ status: 'done' }]);
+});
+
+test.each(places)('a failed turn is not tried again for %s', async (_, take) => {
+  const company = await benAtWork('line');
+  await company.turn.end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
+  take(company);
+  await company.pass(hourMs);
+  expect(company.attempts.map(({ text }) => text)).toEqual([]);
+});
+
+test('the reminders of an archived agent go with its tasks, and are back with it once it is restored', async () => {
+  const { services, pass, next, attempts, ben, mara, chat } = await testTurns();
+  const note = { ownerId: ben, kind: 'reminder', conversationId: chat([ben]) } as const;
+  services.scheduler.create({ ...note, title: 'Water the plants', spec: { everyMs: dayMs } });
+  services.agents.archive(ben);
+  await pass(dayMs);
+  const turn = await next();
+  expect(services.runs.list(mara, 1)).toMatchObject([{ conversationId: openDirectChat(services, humanId, mara) }]);
+  expect(turn.text).toContain('I am awake again for the note that I took over from Ben (archived) (every 1d)');
+  expect(services.runs.list(mara, 1)).toMatchObject([{ trigger: 'schedule' }]);
+  await turn.end('Watered <idle/>');
+  services.agents.restore(ben);
+  await pass(dayMs);
+  await (await next()).end('Watered <idle/>');
+  expect(services.runs.list(ben, 1)).toMatchObject([{ trigger: 'schedule' }]);
+  expect(attempts.map(({ text }) => text)).toEqual([]);
+});
+
+test('a single reminder or line that came due while its agent was archived, and that nobody took, comes after all', async () => {
+  const { services, pass, restart, next, attempts, chat, ben, mara, ida, theo } = await testTurns();
+  for (const id of [theo, ida, mara]) services.agents.archive(id);
+  const { id: last } = services.agents.create({ name: 'Zoe', createdBy: humanId });
+  const at = services.clock.now() + hourMs;
+  const once = { ownerId: ben, conversationId: chat([ben]), spec: { at } };
+  services.scheduler.create({ ...once, kind: 'reminder', title: 'Call the dentist' });
+  services.scheduler.create({ ...once, kind: 'message', title: 'Good morning' });
+  services.agents.archive(ben);
+  await pass(2 * hourMs);
+  await restart();
+  expect([attempts.length, services.scheduler.list({ ownerId: last })]).toEqual([0, []]);
+  services.agents.restore(ben);
+  const { text } = await next();
+  expect(text).toContain('Call the dentist');
+  expect(text).toContain('My message planned for');
+});
+
+test('what only a colleague who leaves had ordered and read ends, and the owner is told', async () => {
+  const { services, chat, ann, ben, theo } = await testTurns();
+  const notify = vi.spyOn(services.notifications, 'notify');
+  const [theirs, everybodys] = [false, true].map((humans) => chat([ben, theo], { people: [ann], humans }));
+  const order = (title: string, conversationId: string | undefined, behind: string[]) =>
+    services.scheduler.create({
+      ownerId: ben,
+      kind: 'reminder',
+      title,
+      conversationId,
+      spec: { everyMs: dayMs },
+      payload: { behind },
+    });
+  order('Tell Ann the weather', theirs, [ann]);
+  order('Tell Ann the news', undefined, [ann]);
+  order('Tell all the weather', everybodys, [ann]);
+  order('Count the stock', theirs, []);
+  services.people.revoke(ann);
+  expect(
+    services.scheduler
+      .list({ active: true })
+      .map(({ title }) => title)
+      .sort(),
+  ).toEqual(['Count the stock', 'Tell all the weather']);
+  const body = 'Ben did this for Ann alone, who no longer reads it.';
+  expect(notify.mock.calls).toEqual([
+    [expect.objectContaining({ title: 'Ended: Tell Ann the weather', body })],
+    [expect.objectContaining({ title: 'Ended: Tell Ann the news', body })],
+  ]);
+});
+
+test('a line to nobody goes past a manager who is paused, also one that already waits for it', async () => {
+  const { services, chat, say, next, woken, mara, ben, ida } = await testTurns();
+  const [busy, room] = [chat([mara]), chat([mara, ben, ida])];
+  say(busy, 'Write the report');
+  await next();
+  say(room, 'Who has the key?');
+  await settled();
+  expect(woken()).toMatchObject({ Mara: expect.stringContaining('message') });
+  services.agents.update(mara, { status: 'paused' });
+  const texts = [(await next()).text, (await next()).text];
+  expect(texts).toEqual([expect.stringContaining('Who has the key?'), expect.stringContaining('Who has the key?')]);
+});
+
+test('the answer to an agent that has left the group since reaches it without the chat', async () => {
+  const { services, chat, next, restart, ben, theo } = await testTurns();
+  const room = chat([ben, theo]);
+  const body = '```ui\n{"type":"choice","title":"Which train?","options":["Early","Late"]}\n```';
+  const line = services.chats.postAgentMessage(room, ben, undefined, { body, state: 'final' });
+  services.chats.setMembers(room, { remove: [ben] }, humanId);
+  await restart();
+  services.tasks.answer({ messageId: line.id, blockIndex: 0, answer: { choice: 'Late' }, by: humanId });
+  expect((await next()).text).toContain('Late');
+});

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { gate } from '../../../fakes/model-server/steps.ts';
+import { talkToModel } from '../../support/talk-to-model.ts';
+import { geminiPeer } from '../acp/gemini-peer.ts';
+import { claudePeer } from '../claude/claude-peer.ts';
+import { codexPeer } from '../codex/codex-peer.ts';
+import { patiently, talkToPeer } from './talk-to-peer.ts';
+
+const engines = [
+  ['Codex', () => talkToPeer(codexPeer)],
+  ['Claude Code', () => talkToPeer(claudePeer)],
+  ['Gemini CLI', () => talkToPeer(geminiPeer)],
+  ['the Anthropic API', () => talkToModel('messages')],
+  ['the OpenAI API', () => talkToModel('responses')],
+  ['chat completions', () => talkToModel('chat')],
+] as const;
+
+const story = Array.from({ length: 120 }, (_, n) => `Sentence ${n + 1} of it.`).join(' ');
+
+test.each(engines.flatMap(([name, start]) => [[name, 'the same', start] as const, [name, 'another', start] as const]))(
+  '%s: an answer stays whole when a line comes into %s chat while it is written',
+  async (_, where, start) => {
+    const { model, say, answers, page, chatId, newChat } = await start();
+    const otherId = where === 'another' ? await newChat('Dentist') : chatId;
+    const held = gate();
+    model.reply({ text: story, pieceLength: 80, paceMs: 40, pause: { after: 'Sentence 95 of it.', wait: held.wait } });
+    model.respond = () => (otherId === chatId ? 'At noon.' : `<chat to="${otherId}">At noon.</chat>`);
+    await say('Tell me the story');
+    await expect.poll(async () => (await answers()).at(-1)?.body, patiently).toContain('Sentence 95');
+    await page.call('messages.send', { conversationId: otherId, body: 'When is the dentist?' });
+    held.open();
+
+    await expect.poll(async () => (await answers(otherId)).at(-1)?.body, patiently).toBe('At noon.');
+    await expect.poll(() => page.call('agents.activity'), patiently).toEqual([]);
+    expect((await answers()).map(({ body }) => body)).toEqual([story, ...(otherId === chatId ? ['At noon.'] : [])]);
+    expect(model.requests.at(-1)?.raw).toContain(story);
+  },
+);
