@@ -68,9 +68,12 @@ const phrasesOf: { [Type in BlockType]: (block: BlockOf<Type>) => Phrases } = {
   review: ({ question, src, options = [] }) => [question, pathBaseName(src), ...options],
 };
 
-/** The text with each block's own words in its place. Code stays as it is. */
-export function withBlockWords(text: string): string {
-  return /```|~~~/.test(text) ? splitMessageParts(text).map(partWords).join('\n') : text;
+/** The text with each block's own words in its place, and `between` its phrases. Code stays as it is. */
+export function withBlockWords(text: string, between = '\n'): string {
+  if (!/```|~~~/.test(text)) return text;
+  return splitMessageParts(text)
+    .map((part) => partWords(part, between))
+    .join('\n');
 }
 
 /** The values of a chart, as they were written, each row under the names of its series. */
@@ -80,12 +83,12 @@ export function chartTable({ data, x, y }: BlockOf<'chart'>) {
   return { names, rows };
 }
 
-function partWords(part: MessagePart): string {
+function partWords(part: MessagePart, between: string): string {
   switch (part.kind) {
     case 'markdown':
       return part.text;
     case 'ui':
-      return part.result.ok ? blockPhrases(part.result.block).join('\n') : `[${part.result.type ?? 'ui'}]`;
+      return part.result.ok ? blockPhrases(part.result.block).join(between) : `[${part.result.type ?? 'ui'}]`;
     case 'ui-pending':
       return '';
     case 'mermaid':

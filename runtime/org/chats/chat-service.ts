@@ -214,7 +214,7 @@ export class ChatService {
 
   search(query: string, options?: SearchOptions): { message: Message; snippet: string }[] {
     return this.messageStore.search(query, options).map((message) => {
-      const text = [withBlockWords(message.body), ...message.attachments.map(({ name }) => name)].join(' ');
+      const text = [withBlockWords(message.body, ' · '), ...message.attachments.map(({ name }) => name)].join(' ');
       return { message, snippet: searchSnippet(text, query) };
     });
   }
