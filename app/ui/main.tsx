@@ -1,6 +1,7 @@
 import './tokens.css';
 import './base.css';
 import './forced-colors.css';
+import './print.css';
 import { bootUi } from './boot/boot-ui.tsx';
 
 try {

@@ -90,6 +90,10 @@ export const fileMethods = {
     id: is.fileId,
     reveal,
   }),
+  'files.save': method<{ path: string }>().takes("Copies a stored file to the person's downloads on this PC.", {
+    id: is.fileId,
+    name: name.maybe().about('Its name there, when it is known by another one.'),
+  }),
   'files.openPath': method().takes('Opens a file of the workspace or the data folder, or shows it in its folder.', {
     path,
     reveal,

@@ -59,6 +59,10 @@ export function chatSpace(chatId: string): string {
   return `chat:${chatId}`;
 }
 
+export function agentSpace(agentId: string): string {
+  return `agent:${agentId}`;
+}
+
 export function chatOfSpace(space: string): string | undefined {
   return /^chat:(.+)$/.exec(space)?.[1];
 }

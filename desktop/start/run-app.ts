@@ -1,8 +1,9 @@
 import { homedir } from 'node:os';
-import { join } from 'node:path';
 import type { DesktopFacts } from '../../common/desktop/port-messages.ts';
 import { appVersion } from '../../common/version.ts';
+import { downloadsFolder } from '../../machine/files/downloads-folder.ts';
 import type { Shell } from '../platform/shell.ts';
+import { systemLanguages } from '../platform/system-languages.ts';
 import { type Desktop, startDesktop } from '../start-desktop.ts';
 import { CompanyActions } from './companies/company-actions.ts';
 import { startAfterUpdate } from './companies/launcher-peers.ts';
@@ -73,7 +74,7 @@ export async function runApp(run: AppRun): Promise<void> {
   };
   const testMode = testData !== undefined;
   const housekeeping = new Housekeeping({ app, appDir, company, command, runState, testMode, env, log });
-  const downloads = testData ? `${testData}-downloads` : join(homedir(), 'Downloads');
+  const downloads = testData ? `${testData}-downloads` : downloadsFolder(homedir());
   const isShown = () => desktop?.isShown() ?? false;
   const isDraining = () => desktop?.isDraining() ?? false;
   const sweep = () => housekeeping.sweep();
@@ -121,13 +122,4 @@ export async function runApp(run: AppRun): Promise<void> {
 function quitOnSignals({ quit, endSession }: { quit(): void; endSession(): void }): void {
   process.on('SIGINT', quit);
   for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, endSession);
-}
-
-/** What the person set for their programs, the preferred one first: "de-DE", "en". */
-function systemLanguages(env: NodeJS.ProcessEnv): string[] {
-  const { LC_ALL, LC_MESSAGES, LANG, LANGUAGE = '' } = env;
-  const names = [...LANGUAGE.split(':'), LC_ALL || LC_MESSAGES || LANG || ''];
-  const tags = names.map((name) => name.replace(/[.@].*$/, '').replace('_', '-'));
-  const known = tags.filter((tag) => /^[a-z]{2,3}(-[A-Za-z]{2,4})?$/.test(tag));
-  return known.length > 0 ? [...new Set(known)] : [Intl.DateTimeFormat().resolvedOptions().locale];
 }

@@ -20,7 +20,7 @@ const doors = `
 phone  http   member  m.http  ceo    outsider  sender  trust  secure  script
 yes    https  -       -       -      -         -       press  press   -
     accounts.declineFound accounts.setupCredits accounts.useFound bridges.linkOwner companies.import devices.believe devices.bye devices.claim devices.commOnly
-    devices.leave devices.rename devices.revoke files.allowHost knowledge.share phone.forget phone.log phone.pcs phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
+    devices.leave devices.rename devices.revoke files.allowHost files.save knowledge.share phone.forget phone.log phone.pcs phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
     remote.makeRoom remote.name remote.newCompanyId repair.download repair.exportData repair.restore repair.restoreBackup
     repair.startFresh
     secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.restore tabs.websites
@@ -173,7 +173,7 @@ test('nothing that a colleague may ask for without naming it holds what is close
 const lasting = `
 yes
     apps.setToken bridges.connectTelegram bridges.linkOwner chats.connectExternal companies.export companies.import
-    devices.believe devices.claim devices.commOnly devices.leave files.allowHost people.save phone.forget phone.log phone.pcs
+    devices.believe devices.claim devices.commOnly devices.leave files.allowHost files.save people.save phone.forget phone.log phone.pcs
     phoneUse.attach pwa.enable remote.confirm remote.connect remote.makeRoom remote.name remote.newCompanyId
     repair.download repair.exportData repair.restore repair.restoreBackup repair.startFresh secrets.export secrets.fillLogin
     secrets.inputApprove security.saveTopic system.cancelRestore system.restore tabs.websites

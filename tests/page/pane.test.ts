@@ -54,6 +54,21 @@ async function openChat(screen: BrowserContextOptions = desktopWindow, global?: 
   return { runtime, agentIds, personId, chatId, page, link, stored, ...paneOf(page) };
 }
 
+test('the pane opens with what an agent has put there, and beside an agent with the tabs of that one', async () => {
+  const sales = { id: 'page:Sales', panel: 'page', name: 'Sales' };
+  const { runtime, agentIds, chatId, page, shows } = await openChat(desktopWindow, [sales]);
+  const [agentId = ''] = agentIds;
+  await runtime.call('messages.send', { conversationId: chatId, body: '[[tool:browser.show {"where":"chat"}]]' });
+  await page.getByRole('button', { name: 'Side pane' }).getByLabel('New tab').waitFor();
+  await page.getByRole('button', { name: 'Side pane' }).click();
+  await page.getByRole('tab', { name: 'Sales', selected: false }).waitFor();
+
+  const plan = { id: 'page:Plan', panel: 'page', name: 'Plan' };
+  await runtime.call('tabs.set', { spaces: { [`agent:${agentId}`]: { shown: plan.id, tabs: [plan] } } });
+  await page.evaluate((id) => void (location.hash = `#/team/${id}`), agentId);
+  await shows('Plan* Sales');
+});
+
 test.each([mouse, finger, keys])('by $by: tabs open, switch, move, close and come back', async (hand) => {
   const { page, tab, button, item, shows, stored } = await openChat(hand.screen);
   const { press, hold } = hand;

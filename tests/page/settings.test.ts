@@ -75,7 +75,8 @@ test.each([mouse, finger, keys])(
 
 test('the person says what else may notify them, and in which hours it keeps still', async () => {
   const { page, stored, field } = await openSettings('/settings/general', phoneScreen);
-  await page.getByRole('switch', { name: 'Replies and finished work' }).click();
+  expect(await page.getByRole('switch', { name: 'Replies' }).isChecked()).toBe(true);
+  await page.getByRole('switch', { name: 'Finished work' }).click();
   const quiet = page.getByRole('switch', { name: 'Quiet hours' });
   await quiet.click();
   await field('Quiet from').fill('21');

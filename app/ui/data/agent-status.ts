@@ -7,7 +7,7 @@ import { isAgentWorking, openWorkByAgent, openWorkOf } from './organisation.ts';
 
 const statusLabels = {
   working: 'Working',
-  open: 'Not finished',
+  open: 'Has open work',
   stuck: 'Stuck',
   idle: 'No open work',
   paused: 'Paused',
@@ -31,14 +31,14 @@ export function agentStatus({ id, status }: Pick<Agent, 'id' | 'status'>): Agent
   return as('open', `Stopped with work open.${next}`);
 }
 
-/** "2 not finished · 1 stuck"; empty when all is well. */
+/** "2 with open work · 1 stuck"; empty when all is well. */
 export function agentStatusSummary(agents: readonly Agent[]): string {
   const keys = agents.filter(({ archivedAt }) => archivedAt === undefined).map((agent) => agentStatus(agent).key);
   const count = (wanted: AgentStatus['key'], word: string) => {
     const { length } = keys.filter((key) => key === wanted);
     return length > 0 && `${length} ${word}`;
   };
-  return presentTexts([count('open', 'not finished'), count('stuck', 'stuck')]).join(' · ');
+  return presentTexts([count('open', 'with open work'), count('stuck', 'stuck')]).join(' · ');
 }
 
 /** No model account can run the task now. */

@@ -12,8 +12,8 @@ export const newChatRequest = signal<{ agentIds?: string[] } | null>(null);
 /** Text for a chat's composer, which takes it and clears this. */
 export const composerPrefill = signal<{ conversationId: string; text: string } | null>(null);
 
-/** The side panel of the chat on screen. */
-export const chatPanel = signal<'details' | null>(null);
+/** The side panel of the chat on screen. With "search", the person is about to search the chat there. */
+export const chatPanel = signal<'details' | 'search' | null>(null);
 /** The side pane covers the main view beside it. */
 export const fullPane = signal(false);
 /** On a phone, the PC's browser covers the screen. */

@@ -21,7 +21,8 @@ function WayBack({ removed }: { removed: boolean }) {
   if (hostedShell) return <ConnectAgain />;
   const colleague = removed && readPersonMarker();
   if (colleague) return <AskTheCeo {...accessRemovedText(colleague)} />;
-  return phoneHostPort ? <LeaveTheCompany /> : <OpenTheAddress removed={removed} />;
+  if (phoneHostPort) return <LeaveTheCompany />;
+  return removed ? <JoinAgain /> : <OpenTheAddress />;
 }
 
 /** In the Android app, which may hold other companies. */
@@ -71,15 +72,24 @@ function AskTheCeo({ title, detail }: { title: string; detail: string }) {
   );
 }
 
-function OpenTheAddress({ removed }: { removed: boolean }) {
+function JoinAgain() {
   return (
     <>
-      <h1>{removed ? 'This phone was removed.' : 'This browser is not connected.'}</h1>
+      <h1>This phone was removed.</h1>
+      <p>To join again, open Settings › Devices on the PC, and scan the QR code there with this phone.</p>
+    </>
+  );
+}
+
+function OpenTheAddress() {
+  return (
+    <>
+      <h1>This browser is not connected.</h1>
       <p>
         On the computer where Tamsel runs, open the whole address that <code>npm start</code> printed. It signs you in,
         and it is a new one after every start.
       </p>
-      {isSignedIn.value && !removed && <p>Your drafts and unsent messages are kept until then.</p>}
+      {isSignedIn.value && <p>Your drafts and unsent messages are kept until then.</p>}
     </>
   );
 }

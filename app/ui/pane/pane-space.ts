@@ -1,8 +1,9 @@
 import { computed } from '@preact/signals';
 import { createContext } from 'preact';
 import { useContext } from 'preact/hooks';
-import { chatSpace, GLOBAL_SPACE } from '../../../common/records/side-tabs.ts';
+import { agentSpace, chatSpace, GLOBAL_SPACE } from '../../../common/records/side-tabs.ts';
 import { currentChatId } from '../data/chats/chat-store.ts';
+import { route } from '../foundation/routes/router.ts';
 import { tabByCommand } from './tabs/tab-order.ts';
 import { lastSpace, shownTab, showTab, tabsOf } from './tabs/tab-store.ts';
 import type { WorkspaceTab } from './tabs/workspace-tab.ts';
@@ -19,10 +20,12 @@ export interface PlacedTab {
   tab: WorkspaceTab;
 }
 
-/** There is one side pane. Beside a chat it holds the chat's own tabs, and then those that stay everywhere. */
+/** There is one side pane. Beside a chat or an agent's page it holds the tabs of that, and then those that stay everywhere. */
 export const paneSpaces = computed(() => {
   const chatId = currentChatId.value;
-  return chatId ? [chatSpace(chatId), GLOBAL_SPACE] : [GLOBAL_SPACE];
+  const agentId = route.value.view === 'team' ? route.value.agentId : undefined;
+  if (chatId) return [chatSpace(chatId), GLOBAL_SPACE];
+  return agentId ? [agentSpace(agentId), GLOBAL_SPACE] : [GLOBAL_SPACE];
 });
 
 /** The space of the tab in front. */

@@ -8,9 +8,12 @@ const host = window.parent;
 const pending = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
 const listeners = new Map<string, Set<HostListener>>();
 let lastId = 0;
+/** What lies in it reaches the page even when this frame is gone, as it is when the person leaves right after a key. */
+let lasting: MessagePort | undefined;
 
-addEventListener('message', ({ source, data }) => {
+addEventListener('message', ({ source, data, ports }) => {
   if (source !== host || !isPlainObject(data)) return;
+  if (ports[0]) lasting = ports[0];
   const { id, method, params, result, error } = data;
   if (method === 'ping' && id !== undefined) post({ id, result: {} });
   else if (typeof method === 'string') tellListeners(method, params);
@@ -64,5 +67,7 @@ export function tellListeners(name: string, params: unknown): void {
 }
 
 function post(message: JsonObject): void {
-  host.postMessage({ jsonrpc: '2.0', ...message }, '*');
+  const sent = { jsonrpc: '2.0', ...message };
+  if (lasting && asObject(message.params).name === 'ot_state_set') lasting.postMessage(sent);
+  else host.postMessage(sent, '*');
 }

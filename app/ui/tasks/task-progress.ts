@@ -2,9 +2,15 @@ import type { Task } from '../../../common/records/task.ts';
 import { planSteps } from '../../../common/tasks/steps.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 
-/** "2 of 5 parts" */
-export function partsDoneText(parts: readonly Task[]): string {
-  return `${parts.filter(({ status }) => status === 'done').length} of ${countOf(parts.length, 'part')}`;
+/** "2 of 5 parts done", and for a task without parts the steps of its own list. */
+export function taskProgress({ ledger }: Task, parts: readonly Task[]): { text: string; percent: number } {
+  const [word, ends] =
+    parts.length > 0
+      ? ['part', parts.map(({ status }) => status === 'done')]
+      : ['step', planSteps(ledger.plan ?? []).map(({ done }) => done)];
+  const done = ends.filter(Boolean).length;
+  if (ends.length === 0) return { text: 'No parts yet', percent: 0 };
+  return { text: `${done} of ${countOf(ends.length, word)} done`, percent: Math.round((100 * done) / ends.length) };
 }
 
 /** "☑ 2/5", and the first open item; nothing without a checklist. */

@@ -64,6 +64,8 @@ export class BrowserWindows {
     const text = (property: string) => this.#told(() => desk.text(wid, property));
     // Only those with pages have one; a video that the person has taken out of its page has none.
     if (!(await text('WM_WINDOW_ROLE')) || (await text('WM_NAME')) === toolsName) return;
+    // A window manager that comes only now leaves it alone.
+    desk.do('ChangeWindowAttributes', wid, { overrideRedirect: 1 });
     desk.do('ReparentWindow', wid, this.attic, 0, 0);
     this.#caught.add(wid);
     this.#catchFirst?.(wid);

@@ -113,7 +113,8 @@ export class FloatingFrame {
       desk.do('SetInputFocus', this.window, 1);
       desk.do('AllowEvents', 2, 0);
     }
-    if (name === 'UnmapNotify' && wid === this.window) this.#view.showAgain();
+    if ((name === 'UnmapNotify' || name === 'ReparentNotify') && wid === this.window)
+      void this.#view.takeBack({ name, wid, ...event }).catch(() => {});
     if ((name === 'FocusIn' || name === 'FocusOut') && wid === this.window && this.#before !== undefined)
       this.#view.takePresses(name === 'FocusOut');
     if (name === 'VisibilityNotify' && wid === this.#id && event.state !== fullyVisible) this.#raiseSoon();

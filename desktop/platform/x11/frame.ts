@@ -1,5 +1,6 @@
 import x11, { type XEvent } from 'x11';
 import type { Desk, Place } from './desk.ts';
+import { Edges } from './edges.ts';
 import { passDrops } from './pass-drops.ts';
 import { View } from './view.ts';
 
@@ -32,6 +33,7 @@ export class Frame {
   readonly #listeners = new Set<(event: FrameEvent) => void>();
   readonly #views = new Map<number, View>();
   readonly #stops: (() => void)[];
+  readonly #edges: Edges;
   /** The app's own page, which fills it. */
   #first = 0;
   /** The view that gets what is typed, whenever the person is in this window. */
@@ -42,14 +44,22 @@ export class Frame {
   #pressedAt = 0;
   /** A press where the pointer is pulls the whole window. */
   #isOnHandle = false;
-  /** Where the person holds a handle. */
-  #held?: { x: number; y: number };
+  /** Where the person holds a handle or an edge, and what pulling it does. */
+  #held?: { x: number; y: number; how: number };
   place: Place;
 
   static async open(desk: Desk, options: FrameOptions): Promise<Frame> {
     const frame = new Frame(desk, options);
     await frame.#describe(options);
-    frame.#stops.push(await passDrops(desk, frame.id, (x, y) => frame.#viewAt(x, y)));
+    frame.#stops.push(
+      await passDrops(
+        desk,
+        frame.id,
+        (x, y) => frame.#viewAt(x, y),
+        // The person goes on there, while the program they have dragged from still has the keyboard.
+        (view) => void frame.focus(view).catch(() => {}),
+      ),
+    );
     return frame;
   }
 
@@ -61,6 +71,9 @@ export class Frame {
     const eventMask = x11.eventMask.StructureNotify | x11.eventMask.FocusChange | x11.eventMask.PropertyChange;
     const attributes = { backgroundPixel: background, eventMask };
     desk.do('CreateWindow', this.id, desk.root, x, y, width, height, 0, 0, 0, 0, attributes);
+    this.#edges = new Edges(desk, this.id);
+    this.#edges.fit(place);
+    this.#edges.show(true);
     this.#stops = [desk.onEvent((event) => void this.#hear(event).catch(() => {}))];
   }
 
@@ -102,10 +115,10 @@ export class Frame {
     this.#desk.do('ChangeWindowAttributes', this.id, { backgroundPixel: background });
   }
 
-  /** To the front, wherever the person is, and to the app's own page. */
-  async focus(): Promise<void> {
+  /** To the front, wherever the person is, and to the app's own page unless it is to another view. */
+  async focus(view = this.#first): Promise<void> {
     // At once, for what the person types next.
-    this.turnTo(this.#first);
+    this.turnTo(view);
     this.show();
     await this.#tellManager('_NET_ACTIVE_WINDOW', [byPerson, 0, 0]);
     this.#focusActive();
@@ -141,6 +154,7 @@ export class Frame {
     this.#views.set(window, view);
     this.#first ||= window;
     if (!this.#active) this.#activate(window);
+    this.#edges.raise();
     await view.setPlace(place);
     return view;
   }
@@ -200,9 +214,11 @@ export class Frame {
     const { name, wid } = event;
     const view = this.#views.get(wid);
     if (name === 'ButtonPress' && view) return this.#press(event);
-    if (name === 'UnmapNotify' && view) {
-      view.showAgain();
-      if (wid === this.#active && this.#isInFront) this.#focusActive();
+    const how = name === 'ButtonPress' && event.keycode === mainButton ? this.#edges.numberOf(wid) : undefined;
+    if (how !== undefined) this.#held = { x: event.rootx, y: event.rooty, how };
+    if ((name === 'UnmapNotify' || name === 'ReparentNotify') && view) {
+      const isBack = await view.takeBack(event);
+      if (isBack && wid === this.#active && this.#isInFront) this.#focusActive();
     }
     if ((name === 'FocusIn' || name === 'FocusOut') && view && movesFocus(event)) {
       view.hasFocus = name === 'FocusIn';
@@ -216,7 +232,10 @@ export class Frame {
       this.#isInFront = name === 'FocusIn';
       this.#tell(this.#isInFront ? 'focus' : 'blur');
     }
-    if (name === 'PropertyNotify' && event.atom === (await this.#desk.atom('_NET_WM_STATE'))) this.#tell('state');
+    if (name === 'PropertyNotify' && event.atom === (await this.#desk.atom('_NET_WM_STATE'))) {
+      this.#edges.show(!(await this.state()).maximized);
+      this.#tell('state');
+    }
     if (name === 'ConfigureNotify') await this.#moved(event);
     if (name === 'ClientMessage' && event.message_type === (await this.#desk.atom('WM_PROTOCOLS'))) {
       if (event.data[0] === (await this.#desk.atom('WM_DELETE_WINDOW'))) this.#tell('close');
@@ -235,7 +254,7 @@ export class Frame {
     }
     const isDouble = time - this.#pressedAt < doublePressMs;
     this.#pressedAt = isDouble ? 0 : time;
-    this.#held = isDouble ? undefined : { x: rootx, y: rooty };
+    this.#held = isDouble ? undefined : { x: rootx, y: rooty, how: moveByPointer };
     if (isDouble) this.#tell('double press');
     desk.do('AllowEvents', 0, 0);
   }
@@ -246,11 +265,12 @@ export class Frame {
     if (!held || Math.hypot(rootx - held.x, rooty - held.y) < pullPixels) return;
     this.#held = undefined;
     this.#desk.do('UngrabPointer', 0);
-    await this.#tellManager('_NET_WM_MOVERESIZE', [held.x, held.y, moveByPointer, 1, byPerson]);
+    await this.#tellManager('_NET_WM_MOVERESIZE', [held.x, held.y, held.how, 1, byPerson]);
   }
 
   async #moved({ width, height }: XEvent): Promise<void> {
     const before = this.place;
+    this.#edges.fit({ width, height });
     this.place = { ...(await this.#desk.placeOnScreen(this.id)), width, height };
     const isResized = before.width !== width || before.height !== height;
     this.#tell(isResized ? 'resize' : 'move');

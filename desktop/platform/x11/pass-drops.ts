@@ -14,6 +14,7 @@ export async function passDrops(
   desk: Desk,
   frame: number,
   viewAt: (x: number, y: number) => number,
+  onDrop: (view: number) => void,
 ): Promise<() => void> {
   const atoms = new Map(await Promise.all(words.map(async (word) => [await desk.atom(word), word] as const)));
   await desk.setProperty(frame, 'XdndAware', 'ATOM', [version]);
@@ -47,6 +48,7 @@ export async function passDrops(
     } else if (word === 'XdndPosition') await position(data);
     else if (word === 'XdndDrop' || word === 'XdndLeave') await send(target, word, data);
     else await send(source, word, data);
+    if (word === 'XdndDrop' && target) onDrop(target);
   }
 
   let last = Promise.resolve();

@@ -1,4 +1,4 @@
-import x11 from 'x11';
+import x11, { type XEvent } from 'x11';
 import type { Desk, Place } from './desk.ts';
 
 const anyButton = 0;
@@ -10,6 +10,7 @@ export class View {
   #place: Place = { x: 0, y: 0, width: 1, height: 1 };
   #bars = 0;
   #takesPresses = false;
+  #hasLeft = false;
   hasFocus = false;
   /** It gets what the person types in this window, or no longer. */
   onActive?: (is: boolean) => void;
@@ -35,6 +36,7 @@ export class View {
     const { desk } = this;
     const { window, clip, home } = this.ids;
     if (!home) return;
+    this.#hasLeft = true;
     this.takePresses(false);
     desk.do('ChangeWindowAttributes', window, { eventMask: 0 });
     desk.do('ReparentWindow', window, home, 0, 0);
@@ -42,9 +44,20 @@ export class View {
     this.hasFocus = false;
   }
 
-  /** On a busy PC the window manager may have had the window first, and hides it as it lets it go. */
-  showAgain(): void {
-    this.desk.do('MapWindow', this.ids.window);
+  /**
+   * On a busy PC the window manager may have had the window first. As it lets go, or takes it once more, the window is
+   * hidden or lies elsewhere. False when it has only come here.
+   */
+  async takeBack(event: XEvent): Promise<boolean> {
+    const { desk } = this;
+    const { window, clip } = this.ids;
+    if (event.parent === clip) return false;
+    const { parent } = await desk.ask<{ parent: number }>('QueryTree', window);
+    if (this.#hasLeft) return false;
+    if (parent !== clip) desk.do('ReparentWindow', window, clip, 0, -this.#bars);
+    desk.do('MapWindow', window);
+    if (parent !== clip) await this.setPlace(this.#place);
+    return true;
   }
 
   /**

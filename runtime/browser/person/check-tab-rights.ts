@@ -1,5 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { chatOfSpace, chatSpace, GLOBAL_SPACE } from '../../../common/records/side-tabs.ts';
+import { agentSpace, chatOfSpace, chatSpace, GLOBAL_SPACE } from '../../../common/records/side-tabs.ts';
 import { contextChatId, isChatMember } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need } from '../../tools/tool-definition.ts';
@@ -26,7 +26,7 @@ export function checkTabRights(context: ToolContext, tab: string, space: string)
   if (at === space) return;
   const chat = chatOfSpace(at);
   const isOpen =
-    at === GLOBAL_SPACE || at === `agent:${agent.id}` || (chat !== undefined && isChatMember(context, chat));
+    at === GLOBAL_SPACE || at === agentSpace(agent.id) || (chat !== undefined && isChatMember(context, chat));
   if (isOpen && !colleagueView(services, runId)) return;
   throw new OstrelError('not_found', `There is no tab ${tab} here. browser.tabs lists those that are open to me.`);
 }

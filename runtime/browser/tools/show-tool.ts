@@ -1,6 +1,6 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
-import { chatSpace, type StoredTab } from '../../../common/records/side-tabs.ts';
+import { agentSpace, chatSpace, type StoredTab } from '../../../common/records/side-tabs.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { contextChatId, requireToolChat } from '../../tools/chat-context.ts';
@@ -89,7 +89,7 @@ async function takeBack({ sideTabs, paneShares }: Services, entry: StoredTab): P
 }
 
 function areaOf(context: ToolContext, where: 'chat' | 'agent', given?: string): { space: string; area: string } {
-  if (where === 'agent') return { space: `agent:${context.agent.id}`, area: 'my area on my agent page' };
+  if (where === 'agent') return { space: agentSpace(context.agent.id), area: 'my area on my agent page' };
   if (!given && !contextChatId(context)) {
     throwBadRequest(
       "This run has no chat, so there is no chat area: I give it to a person (person, pc) or put a page in my area (where: 'agent').",

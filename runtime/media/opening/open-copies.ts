@@ -30,10 +30,7 @@ export class OpenCopies {
     const path = join(folder, openNameOf(file));
     // A program that dies while it saves leaves an empty one.
     if ((await sizeOf(path)) > 0) return path;
-    const source = await this.services.files.local(file.id);
-    if (!(await stat(source).catch(() => undefined))) {
-      throw new OstrelError('unavailable', 'This file is still on your other PC, which is not reachable right now.');
-    }
+    const source = await localSource(this.services, file);
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const part = join(folder, `.${file.id.slice(0, 16)}.part`);
     await copyFile(source, part, constants.COPYFILE_FICLONE);
@@ -67,6 +64,13 @@ async function isUnchanged(folder: string, id: string): Promise<boolean> {
     if (!isCopy) return false;
   }
   return true;
+}
+
+/** Fails for a file that lies on another PC out of reach. */
+export async function localSource({ files }: Pick<Services, 'files'>, { id }: StoredFile): Promise<string> {
+  const source = await files.local(id);
+  if (await stat(source).catch(() => undefined)) return source;
+  throw new OstrelError('unavailable', 'This file is still on your other PC, which is not reachable right now.');
 }
 
 async function sizeOf(path: string): Promise<number> {

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { errorText } from '../../../common/errors.ts';
@@ -130,4 +130,16 @@ test('the copy of a file that was merely shown goes after a day', async () => {
     [true, true],
     [true, false],
   ]);
+});
+
+test('a file is saved to the downloads of the person, under its own name and over nothing', async () => {
+  const services = await testServices();
+  const { home } = services.outside;
+  mkdirSync(join(home, '.config'), { recursive: true });
+  writeFileSync(join(home, '.config', 'user-dirs.dirs'), 'XDG_DOWNLOAD_DIR="$HOME/Descargas"\n');
+  const { id } = await services.files.put(Buffer.from('paid'), 'invoice.txt');
+  const save = (name?: string) => callMethod(services, 'files.save', { id, name });
+  const paths = [await save(), await save(), await save('../May')].map(({ path }) => path);
+  expect(paths).toEqual(['invoice.txt', 'invoice (2).txt', 'May.txt'].map((name) => join(home, 'Descargas', name)));
+  expect(readFileSync(paths[1] ?? '', 'utf8')).toBe('paid');
 });

@@ -3,6 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { extensionOf, openNameOf, runnableExtension } from '../../media/opening/extensions.ts';
 import { checkNetHost } from '../../media/opening/net-hosts.ts';
+import { saveCopy } from '../../media/opening/save-copy.ts';
 import { pathHere } from '../../media/paths/path-here.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
@@ -17,6 +18,11 @@ export const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, cont
   if (!reveals) refuseRunnable(file.name, name);
   await context.services.host.openPath(await context.services.openCopies.of(file), reveals);
   return { ok: true };
+};
+
+export const saveStoredFile: Handler<'files.save'> = async ({ id, name }, context) => {
+  const file = await fileForCaller(context, id, true);
+  return { path: await saveCopy(context.services, { ...file, name: name ?? file.name }) };
 };
 
 export const openPath: Handler<'files.openPath'> = async ({ reveal = false, path, anywhere }, { services }) => {

@@ -5,7 +5,7 @@ import { isKeyFile } from '../../security/secrets/masking/runtime-values.ts';
 import { uploadExternalFile } from '../external/upload-external-file.ts';
 import { registrar } from '../registrar.ts';
 import { keepSmallCopy } from './keep-small-copy.ts';
-import { openPath, openStoredFile } from './open-files.ts';
+import { openPath, openStoredFile, saveStoredFile } from './open-files.ts';
 import { allowHost, listPath, readPath, uploadPath, writePath } from './paths.ts';
 import { getFile, readFilePiece, readWholeFile } from './read-files.ts';
 import { uploadColleagueMedia } from './upload-colleague-media.ts';
@@ -34,5 +34,6 @@ export const registerFilesRpc = registrar(fileMethods, {
   'files.read': { agent: 'open', colleague: 'member', run: readWholeFile },
   'files.piece': { agent: 'open', colleague: 'member', run: readFilePiece },
   'files.open': { agent: 'open', secure: true, run: openStoredFile },
+  'files.save': { agent: 'person', secure: true, run: saveStoredFile },
   'files.openPath': { agent: readsPath, secure: true, run: openPath },
 });

@@ -6,10 +6,10 @@ import { tempFolder } from '../../support/temp-folder.ts';
 import { playScreen } from './play-screen.ts';
 import { openServedWindow } from './served-window.ts';
 
-test('a file that is dragged from another program lands in the page', async () => {
+test('a file that is dragged from another program lands in the page, and so does what is typed next', async () => {
   const { display, hands, drag } = await playScreen();
   const { gives } = await openServedWindow(display, {
-    'app.app.invalid/index.html': `<script>
+    'app.app.invalid/index.html': `<input autofocus><script>
       const got = [];
       ondragover = (event) => event.preventDefault();
       ondrop = async (event) => {
@@ -32,4 +32,7 @@ test('a file that is dragged from another program lands in the page', async () =
       return gives('got');
     })
     .toContain('plan.txt A');
+  await expect.poll(() => hands('getwindowfocus', 'getwindowname')).not.toBe('Files');
+  hands('type', 'see this');
+  await expect.poll(() => gives('document.activeElement.value')).toBe('see this');
 });

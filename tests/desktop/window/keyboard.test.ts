@@ -160,3 +160,13 @@ test('the pane that the person opens gets their keys, and a site asks before it 
   await expect.poll(focused).toBe('Agent');
   expect(site.requests.filter(({ path }) => path === '/letter')).toHaveLength(1);
 });
+
+test('Ctrl+F searches the chat, and in a website that page', async () => {
+  const { app, key, browse } = await openChat();
+  key('ctrl+f');
+  await app.sees('shows', '[aria-label="Search this chat\'s messages"]:focus');
+  await app.sees('pressed', '[aria-label="New tab"]');
+  await browse('/form', 'Form');
+  key('ctrl+f');
+  await app.sees('shows', '[aria-label="Find in page"]:focus');
+});

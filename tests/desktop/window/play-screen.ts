@@ -6,7 +6,7 @@ import { expect, onTestFinished } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
 
 /** A screen of its own with a window manager, and the hands of a person before it. */
-export async function playScreen() {
+export async function playScreen(manager = ['openbox']) {
   // It would begin anew, and end the window manager that is just starting, when the first to ask for it has left.
   const server = spawn('Xvfb', ['-noreset', '-displayfd', '3', '-screen', '0', '1280x800x24'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
@@ -17,7 +17,8 @@ export async function playScreen() {
     server.once('error', reject);
   });
   const env = { PATH: '/usr/bin:/bin', HOME: '/nonexistent', LANG: 'C.UTF-8', DISPLAY: `:${number}` };
-  endWithTest(spawn('openbox', [], { env, stdio: 'ignore' }));
+  const [program = '', ...args] = manager;
+  endWithTest(spawn(program, args, { env, stdio: 'ignore' }));
 
   const run = (program: string, ...args: string[]) => execFileSync(program, args, { env, encoding: 'utf8' }).trim();
   // It would put a frame of its own around a window that was there before it.

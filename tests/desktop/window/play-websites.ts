@@ -10,7 +10,11 @@ type PopUp = Parameters<WebTabsOptions['onPopUp']>[1] & { tab: WebTab };
 export async function playWebsites(display: string) {
   const folder = tempFolder();
   const page = '<body style="background:#336699"><textarea autofocus></textarea>';
-  const { shell, window, gives } = await openServedWindow(display, { 'app.app.invalid/index.html': page });
+  const { shell, window, gives } = await openServedWindow(
+    display,
+    { 'app.app.invalid/index.html': page },
+    { LANGUAGE: 'de_AT' },
+  );
   const popUps: PopUp[] = [];
   const menus: MenuPlace[] = [];
   const saved: string[] = [];

@@ -30,6 +30,8 @@ test('a website stands in its place over the app, and the person works in it as 
   await expect.poll(() => [screen.color(402, 102), screen.color(758, 398)]).toEqual([green, green]);
   expect([screen.color(396, 102), screen.color(402, 96), screen.color(764, 398)]).toEqual([blue, blue, blue]);
 
+  expect(await inPage(tab, 'navigator.languages')).toEqual(['de-AT', 'de']);
+
   screen.press(450, 150);
   await expect.poll(() => tab.state.focused).toBe(true);
   screen.hands('type', 'for the site');

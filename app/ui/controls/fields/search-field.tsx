@@ -22,7 +22,7 @@ export function SearchField({
 }: SearchFieldProps) {
   const input = useRef<HTMLInputElement>(null);
   const focus = () => input.current?.focus({ preventScroll: true });
-  useLayoutEffect(() => (takesFocus ? focus() : undefined), []);
+  useLayoutEffect(() => (takesFocus ? focus() : undefined), [takesFocus]);
 
   function clear(): void {
     onQuery('');

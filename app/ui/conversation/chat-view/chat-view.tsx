@@ -25,6 +25,7 @@ import { canCall } from '../../foundation/link/session.ts';
 import { isPersonHere } from '../../foundation/person-here.ts';
 import { ChatHeader } from './chat-header.tsx';
 import { Composer } from './composer/composer.tsx';
+import { focusComposer } from './composer/focus-composer.ts';
 import { MailNote } from './mail-note.tsx';
 import { MessageList } from './message-list/message-list.tsx';
 import { unreadStart } from './message-list/unread.ts';
@@ -71,7 +72,10 @@ function ChatColumn({ chat, lead }: { chat: Chat; lead: ComponentChildren }) {
   const {
     over,
     handlers: { onPaste: _, ...drag },
-  } = useFileDrop((files) => attachFiles(chat.id, files));
+  } = useFileDrop((files) => {
+    void attachFiles(chat.id, files);
+    focusComposer(chat.id);
+  });
   return (
     <section class={classes('chat-column', over && 'drop-target')} aria-label={chatTitle(chat)} {...(canWrite && drag)}>
       <MailNote chat={chat} />

@@ -102,6 +102,14 @@ export function handleFrameMessages(
     return params.name === 'ot_state_set' || (params.name === 'ot_complete' && !completing && answers.isPressed());
   }
 
+  /** For the app's state, which also counts when the frame went right after it was sent. */
+  function givePort(): void {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = ({ data }) => void receive(data);
+    const message = { jsonrpc: '2.0', method: 'ui/notifications/state-port' };
+    frame.contentWindow?.postMessage(message, '*', [port2]);
+  }
+
   function resize(height: number | undefined): void {
     if (!height) return;
     cancelAnimationFrame(resizing);
@@ -111,6 +119,7 @@ export function handleFrameMessages(
   async function handle({ method, params }: FrameRequest): Promise<JsonObject> {
     switch (method) {
       case 'ui/initialize':
+        givePort();
         return greeting(frame, mode);
       case 'ui/notifications/initialized':
         initialized = true;

@@ -1,7 +1,10 @@
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { sizeAgainstLimit } from '../../../../common/sizes.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { phoneHostPort } from '../../foundation/hosts.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
 import { inMemoryLimit } from './file-urls.ts';
 import { readFileBlob } from './read-file.ts';
 import { linkFileLimit, phoneSaveMax, sendToPhone } from './send-to-phone.ts';
@@ -13,6 +16,7 @@ const cannotSaveText = "This file can't be saved here.";
 
 /** Saves the file on the device that shows the page. */
 export async function saveStoredFile(file: SavedFile, onProgress?: (share: number) => void): Promise<void> {
+  if (isPcWindow) return saveToDownloads(file);
   if (overDeviceLink) return saveOverLink(file, onProgress);
   const address = storedFileUrl(file.id);
   if (!address) throw new Error(cannotSaveText);
@@ -22,6 +26,13 @@ export async function saveStoredFile(file: SavedFile, onProgress?: (share: numbe
   if (reply.status === 404) throw new Error('This file is not here and its PC is not reachable right now.');
   if (!reply.ok) throw new Error(`The file could not be read (${reply.status}).`);
   saveBlob(await reply.blob(), file.name);
+}
+
+async function saveToDownloads({ id, name }: SavedFile): Promise<void> {
+  const { path } = await rpc.call('files.save', { id, name });
+  const reveal = () => rpc.call('files.openPath', { path, reveal: true, anywhere: true });
+  const action = { label: 'Show in folder', run: () => runOrNotify(reveal, 'Could not show the file') };
+  showToast({ title: 'Saved', body: path, action });
 }
 
 /** Empty for a file that can be saved. */

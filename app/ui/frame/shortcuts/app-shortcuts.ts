@@ -1,7 +1,8 @@
 import { listen, together } from '../../controls/listen.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
+import { currentChatId } from '../../data/chats/chat-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
-import { paletteOpen } from '../../foundation/page-signals.ts';
+import { chatPanel, paletteOpen } from '../../foundation/page-signals.ts';
 import { isPcWindow, osName } from '../../foundation/platform.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { backToWorkspace, rememberWorkspace } from '../../foundation/routes/workspace-route.ts';
@@ -22,6 +23,9 @@ export function startAppShortcuts(): () => void {
       shown: () => !compactLayout.value,
     }),
     registerShortcut('mod+n', startNewChat, { label: 'New chat', shown: () => isPcWindow && canStartChats() }),
+    // A browser searches the page by itself.
+    isPcWindow &&
+      registerShortcut('mod+f', searchChat, { label: 'Search this chat', shown: () => currentChatId.value !== null }),
     isPcWindow && listen(window, 'keydown', onTextSizeKey),
     rememberWorkspace(),
   );
@@ -29,6 +33,10 @@ export function startAppShortcuts(): () => void {
 
 export function hasKeyboard(): boolean {
   return isPcWindow || !compactLayout.value;
+}
+
+function searchChat(): void {
+  if (currentChatId.value !== null) chatPanel.value = 'search';
 }
 
 function toggleSettings(): void {

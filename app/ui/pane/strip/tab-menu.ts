@@ -1,5 +1,5 @@
 import type { SimpleWebTabAction } from '../../../../common/desktop/web-tab-record.ts';
-import { GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
+import { chatOfSpace, GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import { copyText } from '../../controls/copy-text.ts';
 import { type MenuSection, sectionOf } from '../../controls/menus/menu-sections.ts';
 import { openOutside } from '../../foundation/platform.ts';
@@ -30,7 +30,10 @@ export function tabMenu(tab: WorkspaceTab, space: string): MenuSection[] {
     move('Move right', place + 1),
     tab.kind !== 'new' &&
       other !== undefined && {
-        label: other === GLOBAL_SPACE ? 'Keep beside every chat' : 'Keep beside this chat only',
+        label:
+          other === GLOBAL_SPACE
+            ? 'Keep beside every chat'
+            : `Keep beside this ${chatOfSpace(other) ? 'chat' : 'agent'} only`,
         onSelect: () => moveToSpace(tab.id, space, other),
       },
     page && { label: page.muted ? 'Unmute tab' : 'Mute tab', onSelect: () => tell('mute') },

@@ -61,8 +61,9 @@ export function watchNewTabs(): () => void {
 
 function markNewTabs(added: readonly { space: string; tab: WorkspaceTab }[]): void {
   const chatId = activeChatId.value;
-  const seen = added.findLast(({ space, tab }) => isOnScreen(space) && shownOf(space) === tab.id);
-  if (seen && !writesInPane()) lastSpace.value = seen.space;
+  // A pane that is closed opens with it.
+  const front = added.findLast(({ space, tab }) => paneSpaces.value.includes(space) && shownOf(space) === tab.id);
+  if (front && !writesInPane()) lastSpace.value = front.space;
   const missed = added.filter(({ space }) => space === GLOBAL_SPACE && !isOnScreen(space));
   if (missed.length > 0) {
     workspaceHasNewTab.value = true;

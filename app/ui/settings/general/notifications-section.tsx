@@ -8,7 +8,10 @@ import { QuietHoursRow } from './quiet-hours-row.tsx';
 
 type Notifications = Settings['notifications'];
 
-const usual: Notifications['pushFor'] = ['reply', 'done'];
+const usual = [
+  { kind: 'reply', label: 'Replies', hint: 'Also notifies you when an agent has answered' },
+  { kind: 'done', label: 'Finished work', hint: 'Also notifies you when an agent has finished a task' },
+] as const;
 
 export function NotificationsSection({ notifications }: { notifications: Notifications }) {
   const editable = canEditSettings();
@@ -25,19 +28,16 @@ export function NotificationsSection({ notifications }: { notifications: Notific
       <SettingsRow label="Sound" hint="To-dos for you, blockers and important messages always arrive">
         {toggle('sound', 'Sound')}
       </SettingsRow>
-      <SettingsRow label="Replies and finished work" hint="Also notifies you when an agent has answered or finished">
-        <Switch
-          label="Replies and finished work"
-          checked={notifications.enabled && usual.every((kind) => notifications.pushFor.includes(kind))}
-          disabled={!editable}
-          onChange={(on) => {
-            const others = notifications.pushFor.filter((kind) => !usual.includes(kind));
-            return saveSettings({
-              notifications: on ? { enabled: true, pushFor: [...others, ...usual] } : { pushFor: others },
-            });
-          }}
-        />
-      </SettingsRow>
+      {usual.map(({ kind, label, hint }) => (
+        <SettingsRow key={kind} label={label} hint={hint}>
+          <Switch
+            label={label}
+            checked={notifications.enabled && notifications.pushFor.includes(kind)}
+            disabled={!editable}
+            onChange={(on) => saveSettings({ notifications: withKind(notifications, kind, on) })}
+          />
+        </SettingsRow>
+      ))}
       <QuietHoursRow hours={notifications.quietHours} />
       <SettingsRow
         label="While an agent uses this PC"
@@ -47,4 +47,10 @@ export function NotificationsSection({ notifications }: { notifications: Notific
       </SettingsRow>
     </SettingsGroup>
   );
+}
+
+/** Where an earlier version has turned both off together, only the wanted one comes back. */
+function withKind({ enabled, pushFor }: Notifications, kind: 'reply' | 'done', on: boolean): Partial<Notifications> {
+  const others = pushFor.filter((other) => other !== kind && (enabled || (other !== 'reply' && other !== 'done')));
+  return on ? { enabled: true, pushFor: [...others, kind] } : { pushFor: others };
 }

@@ -24,7 +24,7 @@ export function CalendarSection({ scope, date, span, todayButton }: CalendarProp
     <section class="calendar" aria-label="Calendar">
       <header class="line">
         <h3 class="grow">{week ? `Week of ${dayAndMonth(first)}` : longDate(date)}</h3>
-        <small>{week ? '✓ = done' : 'Logbook before now'}</small>
+        <small>{week ? '✓ = done' : 'Before now: what was done'}</small>
         {todayButton && date !== today.value && <Button onClick={() => jumpToDate(scope)}>Today</Button>}
       </header>
       {note && <small class="unread-days">{note}</small>}

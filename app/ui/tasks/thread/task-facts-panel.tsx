@@ -26,7 +26,7 @@ import { partsOf } from '../board/task-parts.ts';
 import { rangeOf } from '../calendar/calendar-entries.ts';
 import { weekStart } from '../calendar/dates.ts';
 import { openTask } from '../open-task.ts';
-import { partsDoneText } from '../task-progress.ts';
+import { taskProgress } from '../task-progress.ts';
 import { isPersonTask } from '../task-rules.ts';
 import { noteText, onlyMeTip } from '../task-texts.ts';
 import { TodoTools } from '../todo/todo-tools.tsx';
@@ -96,9 +96,9 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
 
 function QuestProgress({ task, parts }: { task: Task; parts: readonly Task[] }) {
   const time = useTaskAgentTime(task, parts, rangeOf(weekStart(today.value)).from);
-  const percent = Math.round((100 * parts.filter(({ status }) => status === 'done').length) / (parts.length || 1));
+  const { text, percent } = taskProgress(task, parts);
   const aiTime = time?.runs ? `AI this week ${time.partial ? 'at least ' : ''}${elapsedLabel(0, time.ms)}` : '';
-  return <Meter label={`${partsDoneText(parts)} done`} reading={aiTime} value={percent} />;
+  return <Meter label={text} reading={aiTime} value={percent} />;
 }
 
 function RunAgainButton({ task }: { task: Task }) {

@@ -3,7 +3,7 @@ import { signal } from '@preact/signals';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { useTask } from '../../data/tasks/use-task.ts';
 import { partsOf } from '../board/task-parts.ts';
-import { partsDoneText } from '../task-progress.ts';
+import { taskProgress } from '../task-progress.ts';
 import { TaskFactsPanel } from './task-facts-panel.tsx';
 
 /** The tasks whose parts the person has folded away. */
@@ -21,7 +21,7 @@ export function TaskOverview({ roomId }: { roomId: string }) {
     <div class="task-overview">
       {isFolded ? (
         <Button variant="ghost" icon="caret-right" aria-expanded={false} onClick={toggle}>
-          {partsDoneText(parts)} done
+          {taskProgress(task, parts).text}
         </Button>
       ) : (
         <>

@@ -26,8 +26,8 @@ export async function setAgentPaused({ id }: Agent, paused: boolean): Promise<vo
 export async function exportAgent({ id }: Agent): Promise<void> {
   await runOrNotify(async () => {
     const file = await rpc.call('agents.export', { id, includeKnowledge: true });
-    await (isPcWindow ? rpc.call('files.open', { id: file.id, reveal: true }) : saveStoredFile(file));
-    showToast({ title: 'Exported', body: file.name });
+    await saveStoredFile(file);
+    if (!isPcWindow) showToast({ title: 'Exported', body: file.name });
   }, 'Could not export');
 }
 

@@ -40,10 +40,7 @@ addEventListener(
   { capture: true, passive: true },
 );
 
-// The browser's own pages and windows have no place in the app. Printing has.
-addEventListener('keydown', (event) => {
-  if (isBrowserKey(event) && event.key.toLowerCase() !== 'p') event.preventDefault();
-});
+addEventListener('keydown', (event) => void (isBrowserKey(event) && event.preventDefault()));
 
 // A file or a link that misses its field would take the place of the whole page.
 for (const name of ['dragover', 'drop'] as const) {

@@ -52,7 +52,8 @@ function addButtons(press: (button: WindowButton) => void): HTMLElement {
   const style = document.createElement('style');
   style.textContent = `button{all:unset;display:grid;place-items:center;width:${width}px;height:100%}
     button:hover{background:#8883}button:last-child:hover{background:#c42b1c;color:#fff}
-    svg{width:16px;fill:none;stroke:currentColor}`;
+    svg{width:16px;fill:none;stroke:currentColor}
+    @media print{:host{display:none!important}}`;
   shadow.append(style);
   for (const [name, label, path] of symbols) {
     const button = document.createElement('button');

@@ -2,6 +2,7 @@ import { asNumber, asObject, asText, type JsonObject } from '../../../../common/
 import type { BrowserPipe } from '../../chromium/browser-pipe.ts';
 import { freeProfile } from '../../chromium/free-profile.ts';
 import { startChromium } from '../../chromium/start-chromium.ts';
+import { systemLanguages } from '../../system-languages.ts';
 import type { MenuPlace } from '../../web-tabs.ts';
 import { BrowserWindows } from '../../x11/browser-windows.ts';
 import { Desk } from '../../x11/desk.ts';
@@ -80,6 +81,8 @@ export class TabsBrowser {
       '--disable-blink-features=AutomationControlled',
       // The app's own addresses are names that nobody can own. Whatever a network makes of them, no website learns it.
       '--host-resolver-rules=MAP *.invalid ~NOTFOUND',
+      // By itself the browser asks only for languages that its own menus can be shown in.
+      `--accept-lang=${withoutCountries(systemLanguages(env)).join()}`,
       'about:blank',
     ];
     signal.throwIfAborted();
@@ -190,6 +193,11 @@ export class TabsBrowser {
   #tell(event: TabEvent): void {
     for (const listener of [...this.#listeners]) listener(event);
   }
+}
+
+/** "de-AT" and then "de", for sites that know no countries. */
+function withoutCountries(languages: string[]): string[] {
+  return [...new Set(languages.flatMap((language) => [language, language.replace(/-.*/, '')]))];
 }
 
 /** A website's process may be in the hands of the website. */

@@ -2,6 +2,7 @@ import { closeSync, mkdirSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { systemErrorCode } from '../../../../common/errors.ts';
+import { downloadsFolder } from '../../../../machine/files/downloads-folder.ts';
 import { numberedPaths } from '../../../../machine/files/numbered-paths.ts';
 import { openSync, writeFileSync } from '../../../../machine/files/open-file.ts';
 import type { Services } from '../../../services.ts';
@@ -13,7 +14,7 @@ export function exportTarget(
   file: string | undefined,
   name: string,
 ): string {
-  if (!file || pathWithin(paths.data, file)) return join(outside.home, 'Downloads', name);
+  if (!file || pathWithin(paths.data, file)) return join(downloadsFolder(outside.home), name);
   return attempt(() => statSync(file))?.isDirectory() ? join(file, name) : file;
 }
 

@@ -47,7 +47,7 @@ export function SaveFileButton({ fileId, name }: { fileId: string; name?: string
       const file = await rpc.call('files.get', { id: fileId });
       await saveStoredFile({ ...file, name: name || file.name }, setProgress);
     }, "Couldn't save the file");
-  const label = onPhone() ? 'Save to phone' : 'Download';
+  const label = isPcWindow ? 'Save' : onPhone() ? 'Save to phone' : 'Download';
   return (
     <Button icon="download-simple" disabled={saving} onClick={save}>
       {saving ? `Saving…${progress ? ` ${Math.round(progress * 100)} %` : ''}` : label}

@@ -1,4 +1,4 @@
-import { useState } from 'preact/hooks';
+import { useLayoutEffect, useState } from 'preact/hooks';
 import { SearchField } from '../../../controls/fields/search-field.tsx';
 import { Sheet } from '../../../controls/layers/dialog.tsx';
 import { ListHeading } from '../../../controls/layout/list-row.tsx';
@@ -7,6 +7,7 @@ import { Spinner } from '../../../controls/spinner.tsx';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { chatPanel } from '../../../foundation/page-signals.ts';
 import { MessageHit } from '../../message-search/message-hit.tsx';
 import { useMessageSearch } from '../../message-search/use-message-search.ts';
 import { ChatNotesSection } from './chat-notes-section.tsx';
@@ -42,6 +43,9 @@ export function ChatDetailsPanel({ chat }: { chat: Chat }) {
 function ChatDetails({ chat }: { chat: Chat }) {
   const [search, setSearch] = useState('');
   const query = search.trim();
+  const searches = chatPanel.value === 'search';
+  // The next wish to search takes the focus again.
+  useLayoutEffect(() => void (searches && (chatPanel.value = 'details')), [searches]);
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Escape' || !search) return;
@@ -59,6 +63,7 @@ function ChatDetails({ chat }: { chat: Chat }) {
         query={search}
         onQuery={setSearch}
         onKeyDown={onKeyDown}
+        takesFocus={searches}
       />
       {query.length >= 2 && <ChatMessageSearch conversationId={chat.id} query={query} />}
       {!query && <ChatMembersSection chat={chat} />}

@@ -15,7 +15,7 @@ export function saveCopyTexts(): { label: string; hint?: string; failure: string
   if (!isPcWindow) return { label: onPhone() ? 'Save to phone' : 'Download', failure: "Couldn't save the file" };
   return {
     label: 'Show a copy here',
-    hint: 'A copy on this PC, kept for a day, shown in its folder',
+    hint: 'A copy on this PC, kept for a week, shown in its folder',
     failure: "Couldn't copy the file here",
   };
 }

@@ -73,12 +73,7 @@ function MediaPane({ tab }: { tab: PanelTab<'media'> }) {
             Open
           </Button>
         )}
-        {opens && !ownPath && (
-          <Button disabled={!file} onClick={() => pcFile && openOnThisPc(pcFile, true)}>
-            Save
-          </Button>
-        )}
-        {!isPcWindow && file && <SaveFileButton fileId={file.id} name={file.name} />}
+        {file && !(isPcWindow && ownPath) && <SaveFileButton fileId={file.id} name={file.name} />}
       </footer>
     </div>
   );

@@ -19,7 +19,7 @@ import { isRunning } from '../../board/task-board.ts';
 import { partsOf } from '../../board/task-parts.ts';
 import { openTask } from '../../open-task.ts';
 import { QuestDot } from '../../quest-dot.tsx';
-import { checklistProgress, partsDoneText } from '../../task-progress.ts';
+import { checklistProgress, taskProgress } from '../../task-progress.ts';
 import { taskOwner, teamOwner } from '../../task-rules.ts';
 import { ageText, noteText, stuckText, taskWho } from '../../task-texts.ts';
 import { isSelected, NewsDot } from './row-marks.tsx';
@@ -41,7 +41,7 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
   const stuck = stuckText(focus, now);
   const result = task.status === 'done' ? resultText(task) : '';
   const figures = presentTexts([
-    parts.length > 0 && partsDoneText(parts),
+    parts.length > 0 && taskProgress(task, parts).text,
     checklistProgress(focus)?.text,
     withAge && isOpenTask(focus) && ageText(task.createdAt, now),
   ]);

@@ -109,7 +109,7 @@ export function ModelMenu({ chat, agentId, ...popover }: ModelMenuProps) {
           </Chip>
         ))}
       </fieldset>
-      <small>A pick is a tip for the agent, for your next message only.</small>
+      <small>Your choice stays for this chat until you change it.</small>
     </Popover>
   );
 }

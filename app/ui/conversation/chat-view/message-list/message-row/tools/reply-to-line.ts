@@ -1,9 +1,9 @@
-import { draftOf, setReplyTo } from '../../../../../data/drafts/drafts.ts';
+import { setReplyTo } from '../../../../../data/drafts/drafts.ts';
 import type { Line } from '../../../../../data/lines/line.ts';
 import { findLine } from '../../../../../data/lines/lines-store.ts';
 import { canCall } from '../../../../../foundation/link/session.ts';
-import { composerPrefill } from '../../../../../foundation/page-signals.ts';
 import type { PhoneView } from '../../../../../frame/views/view.ts';
+import { focusComposer } from '../../../composer/focus-composer.ts';
 
 export function canReply({ kind, state }: Line): boolean {
   return kind === 'text' && state !== 'streaming' && state !== 'sending' && canCall('messages.send');
@@ -13,11 +13,6 @@ export function replyToLine(line: Line): void {
   if (!canReply(line)) return;
   setReplyTo(line.conversationId, line.id);
   focusComposer(line.conversationId);
-}
-
-/** Handed its own draft, the composer only takes the caret. */
-function focusComposer(conversationId: string): void {
-  composerPrefill.value = { conversationId, text: draftOf(conversationId).text };
 }
 
 /** What a swipe to the right does in a chat. */
