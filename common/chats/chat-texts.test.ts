@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Member } from '../records/conversation.ts';
 import { chatTitleFor, titleFromLine } from './chat-title.ts';
 import { mentionsIn } from './mentions.ts';
-import { previewText, withBlockWords } from './preview-text.ts';
+import { previewText } from './preview-text.ts';
 
 test.each([
   ['\n## The **plan**\nmore', 'The plan'],
@@ -16,16 +16,6 @@ test.each([
   [' ', 'a.png, b.pdf'],
 ])('the preview of %j is %j', (text, preview) => {
   expect(previewText(text, [{ name: 'a.png' }, { name: 'b.pdf' }])).toBe(preview);
-});
-
-test.each([
-  [
-    '{"type":"table","columns":["Art","Mai","Juni"],"rows":[["Miete","900","900"]]}',
-    'Art · Mai · Juni · Miete · 900 · 900',
-  ],
-  ['{"type":"confirm","title":"Call Bo","instructions":"Call Bo"}', 'Call Bo'],
-])('the words of %s are read as %j', (block, words) => {
-  expect(withBlockWords(`\`\`\`ui\n${block}\n\`\`\``)).toBe(words);
 });
 
 test.each([

@@ -1,4 +1,3 @@
-import { isPlainObject, tryParseJson } from '../json.ts';
 import { cutText } from '../text/cut-text.ts';
 
 const fencedBlock = /```([\w-]*)([^\n]*)\n?([\s\S]*?)(?:```|$)/g;
@@ -15,25 +14,6 @@ export function previewText(text: string, attachments: readonly { name: string }
     if (plain) return cutText(plain, length);
   }
   return cutText(attachments.map(({ name }) => name).join(', '), length);
-}
-
-/** The text with each block's own words in its place, as a person reads them there. */
-export function withBlockWords(text: string): string {
-  return text.replace(fencedBlock, (whole, language, _, body) =>
-    language === 'ui' ? wordsOf(tryParseJson(body)).join(' · ') : whole,
-  );
-}
-
-/** For the program alone. */
-const unread = new Set(['type', 'id', 'name', 'kind', 'value', 'src']);
-
-function wordsOf(value: unknown): string[] {
-  if (typeof value === 'string') return [value];
-  if (Array.isArray(value)) return value.flatMap(wordsOf);
-  if (!isPlainObject(value)) return [];
-  // A label often repeats its field's text, while equal cells of a table are each to be read.
-  const texts = Object.entries(value).flatMap(([key, inner]) => (unread.has(key) ? [] : [wordsOf(inner)]));
-  return texts.filter((words, at) => !texts.slice(0, at).some((before) => before.join() === words.join())).flat();
 }
 
 function blockLabel(language: string, info: string, body: string): string {

@@ -1,3 +1,6 @@
+/** The type of the status line that says that an agent cannot answer yet. */
+export const heldStatus = 'work_held';
+
 /** What is known of a wait: the name of what it is about, how many it is about, and what the router has said. */
 interface WaitFacts {
   name?: string;

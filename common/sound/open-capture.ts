@@ -10,7 +10,7 @@ const startLimitMs = 5000;
 export type OnSamples = (samples: Float32Array, sampleRate: number) => void;
 
 interface CaptureOptions {
-  mediaDevices?: MediaDevices;
+  mediaDevices?: Pick<MediaDevices, 'getUserMedia'>;
   constraints?: MediaTrackConstraints;
   /** The wanted rate; a device may give another. */
   sampleRate?: number;

@@ -68,6 +68,9 @@ test.each(screens)('every block is drawn and loads nothing: $name', async ({ scr
   expect(new Set(heights)).toEqual(new Set([screen.hasTouch ? 44 : 32]));
   expect(await page.locator('.agent .message-body img[src^=http], .ask-frame button a').count()).toBe(0);
   expect(await page.locator('.cards-block button').count()).toBe(1);
+  await expect(page.getByRole('table', { name: 'Values' }).getByRole('row').allInnerTexts()).resolves.toContain(
+    'Feb\t7\t4',
+  );
   expect(await seriousProblems(page)).toEqual([]);
 });
 

@@ -3,9 +3,9 @@ import { transcriptions } from '../../runtime/media/hearing/hearing.test-support
 import { colleagueToken } from '../support/colleague.ts';
 import { crashAndRestart } from '../support/runtime.ts';
 import { seriousProblems } from './accessibility.ts';
-import { openPage, phoneScreen, signInAddress } from './browser.ts';
+import { openPage, phoneScreen, screens, signInAddress } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
-import { say, speakingProfile, voice } from './microphone.ts';
+import { keepTrack, say, speakingProfile, voice } from './microphone.ts';
 import { speaking } from './spoken-chat.ts';
 
 test('speak, stop, correct a word, send', async () => {
@@ -27,6 +27,31 @@ test('speak, stop, correct a word, send', async () => {
     .toMatchObject([{ body: 'Please ask the old foundry for drinks today.', meta: { via: 'voice' } }]);
   expect(provider.posts).toHaveLength(1);
 });
+
+test.each(screens)(
+  'whoever dictates and opens another page sees there that they are heard: $name',
+  async ({ screen }) => {
+    const { page, button, chat, hears, speak, text } = await speaking(screen);
+    hears('Call the roofer.');
+    await page.evaluate(keepTrack);
+    const note = page.getByRole('status').getByText('Your microphone is on: dictating in Manager');
+    await speak(2);
+    expect(await note.count()).toBe(0);
+    await page.evaluate(() => location.assign('#/tasks'));
+    await note.waitFor();
+    await page.screenshot({ path: `/tmp/heard-shots/dictating-${screen.hasTouch ? 'phone' : 'desktop'}.png` });
+    await button('Show').click();
+    await button('Stop dictation').waitFor();
+    await note.waitFor({ state: 'detached' });
+    await page.evaluate(() => location.assign('#/settings'));
+    await button('Stop').click();
+    await note.waitFor({ state: 'detached' });
+    expect(await page.evaluate('stillOpen()')).toEqual([]);
+    await page.goBack();
+    await chat.loaded();
+    await expect.poll(text).toBe('Call the roofer.');
+  },
+);
 
 test('a line that is sent while it is still being heard goes out with its words, and a cancelled one with none', async () => {
   const { page, chat, button, provider, speak, lines } = await speaking();

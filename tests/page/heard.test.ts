@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { systemId } from '../../common/ids.ts';
 import { turnModels } from '../../common/models/helper-speech-models.ts';
+import { heldStatus } from '../../common/org/line-waits.ts';
 import { sampleLine } from '../support/sample-line.ts';
 import { plantModel, voiceModel } from '../support/speech-models.ts';
 import { focusedName, openPage, pressKeys } from './browser.ts';
@@ -27,7 +29,11 @@ test('a screen reader says an answer once, when it is finished, and a new questi
   link.push('message.updated', sampleLine(9, { ...answer, body: `It is due on **Monday**.\n\n${asked}` }));
   // A busy machine may lose the link, and says so.
   const lines = async () => (await heard(page)).filter((text) => /\b(due|one|two)\b/.test(text));
-  await expect.poll(lines).toEqual(['Manager: It is due on Monday . Shall I pay? · Yes · No']);
+  await expect.poll(lines).toEqual(['Manager: It is due on Monday . Shall I pay? Yes. No']);
+  const held = { type: heldStatus, text: 'Manager cannot answer yet.' };
+  const status = { kind: 'status', silent: true, body: held.text, meta: { status: held } } as const;
+  link.push('message.created', sampleLine(10, { ...status, conversationId: chatId, authorId: systemId }));
+  await expect.poll(async () => (await heard(page)).at(-1)).toBe('Tamsel: Manager cannot answer yet.');
 
   await page.evaluate(() => location.assign('#/tasks'));
   await page.getByRole('region', { name: 'Needs you' }).waitFor();

@@ -12,6 +12,7 @@ function listen(page: Page, seconds: number) {
     let heardEnough = () => {};
     const enough = new Promise<void>((resolve) => (heardEnough = resolve));
     const { stream, close } = await voiceGround.openMicrophone(
+      'recording',
       (samples, rate) => {
         rates.add(rate);
         blocks.push(samples);

@@ -4,10 +4,10 @@ import { joinAs, pcsOfOneNetwork } from '../devices/two-pcs.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { openPage } from './browser.ts';
 import { ChatPage } from './chat-page.ts';
-import { say, speakingProfile, voice } from './microphone.ts';
+import { keepTrack, say, speakingProfile, voice } from './microphone.ts';
 import { hearBoth } from './talking-over.ts';
 
-test('two people in a call hear each other from their own PCs, unless one is muted', async () => {
+test('two people in a call hear each other from their own PCs, unless one is muted, and until one is taken out', async () => {
   const [home, anns] = (await pcsOfOneNetwork(['Dana', 'Ann'])) as [RuntimeProcess, RuntimeProcess];
   await joinAs('member', home, anns, 'Ann');
   for (const pc of [home, anns])
@@ -23,6 +23,7 @@ test('two people in a call hear each other from their own PCs, unless one is mut
   const pages: Page[] = [];
   for (const pc of [home, anns]) {
     const page = await openPage(pc, { route: `/chat/${id}`, profile });
+    await page.evaluate(keepTrack);
     await page.evaluate(hearBoth);
     await new ChatPage(page).loaded();
     pages.push(page);
@@ -41,4 +42,6 @@ test('two people in a call hear each other from their own PCs, unless one is mut
   await expect.poll(both).toEqual([true, true]);
   await pages[0]?.getByRole('button', { name: 'Mute' }).click();
   await expect.poll(both).toEqual([true, false]);
+  await home.call('chats.members', { id, remove: [ann] });
+  await expect.poll(() => pages[1]?.evaluate('stillOpen()')).not.toContain('a microphone');
 });

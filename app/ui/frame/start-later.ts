@@ -1,7 +1,9 @@
 import { startCalls } from '../calls/start-calls.ts';
+import { addNoticeProvider } from '../controls/notices/notices.ts';
 import { watchNewTabs } from '../pane/tabs/watch-new-tabs.ts';
 import { keepFocus } from './focus/keep-focus.ts';
 import { followNews } from './heard/follow-news.ts';
+import { microphoneNotice } from './notices/microphone-notice.ts';
 
 let started = false;
 
@@ -12,6 +14,7 @@ export function startLater(): () => void {
     started = true;
     keepFocus();
     followNews();
+    addNoticeProvider(microphoneNotice);
   }
   return watchNewTabs();
 }

@@ -1,10 +1,10 @@
 import { isAgentTextLine } from '../../../common/chats/line-rules.ts';
+import { heldStatus } from '../../../common/org/line-waits.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { hasColleagues } from '../../turns/answer/answer-rule.ts';
-import { heldStatus } from '../../turns/dispatch/tell-held.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { isNearbyTurn } from '../../visibility/words-nearby.ts';
 import { isForNearby } from '../words/nearby-words.ts';

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { Run } from '../../../common/records/run.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
@@ -266,4 +267,17 @@ test('the free voice asks for an agent that knocks', async () => {
   expect(question.text).toMatch(/Ben knocks at this call/);
   await question.end('Ben is at the door. Shall I let him in?');
   expect(lines()).toEqual(['Mara: Ben is at the door. Shall I let him in?']);
+});
+
+test('a call on the free voice ends when nobody speaks in it', async () => {
+  const { services, timers, hear, asked, callId, chatId } = await spokenCall();
+  await timers.pass(4 * minuteMs);
+  await hear('Hm.');
+  await timers.pass(5 * minuteMs);
+  const question = await asked();
+  await question.end('Still there?');
+  expect(services.calls.log.holds(callId)).toBe(true);
+  await timers.pass(minuteMs);
+  expect(services.calls.log.holds(callId)).toBe(false);
+  expect(JSON.stringify(services.chats.messages(chatId))).toContain('Nobody spoke for 6 minutes – the call ended.');
 });

@@ -1,9 +1,9 @@
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import { humanId } from '../../../common/ids.ts';
+import { heldStatus } from '../../../common/org/line-waits.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import { heldStatus } from '../../turns/dispatch/tell-held.ts';
 import type { AttachedVoice } from '../hub/attached-voice.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { isForNearby } from '../words/nearby-words.ts';

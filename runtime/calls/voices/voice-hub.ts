@@ -162,7 +162,8 @@ export class VoiceHub {
     const leg: VoiceLeg = { key: anyDevice, name: 'Call', source: 'person-mic', cut() {} };
     const open = async () => {
       try {
-        await this.#opener.open(talker, { chatId, callId, leg });
+        const { voice } = await this.#opener.open(talker, { chatId, callId, leg });
+        this.#watch.talk(voice);
       } catch (error) {
         calls.talker.ended(callId);
         throw error;

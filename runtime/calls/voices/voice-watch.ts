@@ -47,8 +47,10 @@ export class VoiceWatch {
     calls.live.hub.listen({ ended: ({ id }) => void this.#talks.delete(id) });
   }
 
-  /** Nobody may talk to an empty room at the person's cost. */
+  /** No voice talks to an empty room, and no microphone of a forgotten call stays on. */
   talk(voice: HeldVoice): void {
+    // The call may have ended as it opened.
+    if (voice.isClosed) return;
     const { callId, candidate } = voice.plan;
     const watch = this.#idle.watch({
       paidSince: candidate.offer.paid === 'api' ? this.#paidSince(callId) : undefined,

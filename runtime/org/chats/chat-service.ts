@@ -1,7 +1,7 @@
+import { withBlockWords } from '../../../common/blocks/message/block-words.ts';
 import { isHiddenChat } from '../../../common/chats/chat-kind.ts';
 import { isExternalId, lastIdPart } from '../../../common/chats/external-ids.ts';
 import { agentIdsOf, leadIdOf } from '../../../common/chats/members.ts';
-import { withBlockWords } from '../../../common/chats/preview-text.ts';
 import { throwNotFound } from '../../../common/errors.ts';
 import { companyRoomId, humanId, isOtherHuman, systemId } from '../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';
@@ -214,7 +214,7 @@ export class ChatService {
 
   search(query: string, options?: SearchOptions): { message: Message; snippet: string }[] {
     return this.messageStore.search(query, options).map((message) => {
-      const text = [withBlockWords(message.body), ...message.attachments.map(({ name }) => name)].join(' ');
+      const text = [withBlockWords(message.body, ' · '), ...message.attachments.map(({ name }) => name)].join(' ');
       return { message, snippet: searchSnippet(text, query) };
     });
   }

@@ -3,10 +3,10 @@
 import { jsonObject, toJson } from '../../../common/columns.ts';
 import { systemId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { heldStatus } from '../../../common/org/line-waits.ts';
 import type { Message, MessageMeta, StatusLine } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import { heldStatus } from '../../turns/dispatch/tell-held.ts';
 
 /** On the member's PC: the agent that could not answer, if the line says so. */
 export function heldAgent({ authorId, authorKind, kind, state, meta }: Message): string | undefined {

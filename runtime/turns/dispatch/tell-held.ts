@@ -1,10 +1,7 @@
-import { waitReason } from '../../../common/org/line-waits.ts';
+import { heldStatus, waitReason } from '../../../common/org/line-waits.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import type { NoRoute } from '../route/no-route.ts';
-
-/** The type of the note that says so. */
-export const heldStatus = 'work_held';
 
 /**
  * Says in the work's chat why nothing comes: once after each line of a person, unless the line of a failed turn has

@@ -1,4 +1,8 @@
+import { signal } from '@preact/signals';
+
 const entering = new Map<string, Promise<void>>();
+/** The microphone may be on, and nothing of the call shows yet. */
+export const isEnteringCall = signal(false);
 
 /**
  * While this window enters a chat's call, the microphone opens and nothing shows yet. Who presses another button meanwhile
@@ -7,7 +11,11 @@ const entering = new Map<string, Promise<void>>();
 export async function enterOnce(chatId: string, enter: () => Promise<void>): Promise<void> {
   const first = entering.get(chatId);
   if (first) return first.catch(() => {});
-  const entered = enter().finally(() => entering.delete(chatId));
+  const entered = enter().finally(() => {
+    entering.delete(chatId);
+    isEnteringCall.value = entering.size > 0;
+  });
   entering.set(chatId, entered);
+  isEnteringCall.value = true;
   return entered;
 }

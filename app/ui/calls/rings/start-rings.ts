@@ -16,6 +16,7 @@ import { goTo } from '../../foundation/routes/router.ts';
 import { followMeshes } from '../../voice/talk/mesh/follow-meshes.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { moveCallHere, takeCall } from '../enter/call-voice.ts';
+import { leaveEndedCalls } from '../enter/leave-ended-calls.ts';
 import { ringsHere } from '../layers/answer-ring.ts';
 import { offeredCalls } from '../state/call-store.ts';
 import { startRingTone, stopRingTone } from './ring-tone.ts';
@@ -26,6 +27,7 @@ export function startRings(): void {
   addNoticeProvider(() => (canTake() ? callsElsewhere().map(noticeOf) : []));
   effect(soundRing);
   followMeshes();
+  leaveEndedCalls();
 }
 
 /** Without a link nobody can say whether a call still rings or runs. */

@@ -9,6 +9,7 @@ test.each([
   ['before\n```js\nhidden\n```\nafter\n```open', 'before after'],
   ['\\*kept\\* \\|', '*kept* |'],
   ['x'.repeat(200), `${'x'.repeat(139)}…`],
+  ['| Item | Cost |\n|---|---:|\n| Rent | 900 |', 'Item Cost Rent 900'],
 ])('%j', (text, preview) => {
   expect(linePreview(text)).toBe(preview);
 });

@@ -1,5 +1,6 @@
 import { previewText } from '../../../../common/chats/preview-text.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
+import { markdownRuler } from '../../../../common/text/markdown-ruler.ts';
 import { hiddenKeys } from './hidden-keys.ts';
 import type { Line } from './line.ts';
 
@@ -14,6 +15,7 @@ export function linePreview(text: string, length = 140): string {
     .replace(/\\([!-/:-@[-`{-~])/g, (_, mark: string) => String.fromCharCode(asideStart + mark.charCodeAt(0)))
     .replace(/```[\s\S]*?(?:```|$)/g, ' ')
     .slice(0, maxRead)
+    .replace(markdownRuler, '')
     .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replace(/^[ \t]{0,3}(?:#{1,6}[ \t]|> ?|[*+] +)/gm, '')

@@ -5,6 +5,7 @@ import { classes } from '../../controls/classes.ts';
 import { noteFloating } from '../../controls/layers/floating.ts';
 import { layerHost } from '../../controls/layers/top-layer.ts';
 import { VoiceWave, type WaveLook, waveWidth } from '../../voice/dictation/voice-wave.tsx';
+import { MicrophoneControls } from '../../voice/sound/microphone-controls.tsx';
 import { speechInto } from '../../voice/voice-state.ts';
 import { feedbackSpeech } from './feedback-speech.ts';
 import './talk-overlay.css';
@@ -31,6 +32,7 @@ export function TalkOverlay({ anchor }: { anchor: HTMLElement }) {
       aria-label={live ? 'Listening' : 'Starting dictation'}
       style={place}
     >
+      <MicrophoneControls use="dictation" />
       <VoiceWave live={live} look={look} />
     </div>,
     layerHost(anchor),

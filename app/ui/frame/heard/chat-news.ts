@@ -1,5 +1,6 @@
+import { withBlockWords } from '../../../../common/blocks/message/block-words.ts';
 import { isCallRecord } from '../../../../common/chats/call-lines.ts';
-import { withBlockWords } from '../../../../common/chats/preview-text.ts';
+import { heldStatus } from '../../../../common/org/line-waits.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { hiddenKeys } from '../../data/lines/hidden-keys.ts';
 import { isOwnLine, isSettled, type Line, newestSeq, showsInPreview } from '../../data/lines/line.ts';
@@ -25,7 +26,12 @@ export function newLines(): string[] {
     writing.add(line.id);
     return false;
   });
-  return finished.filter((line) => showsInPreview(line) && !isOwnLine(line) && !isCallRecord(line)).map(spokenLine);
+  return finished.filter((line) => isNews(line) && !isOwnLine(line) && !isCallRecord(line)).map(spokenLine);
+}
+
+/** Most status lines are there to be read up. */
+function isNews(line: Line): boolean {
+  return showsInPreview(line) || line.meta.status?.type === heldStatus;
 }
 
 /** Who has begun to work in the chat on screen. */

@@ -1,6 +1,6 @@
 import { createContext } from 'preact';
 import { useContext } from 'preact/hooks';
-import { withBlockWords } from '../../../../common/chats/preview-text.ts';
+import { withBlockWords } from '../../../../common/blocks/message/block-words.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText, trimmed } from '../../../../common/json.ts';
 import type { RunItem } from '../../../../common/records/run.ts';

@@ -1,3 +1,4 @@
+import { turnOnMicrophone } from '../sound/microphones.ts';
 import { openMicrophone } from '../sound/open-microphone.ts';
 import { armMedia } from './arm-media.ts';
 import { rememberedDevice } from './device-chooser.ts';
@@ -22,12 +23,12 @@ export function stopTracks(stream: MediaStream | undefined): void {
 }
 
 async function openAudio(deviceId?: string): Promise<MediaStream> {
-  return (await openMicrophone(undefined, { constraints: exactly(deviceId) })).stream;
+  return (await openMicrophone('recording', undefined, { constraints: exactly(deviceId) })).stream;
 }
 
 function openCamera(camera?: string, microphone?: string, facing: CameraFacing = 'any'): Promise<MediaStream> {
   const sides = { front: { facingMode: 'user' }, back: { facingMode: 'environment' }, any: {} };
-  return navigator.mediaDevices.getUserMedia({
+  return turnOnMicrophone('recording', {
     video: { ...(exactly(camera) ?? sides[facing]), width: { ideal: 1280 }, height: { ideal: 720 } },
     audio: exactly(microphone) ?? true,
   });

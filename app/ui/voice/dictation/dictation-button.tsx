@@ -4,6 +4,7 @@ import { toastError } from '../../controls/notices/toasts.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import type { TextSelection } from '../../data/dictation/text-change.ts';
 import { limitedApp } from '../../foundation/platform.ts';
+import { MicrophoneControls } from '../sound/microphone-controls.tsx';
 import { voiceProblem } from '../takes/voice-problem.ts';
 import { dictatingChat, speechInto, startingDictation } from '../voice-state.ts';
 import { cancelTranscription } from './transcriptions.ts';
@@ -31,6 +32,7 @@ export function DictationButton({ draftKey, size, hideWithoutText, disabled, onT
     // A disabled button would lose the focus of who works with the keyboard, and wants to press it again.
     return (
       <IconButton icon="microphone" size={size} label={label} aria-busy aria-disabled onMouseDown={keepFocus}>
+        {state === 'starting' && <MicrophoneControls use="dictation" />}
         <Spinner size={size === 'small' ? 14 : 16} />
       </IconButton>
     );
@@ -51,7 +53,9 @@ export function DictationButton({ draftKey, size, hideWithoutText, disabled, onT
       disabled={disabled || waits}
       onMouseDown={keepFocus}
       onClick={onToggle}
-    />
+    >
+      {speaking && <MicrophoneControls use="dictation" />}
+    </IconButton>
   );
 }
 

@@ -1,7 +1,7 @@
 import { endCallVoice } from '../../calls/enter/call-voice.ts';
 import { callRequest } from '../../calls/state/call-store.ts';
 import { cancelDictation, endDictation } from '../dictation/dictation.ts';
-import { stopAllRecorders } from '../recordings/active-recorders.ts';
+import { endRecordings } from '../recordings/open-recordings.ts';
 import { liveConversation, voiceConversations } from '../talk/talk-state.ts';
 import { dictatingChat, startingDictation } from '../voice-state.ts';
 
@@ -12,10 +12,18 @@ export function endCallFromBubble(chatId: string): void {
 
 /** What was dictated or recorded so far is kept. */
 export function stopAllVoice(): void {
+  stopCalls();
+  stopDictating();
+  endRecordings();
+}
+
+export function stopCalls(): void {
   callRequest.value = undefined;
   const talks = voiceConversations.peek().map(({ conversationId }) => conversationId);
   for (const chatId of new Set([liveConversation.peek(), ...talks])) if (chatId) endCallVoice(chatId);
+}
+
+export function stopDictating(): void {
   if (dictatingChat.peek()) endDictation();
   else if (startingDictation.peek()) cancelDictation();
-  stopAllRecorders();
 }

@@ -41,7 +41,7 @@ function listenAlong(stream: MediaStream, onWords: (words: LiveWords) => void, c
   }
   const take = new TakeManager({
     problem: dictationProblem,
-    openMicrophone: (onSamples) => openMicrophone(onSamples, { stream, sampleRate: 16_000, blockMs: 32 }),
+    openMicrophone: (onSamples) => openMicrophone(stream, onSamples, { sampleRate: 16_000, blockMs: 32 }),
     upload: uploadFile,
     transcribe: (params) => rpc.call('voice.transcribe', { ...params, live: true }),
     now: Date.now,

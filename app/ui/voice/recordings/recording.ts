@@ -10,11 +10,11 @@ import { captureErrorText } from '../devices/capture-error-text.ts';
 import { type DeviceChoice, DeviceChooser } from '../devices/device-chooser.ts';
 import { openRecordingStream, stopTracks } from '../devices/open-recording-stream.ts';
 import type { CameraFacing, RecordKind } from '../devices/record-kind.ts';
-import { setRecording } from './active-recorders.ts';
 import { finishTake } from './finish-take.ts';
 import { holdRecording } from './held-recordings.ts';
 import { makeRecorder } from './make-recorder.ts';
 import { mediaSeconds } from './media-seconds.ts';
+import { setOpen, setRunning } from './open-recordings.ts';
 import type { StreamRecorder } from './wav-recorder.ts';
 
 const tickMs = 500;
@@ -120,6 +120,7 @@ export class Recording {
       for (const each of this.kind === 'screen' ? stream.getVideoTracks() : stream.getTracks()) {
         each.onended = () => this.#deviceLost(stream);
       }
+      setOpen(this, true);
       this.#set({ state: 'ready', stream, facing: facingMode });
       await this.#chooser?.refresh(deviceId);
     } catch (error) {
@@ -140,7 +141,7 @@ export class Recording {
       this.#chooser?.pause();
       this.#follow(recorder, this.#kept);
       recorder.start(deliveryMs);
-      setRecording(recorder, true);
+      setRunning(recorder, true);
       this.#set({ state: 'recording', elapsed: 0, started: false, resumable: undefined });
     } catch (error) {
       if (this.#recorder) {
@@ -156,6 +157,12 @@ export class Recording {
     if (this.#recorder?.state === 'recording') this.#recorder.stop();
     stopTracks(this.view.peek().stream);
   };
+
+  /** The person ends it from elsewhere. */
+  end(): void {
+    if (this.#recorder) this.stop();
+    else this.reset();
+  }
 
   readonly retake = async (): Promise<void> => {
     this.#dropTake();
@@ -223,6 +230,7 @@ export class Recording {
     this.#closed = true;
     this.#turn++;
     this.#chooser?.dispose();
+    setOpen(this, false);
     const isRunning = this.#recorder !== undefined;
     this.stop();
     const { take } = this.view.peek();
@@ -265,7 +273,7 @@ export class Recording {
   #ended(recorder: MediaRecorder | StreamRecorder): void {
     clearInterval(this.#ticking);
     clearTimeout(this.#limit);
-    setRecording(recorder, false);
+    setRunning(recorder, false);
     if (this.#recorder === recorder) this.#recorder = undefined;
   }
 
@@ -309,6 +317,7 @@ export class Recording {
   }
 
   #closeStream(): number {
+    setOpen(this, false);
     stopTracks(this.view.peek().stream);
     this.#set({ stream: undefined });
     return ++this.#turn;

@@ -39,7 +39,7 @@ export class WavRecorder implements StreamRecorder {
     this.state = 'recording';
     this.#deliveredAt = performance.now();
     const onSamples = (samples: Float32Array, rate: number) => this.#take(samples, rate, everyMs);
-    openMicrophone(onSamples, { sampleRate: 16_000, blockMs, stream: this.stream }).then(
+    openMicrophone(this.stream, onSamples, { sampleRate: 16_000, blockMs }).then(
       (capture) => {
         if (this.state === 'inactive') return capture.close();
         this.#capture = capture;

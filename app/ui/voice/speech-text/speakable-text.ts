@@ -1,5 +1,6 @@
 import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { flattenMarkdownLinks } from '../../../../common/text/markdown-links.ts';
+import { markdownRuler } from '../../../../common/text/markdown-ruler.ts';
 
 const usualMax = 4000;
 const leastSentence = 15;
@@ -21,6 +22,7 @@ const sentenceGoesOn = /^["'”’)\]]*\s+\p{Ll}/u;
 /** What of a message is read aloud. */
 export function speakableText(body: string, max = usualMax): string {
   const words = flattenMarkdownLinks(body.replace(codeBlock, ' ').replace(image, ' '))
+    .replace(markdownRuler, '')
     .replace(listMark, '')
     .replace(taskBox, '')
     .replace(marks, ' ')

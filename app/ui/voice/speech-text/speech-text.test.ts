@@ -25,6 +25,7 @@ test.each([
   ['Run this:\n```sh\nrm -r x\n```\nand `that`.', 'Run this: and that .'],
   ['It begins\n```\nand is never closed', 'It begins'],
   ['# A title\n\n> a quote', 'A title. a quote'],
+  ['| Item | Cost |\n|:---|---:|\n| Rent | -900 |\n\n---\nDone', 'Item Cost. Rent -900. Done'],
 ])('%j is read as %j', (body, spoken) => {
   expect(speakableText(body)).toBe(spoken);
 });

@@ -28,7 +28,11 @@ export const heldRecordings = new RecordingOutbox();
 
 async function openPlainMicrophone(onSamples: OnSamples): ReturnType<typeof openMicrophone> {
   try {
-    return await openMicrophone(onSamples, { sampleRate: audioLimits.sampleRate, blockMs: 32, plain: true });
+    return await openMicrophone('dictation', onSamples, {
+      sampleRate: audioLimits.sampleRate,
+      blockMs: 32,
+      plain: true,
+    });
   } catch (error) {
     throw new Error(captureErrorText(error), { cause: error });
   }

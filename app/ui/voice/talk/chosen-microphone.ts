@@ -8,7 +8,7 @@ export async function openChosenMicrophone(
   form: { sampleRate: number; blockMs: number },
 ): Promise<Capture> {
   const open = (deviceId?: string) =>
-    openMicrophone(onSamples, { ...form, constraints: callMicrophoneConstraints(deviceId) });
+    openMicrophone('call', onSamples, { ...form, constraints: callMicrophoneConstraints(deviceId) });
   const { input } = readCallAudio();
   if (!input) return open();
   return open(input).catch(() => {

@@ -62,10 +62,7 @@ export class VoiceOverCapture implements StreamRecorder {
 
   async #run(everyMs: number): Promise<void> {
     const { video } = this;
-    const { close } = await openMicrophone((samples, rate) => this.#take(samples, rate), {
-      stream: this.stream,
-      blockMs,
-    });
+    const { close } = await openMicrophone(this.stream, (samples, rate) => this.#take(samples, rate), { blockMs });
     this.#release = close;
     rewind(video);
     for (const count of countdown) {

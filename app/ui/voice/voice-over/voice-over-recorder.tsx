@@ -14,6 +14,7 @@ import type { Take } from '../recordings/recording.ts';
 import { UnsentButtons } from '../recordings/unsent-buttons.tsx';
 import { useRecorder } from '../recordings/use-recorder.ts';
 import { useSendTake } from '../recordings/use-send-take.ts';
+import { MicrophoneControls } from '../sound/microphone-controls.tsx';
 import { rewind, VoiceOverCapture } from './voice-over-capture.ts';
 import { VoiceOverStage } from './voice-over-stage.tsx';
 import './voice-over.css';
@@ -114,6 +115,7 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: R
       )}
       {uploaded !== undefined && <ProgressBar label="Uploading the recording" share={uploaded} />}
       <div class="line wrap">
+        {(stream || state === 'preparing') && <MicrophoneControls use="recording" />}
         {isOffered && <UnsentButtons recorder={recorder} />}
         {((resting && !isOffered) || state === 'preparing') && (
           <Button

@@ -16,6 +16,7 @@ import type { Take } from '../../../voice/recordings/recording.ts';
 import { UnsentButtons } from '../../../voice/recordings/unsent-buttons.tsx';
 import { useRecorder } from '../../../voice/recordings/use-recorder.ts';
 import { useSendTake } from '../../../voice/recordings/use-send-take.ts';
+import { MicrophoneControls } from '../../../voice/sound/microphone-controls.tsx';
 import { ProgressBar } from '../progress-bar.tsx';
 import type { WidgetProps } from './widget.ts';
 import './record-widget.css';
@@ -84,6 +85,7 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
       )}
       {uploaded !== undefined && <ProgressBar label="Uploading the recording" share={uploaded} />}
       <div class="line wrap">
+        {(stream || state === 'preparing') && <MicrophoneControls use="recording" />}
         {isOffered && <UnsentButtons recorder={recorder} />}
         {((isResting && !isOffered) || state === 'preparing') && isLive && (
           <Button large variant="primary" icon={start.icon} busy={state === 'preparing'} onClick={recorder.prepare}>

@@ -1,4 +1,5 @@
 import type { BlockOf } from '../../../../../common/blocks/block.ts';
+import { chartTable } from '../../../../../common/blocks/message/block-words.ts';
 import { classes } from '../../../controls/classes.ts';
 import { AxisChart } from './axis-chart.tsx';
 import { chartData, maxUnitChars } from './chart-data.ts';
@@ -19,6 +20,7 @@ export function ChartBlock(block: BlockOf<'chart'>) {
   return (
     <figure class={classes('chart-block', slices && 'donut')}>
       {slices ? <DonutChart label={label} slices={slices} /> : <AxisChart label={label} block={block} chart={chart} />}
+      <ChartTable {...block} />
       {legend.length > 0 && (
         <ul>
           {legend.map(({ text, colour }, place) => (
@@ -31,5 +33,35 @@ export function ChartBlock(block: BlockOf<'chart'>) {
       )}
       {unit.length > maxUnitChars && <figcaption>{unit}</figcaption>}
     </figure>
+  );
+}
+
+/** The exact values, for a screen reader. */
+function ChartTable({ unit, ...block }: BlockOf<'chart'>) {
+  const { names, rows } = chartTable(block);
+  return (
+    <div class="spoken">
+      <table aria-label="Values">
+        <thead>
+          <tr>
+            {[block.x, ...names.map((name) => (unit ? `${name} (${unit})` : name))].map((name, place) => (
+              <th key={place} scope="col">
+                {name}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map(({ label, values }, row) => (
+            <tr key={row}>
+              <th scope="row">{label}</th>
+              {values.map((value, place) => (
+                <td key={place}>{value}</td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
   );
 }

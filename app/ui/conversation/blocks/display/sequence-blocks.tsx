@@ -1,9 +1,8 @@
 import type { BlockOf } from '../../../../../common/blocks/block.ts';
+import { stepStatusWords } from '../../../../../common/blocks/message/block-words.ts';
 import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
 import { StatusCircle } from '../status-circle.tsx';
 import './sequence-blocks.css';
-
-const stepStatusWords = { done: 'done', active: 'in progress', todo: 'to do', failed: 'failed' };
 
 export function StepsBlock({ items }: BlockOf<'steps'>) {
   return (

@@ -1,4 +1,4 @@
-import { withBlockWords } from '../../../../../common/chats/preview-text.ts';
+import { withBlockWords } from '../../../../../common/blocks/message/block-words.ts';
 import type { LiveActivity } from '../../../../../common/records/activity.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
@@ -120,7 +120,7 @@ function Place({ icon, text, onOpen }: { icon: IconName; text: string; onOpen?()
 function WorkIdle({ log }: { log: AgentLog }) {
   const last = log.state.value.turns?.findLast(({ run }) => !isLiveRun(run) && run.endedAt)?.run;
   const after = last && spanLength(last);
-  const said = last?.summary && withBlockWords(last.summary);
+  const said = last?.summary && withBlockWords(last.summary, ' · ');
   const ended = last?.endedAt
     ? presentTexts([`Last run ended ${timeOfDay(last.endedAt)}`, after && `after ${after}`, said]).join(' · ')
     : undefined;

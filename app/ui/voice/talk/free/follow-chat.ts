@@ -78,5 +78,9 @@ export class ChatFollower {
     if (record.id !== talk.callId || !talk.holder) return;
     const isLeft = talk.follow(record);
     if (isLeft || (record.endedAt !== undefined && talk.isIdle)) this.needs.ended(talk, isLeft);
+    else if (record.endedAt !== undefined) {
+      // What the person was saying still goes out, and may begin the next call.
+      void talk.sent.then(() => talk.isEnded || this.#followCall(talk, record));
+    }
   }
 }

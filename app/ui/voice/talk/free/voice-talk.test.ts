@@ -290,11 +290,24 @@ test('a colleague who speaks on over an answer cuts it off, and the next one wai
 test.each<[what: string, changes: Partial<CallRecord>, ends: boolean, why?: string]>([
   ['goes on', {}, false],
   ['was moved to a phone', { participant: 'device:phone' }, true],
-  ['has ended', { endedAt: 9 }, true, 'The connection dropped and the call ended. Tap Talk to call again.'],
+  ['has ended', { endedAt: 9 }, true, 'The call has ended. Call again to go on.'],
 ])('a call that %s', async (_, changes, ends, reason) => {
   const { line, status, why, asked } = await talking('a');
   await line('system', '', { kind: 'status', meta: { call: record(changes) } as MessageMeta });
   expect([status(), why(), asked('calls.end')]).toEqual([ends ? [] : ['listening'], reason, []]);
+});
+
+test('a call that ends while a line is on its way ends the talk after it', async () => {
+  const { talk, answers, line, pass, status, ends } = await talking('a');
+  let arrive = () => {};
+  answers['messages.send'] = () => new Promise<void>((resolve) => (arrive = resolve));
+  talk.add('a', 'Bye.');
+  await pass();
+  await line('system', '', { kind: 'status', meta: { call: record({ endedAt: 9 }) } as MessageMeta });
+  expect(status()).toEqual(['responding']);
+  arrive();
+  await pass();
+  expect([status(), ends()]).toEqual([[], 1]);
 });
 
 test('a device that joined another one carries the call on without it, until the call is moved away', async () => {

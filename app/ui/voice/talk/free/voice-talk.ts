@@ -25,6 +25,8 @@ const unheldMs = 10 * secondMs;
 /** Hearing a sentence takes a slow PC so long. */
 const lastWordsMs = 8 * secondMs;
 const notCaught = 'I did not catch that. Please say it again.';
+/** Its chat says why. */
+const callEnded = 'The call has ended. Call again to go on.';
 export const callDropped = 'The connection dropped and the call ended. Tap Talk to call again.';
 
 export class ConversationCancelled extends Error {
@@ -80,7 +82,7 @@ export class VoiceTalk {
       toRead,
       changed,
       isFirst: (talk) => talk === this.#talks[0],
-      ended: (talk, isLeft) => this.#callEnded(talk, isLeft ? undefined : callDropped),
+      ended: (talk, isLeft) => this.#callEnded(talk, isLeft ? undefined : callEnded),
     });
     const follow = (line: Message, isNew: boolean) => {
       const talk = this.#talkIn(line.conversationId);

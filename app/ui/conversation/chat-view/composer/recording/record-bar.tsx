@@ -11,6 +11,7 @@ import type { Recording, Take } from '../../../../voice/recordings/recording.ts'
 import { photoName } from '../../../../voice/recordings/recording-names.ts';
 import { useRecorder } from '../../../../voice/recordings/use-recorder.ts';
 import { videoFrameJpeg } from '../../../../voice/recordings/video-frame.ts';
+import { MicrophoneControls } from '../../../../voice/sound/microphone-controls.tsx';
 import { composerKey } from '../../../../voice/voice-state.ts';
 import { attachFiles } from '../attach-files.ts';
 import { RecordBarStatus } from './record-bar-status.tsx';
@@ -126,6 +127,7 @@ export function RecordBar({ chatId, request, onClosed }: RecordBarProps) {
         void leave();
       }}
     >
+      <MicrophoneControls use="recording" />
       {kind === 'video' &&
         !take &&
         (stream ? (

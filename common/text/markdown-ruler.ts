@@ -1,0 +1,2 @@
+/** A line below the head of a table, or between two sections. */
+export const markdownRuler = /^[ \t|:-]+$/gm;
