@@ -69,7 +69,7 @@ test.each<[string, Partial<NewLine>, ChatSettings, string | undefined, string | 
   ['a plain answer', {}, {}, 'reply', 'reply'],
   ['an important one', { priority: 'important' }, { notifications: 'mentions' }, 'important', 'important'],
   ["an agent's mention", { body: '@Ann' }, {}, 'reply', 'reply'],
-  ['the same where only mentions pass', { body: '@Ann' }, { notifications: 'mentions' }, 'reply', 'important'],
+  ['the same where only mentions reach the owner', { body: '@Ann' }, { notifications: 'mentions' }, 'reply', 'reply'],
   [
     'a question that is no to-do',
     { body: '```ui\n{"type":"choice","question":"Tea?","options":["Yes","No"]}\n```' },
@@ -77,7 +77,7 @@ test.each<[string, Partial<NewLine>, ChatSettings, string | undefined, string | 
     'important',
     'important',
   ],
-  ['a muted chat', {}, { notifications: 'off' }, 'reply', undefined],
+  ['a chat that the owner muted', {}, { notifications: 'off' }, 'reply', 'reply'],
   ['a silent line', { silent: true }, {}, undefined, undefined],
   ['a line in a call', { meta: { call: { id: 'call1' } } }, {}, undefined, undefined],
   ['a working chat', {}, { hiddenFromList: true }, undefined, undefined],

@@ -4,7 +4,6 @@ import { chatKind } from '../../../common/chats/chat-kind.ts';
 import { lastIdPart } from '../../../common/chats/external-ids.ts';
 import { previewText } from '../../../common/chats/preview-text.ts';
 import { humanId } from '../../../common/ids.ts';
-import { notificationAllowed } from '../../../common/notices.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
@@ -19,7 +18,8 @@ export function notifyHumans(services: Services, line: Message, chat: ChatSummar
   const readers = members.filter(({ kind, memberId }) => kind === 'human' && memberId !== line.authorId);
   if (readers.length === 0 || line.authorKind === 'system' || isCallNoteRow(line) || chatKind(chat) === 'team') return;
 
-  const level = chat.settings.notifications;
+  // The owner's choice for this chat is theirs alone.
+  const level = (memberId: string) => (memberId === humanId ? chat.settings.notifications : undefined);
   const sender = senderName(services, line);
   const isGroup = members.length > 2 || chat.task;
   // Nothing else tells that an agent waits for the answer.
@@ -30,14 +30,15 @@ export function notifyHumans(services: Services, line: Message, chat: ChatSummar
     const mentioned = line.authorKind !== 'external' && line.mentions.includes(memberId);
     if (line.silent && !mentioned) continue;
     // Agents name the person all the time; that is important only where nothing else gets through.
-    const pressing = important || asks || (mentioned && (line.authorKind !== 'agent' || level === 'mentions'));
+    const pressing =
+      important || asks || (mentioned && (line.authorKind !== 'agent' || level(memberId) === 'mentions'));
     const kind = pressing ? 'important' : 'reply';
     if (hasTodo && kind === 'reply') continue;
     const chatTitle = chatTitleOf(services, chat.id, memberId);
     const title = isGroup && chatTitle ? `${sender} · ${chatTitle}` : chatTitle || sender;
     const notice = { kind, title, body, conversationId: chat.id, ...(line.taskId && { taskId: line.taskId }) } as const;
     if (memberId === humanId) services.notifications.notify(notice);
-    else if (notificationAllowed(level, kind)) services.bus.emit('person.notice', { personId: memberId, ...notice });
+    else services.bus.emit('person.notice', { personId: memberId, ...notice });
   }
 }
 
