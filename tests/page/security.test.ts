@@ -54,7 +54,10 @@ test.each(screens)('a step waits, the person answers from the chat, and it runs 
   await button(page, 'Show history').click();
   await page.getByRole('button', { name: /^Show all \d+/ }).click();
   await page.getByText('Trust AI → Secure').waitFor();
-  expect([await page.getByText('Source: ').count(), await page.locator('.status-note').count()]).toEqual([0, 1]);
+  expect([
+    await page.getByText('Source: ').count(),
+    await page.locator('.status-host:not(.floating) .status-note').count(),
+  ]).toEqual([0, 1]);
   expect([...(await seriousProblems(page)), ...(screen.hasTouch ? await smallTouchTargets(page) : [])]).toEqual([]);
 
   await button(request, 'Allow once').click();
