@@ -10,7 +10,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { RunItemList } from '../../../runs/run-item-list.tsx';
 import type { LoggedTurn } from './agent-log.ts';
 import { type AgentLog, isLiveRun } from './agent-log.ts';
-import { runEndText, runLabel, runStatuses } from './run-texts.ts';
+import { modelReason, runEndText, runLabel, runStatuses } from './run-texts.ts';
 
 export function ActivityLog({ log }: { log: AgentLog }) {
   const { turns, before, error } = log.state.value;
@@ -46,7 +46,7 @@ export function ActivityLog({ log }: { log: AgentLog }) {
 const LogTurn = memo(({ run, steps }: LoggedTurn) => {
   const { id: runId, startedAt, status, route, error } = run;
   const [stopping, act] = useBusyAction();
-  const [live, label, reason] = [isLiveRun(run), runLabel(run), asText(route?.reason)];
+  const [live, label, reason] = [isLiveRun(run), runLabel(run), modelReason(asText(route?.reason))];
   const { word, tone } = runStatuses[status];
   const toldByStep = steps.chunks.value
     .at(-1)

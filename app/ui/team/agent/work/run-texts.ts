@@ -47,3 +47,15 @@ export function runEndText(run: Run): string {
   const cost = costUsd !== undefined && dollars(costUsd);
   return presentTexts([runStatuses[status].word, spanLength(run), tokenText(run), cost]).join(' · ');
 }
+
+/** Why the turn got its model: the router's notes, which are kept in its own short words. */
+export function modelReason(notes: string): string {
+  const plain = notes
+    .replace(/(leading|executing) runs on the (\w+) tier's (first choice|best value)/, (_, part, tier, choice) => {
+      const work = part === 'leading' ? 'leading others' : 'everyday work';
+      return `${choice === 'first choice' ? 'the best' : 'the best value'} of the ${tier} models for ${work}`;
+    })
+    .replace(/ · not weighed\b/, '')
+    .replace(/\beffort medium\b/, 'medium effort');
+  return capitalized(plain);
+}
