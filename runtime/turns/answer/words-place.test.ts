@@ -39,7 +39,7 @@ type Begin = (company: Awaited<ReturnType<typeof bensChats>>) => unknown;
 const cases: [string, Begin, string][] = [
   ['a line of the person', ({ say, chats }) => say(chats.own, 'Hello'), 'own'],
   ['a line in a group that names it', ({ say, chats }) => say(chats.group, '@Ben?'), 'group'],
-  ['a line in a group that names no one', ({ say, chats }) => say(chats.group, 'Who?'), 'nobody'],
+  ['a line in a group that names no one', ({ say, chats }) => say(chats.group, 'Who?'), 'nobody; nobody'],
   ['a quiet line of the person', ({ say, chats }) => say(chats.own, 'By the way', { silent: true }), 'own, silent'],
   ["a colleague's mention", ({ say, chats, theo }) => say(chats.group, '@Ben?', { authorId: theo }), 'group for Theo'],
   ["a colleague's line to it alone", ({ say, chats, theo }) => say(chats.pair, 'Ben?', { authorId: theo }), 'pair'],

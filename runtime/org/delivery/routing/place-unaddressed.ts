@@ -35,8 +35,7 @@ export function placeUnaddressed(services: Services, routed: RoutedLine): void {
   const top = topMembers(services, able);
   const picked = top.length > 0 ? top.filter((id) => pickable.includes(id)) : routed.fallbackAmong(pickable);
   routed.wakeAll([...always, ...picked], { note: unaddressedLineNote, own: false });
-  // Who is there alone has looked at it already.
-  if (line.authorKind === 'human' && able.length > 1) nudgeLead(services, routed, able);
+  if (line.authorKind === 'human') nudgeLead(services, routed, able);
 }
 
 /** Without those who are paused, while anybody else is there. */
