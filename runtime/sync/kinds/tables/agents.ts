@@ -16,11 +16,11 @@ export function agentRules(services: Services): TableRules {
       const device = state.device_id === ownId() ? null : state.device_id;
       const before = services.agents.get(id);
       store({ ...state, device_id: device, status: standing(state) });
-      const agent = services.agents.require(id);
-      const { pin } = agent.modelPolicy;
+      const agent = services.agents.get(id);
+      const pin = agent?.modelPolicy.pin;
       if (pin !== before?.modelPolicy.pin) clearNextModelUnless(services.kv, id, pin);
-      if (agent.archivedAt !== undefined) seeToOwn(services, 'agent', { agentId: id });
-      else if (agent.status === 'paused') seeToOwn(services, 'agentsWork', { agentId: id });
+      if (agent?.archivedAt !== undefined) seeToOwn(services, 'agent', { agentId: id });
+      else if (agent?.status === 'paused') seeToOwn(services, 'agentsWork', { agentId: id });
     },
     settle: (id) => rearmSchedules(services, id),
   };
