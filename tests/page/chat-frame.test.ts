@@ -41,7 +41,7 @@ test('a new chat is put under another, archived, brought back and deleted', asyn
   await page.keyboard.type('bob\n');
   await page.getByLabel('Topic (optional)').fill('Press');
   await page.keyboard.press('Enter');
-  await page.getByRole('heading', { name: 'Press' }).waitFor();
+  await page.getByRole('heading', { name: 'Press' }).first().waitFor();
 
   await choose('Put under…');
   await item('Launch').click();

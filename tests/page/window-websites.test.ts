@@ -39,8 +39,8 @@ function handsOf(page: Page) {
     },
     /** What it was told since the last call, without where it stands. */
     async told(...actions: WebTabCommand['action'][]): Promise<object[]> {
-      const commands = await commandsOf(page);
-      await page.evaluate(() => void websites.commands.splice(0));
+      // In one go, or what comes in between is lost.
+      const commands = await page.evaluate(() => websites.commands.splice(0));
       return commands.filter(({ action }) => actions.includes(action));
     },
   };
@@ -100,6 +100,7 @@ test('a menu that is gone before the website made way for it gives the keys back
   const id = await goTo(menus);
   await told();
   await button('Browser menu').click();
+  await page.getByRole('menuitem').first().waitFor();
   await page.keyboard.press('Escape');
   await expect.poll(() => told('show', 'hide')).toMatchObject([{ action: 'show', id }]);
 });

@@ -127,11 +127,10 @@ function WorkIdle({ log }: { log: AgentLog }) {
   return (
     <div>
       <p class="muted">Not working right now.</p>
-      {ended && (
-        <small class="ellipsis" title={ended}>
-          {ended}
-        </small>
-      )}
+      {/* Its place is kept while the log loads. */}
+      <small class="ellipsis" title={ended}>
+        {ended ?? '\u00a0'}
+      </small>
     </div>
   );
 }
