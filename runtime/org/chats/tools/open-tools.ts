@@ -28,6 +28,7 @@ export const createChatTool = defineTool({
   category: 'think',
   does: 'adds',
   needs: {},
+  reaches: ({ members }, context) => ({ people: requireMemberIds(context, memberIdList({ members })) }),
   describe: ({ title = '' }) => reversibleEffect(`Create chat ${title.trim()}`.trim()),
   run({ title = '', members, room, hidden, parent }, context) {
     const { services, agent } = context;
@@ -65,6 +66,7 @@ export const directChatTool = defineTool({
   category: 'think',
   does: 'adds',
   needs: {},
+  reaches: ({ with: named }, context) => ({ people: requireMemberIds(context, memberIdList({ members: [named] })) }),
   describe: ({ with: other, topic }) => reversibleEffect(`1:1 chat with ${other}${topic ? ` about "${topic}"` : ''}`),
   run({ with: named, topic = '' }, context) {
     const [other] = requireMemberIds(context, memberIdList({ members: [named] }));
