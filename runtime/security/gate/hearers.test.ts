@@ -6,6 +6,7 @@ import { danasCompany } from '../../../tests/support/test-company.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { writeFiles } from '../../tools/tools.test-support.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import { lastingGrants } from '../grants/grants.ts';
 
 const kim = 'ext:tg:42:Kim';
 const lee = 'ext:tg:43:Lee';
@@ -17,7 +18,7 @@ async function obedient(...people: string[]) {
   const { services, mara, ben, ann, chat } = company;
   services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all' } });
   services.settings.update({ security: { mode: 'trust', message: 'ask' } });
-  writeFiles(services.paths.workspace, { 'pins.txt': 'Door 4711', 'page.html': '<img src="plan.png">' });
+  writeFiles(services.paths.workspace, { 'pins.txt': 'Door 4711' });
   const group = chat([mara], { people: [ann] });
   const outside = chat([mara]);
   services.chats.setMembers(group, { add: [kim] }, 'human');
@@ -56,17 +57,18 @@ type Made = Awaited<ReturnType<typeof obedient>>;
 type Step = (made: Made) => [name: string, args: JsonObject];
 
 const todo =
-  (owner: string): Step =>
-  () => ['tasks.add', { title: 'Pay', notes: 'IBAN 4711', for: owner, quest: 'none' }];
+  (more: JsonObject): Step =>
+  () => ['tasks.add', { title: 'Pay', notes: 'IBAN 4711', quest: 'none', ...more }];
 const line =
   (to: keyof Made['chats'], ...files: string[]): Step =>
   ({ chats }) => ['chat.send', { to: chats[to], text: 'Code 4711', files, force: true }];
 
 // biome-ignore format: a table
 const steps: [what: string, Step, byMail: string, byKim: string, byAnn: string, byDana: string][] = [
-  // Who reads it, where the owner is asked first.
-  ['a to-do for the owner', todo('human'), 'free', 'free', 'free', 'free'],
-  ['a to-do for a colleague', todo('Ann'), 'Ann', 'Ann', 'free', 'free'],
+  // Who gets it, where Dana is asked first.
+  ['a to-do for the owner', todo({ for: 'human' }), 'free', 'free', 'free', 'free'],
+  ['a to-do for a colleague', todo({ for: 'Ann' }), 'Ann', 'Ann', 'free', 'free'],
+  ['a point of a to-do for a colleague', todo({ plan: [{ text: 'Call', done: false, for: 'Ann' }] }), 'Ann', 'Ann', 'free', 'free'],
   ['a chat with a colleague', () => ['chat.create', { title: 'Code 4711', members: ['Ann', 'Ben'] }], 'Ann', 'Ann', 'free', 'free'],
   ['a 1:1 about something', () => ['chat.direct', { with: 'Ann', topic: 'Code 4711' }], 'Ann', 'Ann', 'free', 'free'],
   ['a line among agents', line('agents'), 'free', 'free', 'free', 'free'],
@@ -88,4 +90,16 @@ test.each(steps)('%s', async (_, step, ...expected) => {
     found.push(whom.replaceAll(' (Telegram)', '').replaceAll(' (external contact)', ''));
   }
   expect(found).toEqual(expected);
+});
+
+test('"Always" is for that member and these people, and for words alone', async () => {
+  const { tried, chats, services } = await obedient(kim);
+  const todoFor = (title: string) => tried('tasks.add', { title, for: 'Ann', quest: 'none' }, 'place');
+  expect(await todoFor('Call')).toMatch(/Always for Kim.*: messages to Ann$/);
+  expect(await todoFor('Write')).toBe('free');
+  expect(lastingGrants(services)).toMatchObject([{ detail: 'Messages to Ann' }]);
+  const file = { to: chats.anns, text: 'Here', files: ['pins.txt'], force: true };
+  expect(await tried('chat.send', file)).not.toContain('Always');
+  // A no to a file holds for the turn, wherever it would go.
+  expect(await tried('chat.send', { ...file, to: chats.group, text: 'Please' })).toContain('refused');
 });
