@@ -34,7 +34,7 @@ test('what somebody outside has an agent hand to others asks with all of it, or 
   }
   await runsAre('done');
   expect(questions).toEqual([
-    expect.stringMatching(/^Manager \(for Kim.*\) wants to write to Lee[^]*The code is 4711/),
+    expect.stringMatching(/^Manager \(for Kim.*\) wants to write to Lee[\s\S]*The code is 4711/),
     expect.stringMatching(/^Manager \(for Kim.*\) wants to show pins.txt to Kim/),
   ]);
   const said = async (conversationId: string) => {

@@ -1,5 +1,5 @@
-// A turn that follows a colleague's words is theirs: its tools show the agent what that colleague sees, and whom it may write to
-// unasked follows from theirs, too (`whom-it-reaches.ts`). Its journal names them, so that whoever acts on what it wrote works for them too.
+// A turn that follows a colleague's words is theirs: its tools show the agent what that colleague sees, and `whom-it-reaches.ts`
+// says to whom it may write unasked. Its journal names them, so that whoever acts on what it wrote works for them too.
 import { externalLabel, isExternalId } from '../../common/chats/external-ids.ts';
 import { isPersonId, ownerEntryId } from '../../common/ids.ts';
 import { asText } from '../../common/json.ts';
