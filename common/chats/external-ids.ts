@@ -1,5 +1,6 @@
 // Outside members: agents let in with a token are "ext:api:<key>:<name>"; every other "ext:" id is a contact.
 import { isHumanId } from '../ids.ts';
+import { nameInHeader } from '../text/name-text.ts';
 
 const maxSafeName = 40;
 
@@ -36,7 +37,7 @@ export function isPassedOnId(id: string): boolean {
 
 /** How texts for agents name an outside member. */
 export function externalLabel(id: string): string {
-  const name = lastIdPart(id).trim();
+  const name = nameInHeader(lastIdPart(id));
   if (isAutomaticSender(id)) return `${name || 'Automatic sender'} (automatic sender, not a person)`;
   if (isExternalAgentId(id)) return `${name || 'External agent'} (external agent)`;
   return name ? `${name} (external contact)` : 'External contact';
