@@ -66,11 +66,13 @@ export class PeopleService {
   list(): Person[] {
     this.ensureOwner();
     const stored = this.repo.list().map((person) => this.#shown(person));
-    return [...stored, ...this.colleagues().filter((colleague) => !stored.some(({ id }) => id === colleague.id))];
+    const known = new Set(stored.map(({ id }) => id));
+    return [...stored, ...employerPeople(this.services.kv).filter(({ id }) => !known.has(id))];
   }
 
+  /** On a member's PC: those who are in the company with them. */
   colleagues(): Person[] {
-    return employerPeople(this.services.kv);
+    return employerPeople(this.services.kv).filter(({ status }) => status !== 'revoked');
   }
 
   get(id: string): Person | undefined {
@@ -90,7 +92,7 @@ export class PeopleService {
   nameOf(id: string): string | undefined {
     if (id === humanId) return this.ownerName();
     if (!isHumanId(id)) return undefined;
-    return (this.repo.get(id) ?? this.colleagues().find((colleague) => colleague.id === id))?.name;
+    return (this.repo.get(id) ?? employerPeople(this.services.kv).find((colleague) => colleague.id === id))?.name;
   }
 
   audit(id: string, limit?: number): AuditEntry[] {

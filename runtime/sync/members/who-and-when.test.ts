@@ -63,6 +63,14 @@ test('of two people who were given one name apart, the later one gets a number, 
   expect(sent).toEqual([]);
 });
 
+test('who has left keeps their name on the PCs of those who stay', async () => {
+  const { company, home, anns, bobs, ann } = await start();
+  await company.part(anns, home, ann, true);
+  await company.settle();
+  const { people } = bobs.services;
+  expect([people.nameOf(ann), people.colleagues().map(({ name }) => name)]).toEqual(['Ann', ['Dana']]);
+});
+
 test('a line is as old as its PC says only where it could not hand it in, and shows that it was changed', async () => {
   const { company, home, office, bobs, bob } = await start();
   const { services } = home;
@@ -75,23 +83,36 @@ test('a line is as old as its PC says only where it could not hand it in, and sh
     const { user, device } = bobs.services.numbers.self() ?? {};
     const from = records.peer(bobs.id) ?? expect.fail();
     records.agree(from);
-    const line = { author_id: 'human', author_kind: 'human', kind: 'text', state: 'final', meta: '{}', attachments: '[]' };
+    const line = {
+      author_id: 'human',
+      author_kind: 'human',
+      kind: 'text',
+      state: 'final',
+      meta: '{}',
+      attachments: '[]',
+    };
     const s = { ...line, conversation_id: chatId, ...fields };
-    await records.apply({ units: [{ k: 'messages', id, v: `${user}.${device}.${counter++}`, at: clock.now(), s }] }, from);
+    await records.apply(
+      { units: [{ k: 'messages', id, v: `${user}.${device}.${counter++}`, at: clock.now(), s }] },
+      from,
+    );
     return services.chats.message(id);
   };
   const said = async (created_at: number) =>
     (await forge(newId('msg', clock.now()), { body: 'I told you', created_at }))?.createdAt;
   const pass = async (ms: number) => {
-    for (let at = 0; at < ms; at += 5 * minuteMs) await company.timers.pass(5 * minuteMs);
+    for (let at = 0; at < ms; at += 10 * minuteMs) {
+      clock.advance(10 * minuteMs);
+      await company.timers.pass(10);
+    }
   };
 
-  await pass(2 * hourMs);
-  const linkedAt = clock.now() - hourMs;
+  await pass(hourMs);
+  const linkedAt = clock.now() - 30 * minuteMs;
   bobs.cut(home);
   bobs.cut(office);
-  await pass(2 * hourMs);
-  const awayAt = clock.now() - hourMs;
+  await pass(hourMs);
+  const awayAt = clock.now() - 30 * minuteMs;
   await company.meet();
   await pass(hourMs);
   const now = clock.now();
