@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { humanId, newId } from '../../../common/ids.ts';
 import { asObjects, type JsonObject } from '../../../common/json.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';
 import { noteLinkedTimes } from './linked-times.ts';
 import { shareMembersName } from './members-name.ts';
@@ -10,15 +11,16 @@ import { shareMembersName } from './members-name.ts';
 async function start() {
   const all = await CompanyOfMembers.start();
   const { company, home } = all;
-  for (const { services, timers } of company.pcs) {
+  const hours = new ManualTimers(company.clock);
+  for (const { services } of company.pcs) {
     shareMembersName(services);
-    noteLinkedTimes(services, timers);
+    noteLinkedTimes(services, hours);
   }
   home.services.settings.update({ profile: { name: 'Dana' } });
   home.services.agents.create({ name: 'Mara', createdBy: humanId });
   await company.meet();
   const names = ({ services: { people } }: typeof home) => [all.ann, all.bob].map((id) => people.nameOf(id));
-  return { ...all, names };
+  return { ...all, hours, names };
 }
 
 test('no door gives a colleague the name of somebody else', async () => {
@@ -72,7 +74,7 @@ test('who has left keeps their name on the PCs of those who stay', async () => {
 });
 
 test('a line is as old as its PC says only where it could not hand it in, and shows that it was changed', async () => {
-  const { company, home, office, bobs, bob } = await start();
+  const { company, hours, home, office, bobs, bob } = await start();
   const { services } = home;
   const chatId = services.chats.create({ title: 'Launch', agentIds: [], people: [bob], createdBy: humanId }).id;
   await company.settle();
@@ -100,21 +102,15 @@ test('a line is as old as its PC says only where it could not hand it in, and sh
   };
   const said = async (created_at: number) =>
     (await forge(newId('msg', clock.now()), { body: 'I told you', created_at }))?.createdAt;
-  const pass = async (ms: number) => {
-    for (let at = 0; at < ms; at += 10 * minuteMs) {
-      clock.advance(10 * minuteMs);
-      await company.timers.pass(10);
-    }
-  };
 
-  await pass(hourMs);
+  await hours.pass(hourMs);
   const linkedAt = clock.now() - 30 * minuteMs;
   bobs.cut(home);
   bobs.cut(office);
-  await pass(hourMs);
+  await hours.pass(hourMs);
   const awayAt = clock.now() - 30 * minuteMs;
   await company.meet();
-  await pass(hourMs);
+  await hours.pass(hourMs);
   const now = clock.now();
   const cases = [linkedAt, now - 30 * minuteMs, now + dayMs, 0, awayAt, now - 1000];
   const dates = [];
