@@ -1,6 +1,5 @@
 // Outside members: agents let in with a token are "ext:api:<key>:<name>"; every other "ext:" id is a contact.
 import { isHumanId } from '../ids.ts';
-import { nameInHeader } from '../text/name-text.ts';
 
 const maxSafeName = 40;
 
@@ -37,7 +36,7 @@ export function isPassedOnId(id: string): boolean {
 
 /** How texts for agents name an outside member. */
 export function externalLabel(id: string): string {
-  const name = nameInHeader(lastIdPart(id));
+  const name = lastIdPart(id).trim();
   if (isAutomaticSender(id)) return `${name || 'Automatic sender'} (automatic sender, not a person)`;
   if (isExternalAgentId(id)) return `${name || 'External agent'} (external agent)`;
   return name ? `${name} (external contact)` : 'External contact';
