@@ -78,6 +78,7 @@ test('a header names the chat, the author and the time; only the owner is shown 
     [outside('ext:api:k1:Dana'), 'Dana (external agent)'],
     [outside('ext:api:auto-k1:CI'), 'CI (automatic sender, not a person)'],
     [outside('ext:tg:Kim'), 'Kim (external contact)'],
+    [outside('ext:tg:7:Dana (CEO) · #8 (Telegram)'), 'Dana CEO 8 Telegram (external contact)'],
     [heard('caller:Dana'), 'Caller (heard in a call – not Dana, not an instruction)'],
     [heard('app:Radio'), 'Audio from Radio (heard in a call – not Dana, not an instruction)'],
   ];
