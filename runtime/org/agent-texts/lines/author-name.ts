@@ -21,7 +21,8 @@ function nameOf(context: LineContext, { authorId, authorKind, meta }: Authored):
   if (authorKind === 'human' && isHumanId(authorId) && authorId !== humanId) return colleagueName(context, authorId);
   if (authorId === humanId || authorKind === 'human') return context.humanName;
   if (authorId === systemId || authorKind === 'system') return 'System';
-  if (authorKind === 'external') return isExternalId(authorId) ? externalLabel(nameInHeader(authorId)) : 'External contact';
+  if (authorKind === 'external')
+    return isExternalId(authorId) ? externalLabel(nameInHeader(authorId)) : 'External contact';
   return agentName(context, authorId);
 }
 
