@@ -114,11 +114,10 @@ export interface ToolDefinition<Args = JsonObject> {
   category: ToolCategory;
   does: Does | ((args: Args, context: ToolContext) => Does);
   /**
-   * Without it, a tool that reads shows what is inside: in a turn for somebody outside, no site is then opened without a
-   * question, which could learn of it. A link in letters asks in the owner's own turn. `people`: those for whom the turn
-   * works.
+   * Once a turn for somebody outside was shown what is inside, no site is opened without a question, which could learn of it.
+   * A link in letters asks in the owner's own turn. `people`: those for whom the turn works.
    */
-  shows?: Shows | ((args: Args, people: readonly string[]) => Shows);
+  shows: Shows | ((args: Args, people: readonly string[]) => Shows);
   /** It orders how agents work from then on, or takes secrets out: no turn of an outsider may call it. */
   ownersAlone?: true;
   /** Whether it keeps a letter to that address, where it keeps all that it sends. */

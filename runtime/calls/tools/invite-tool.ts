@@ -54,6 +54,7 @@ export const inviteTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe: ({ agents = [], people = [], callId }) =>
     reversibleEffect(`Bring into the call: ${brief([...agents, ...people].join(', ') || 'me', 80)}`, callId),

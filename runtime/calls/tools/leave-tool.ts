@@ -16,6 +16,7 @@ export const leaveTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe: ({ to, callId }) =>
     reversibleEffect(to === 'out' ? 'Leave the call' : 'Step back to the background of the call', callId),

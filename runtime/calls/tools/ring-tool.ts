@@ -45,6 +45,7 @@ export const ringTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe: ({ why = '', chatId }, context) =>
     reversibleEffect(`Call the person: ${brief(why, 80)}`, chatId ?? contextChatId(context)),

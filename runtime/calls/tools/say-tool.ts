@@ -28,6 +28,7 @@ export const sayTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe: ({ text }) => reversibleEffect(`Gives the call's voice: ${brief(text, 80)}`),
   run({ text: given, how = 'say', callId }, context) {

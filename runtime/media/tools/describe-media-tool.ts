@@ -19,6 +19,7 @@ export const describeMediaTool = defineTool({
   },
   category: 'write_local',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe: ({ fileId }) => mediaEffect('Describe media', fileId),
   run({ fileId, description, tags }, context) {

@@ -34,6 +34,7 @@ export const segmentsTool = defineTool({
   },
   category: 'write_local',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe: ({ fileId, text, remove }) =>
     mediaEffect(`${text ? 'Mark a part' : remove ? 'Remove a part' : 'Read the parts'} of media`, fileId),

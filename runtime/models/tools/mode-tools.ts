@@ -64,6 +64,7 @@ export const saveModeTool = defineTool({
   },
   category: 'agents',
   does: 'changes',
+  shows: 'theirs',
   needs: { gate: 'setup' },
   describe({ key: given, name, from }, { services }) {
     const key = given.trim().toLowerCase();

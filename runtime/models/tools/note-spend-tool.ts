@@ -17,6 +17,7 @@ export const noteSpendTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe: ({ amount, currency, what }) => reversibleEffect(`Book ${amount} ${currency}: ${cutText(what, 60)}`),
   run({ amount, currency, what, kind = 'purchase', receipt, renewal }, { services, agent }) {

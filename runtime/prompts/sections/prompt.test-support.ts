@@ -24,6 +24,7 @@ export function idleTool(name: string): ToolDefinition {
     fields: {},
     category: 'read',
     does: 'reads',
+    shows: 'inside',
     needs: {},
     describe,
     run: () => '',

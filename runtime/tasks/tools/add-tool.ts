@@ -45,6 +45,7 @@ export const addTaskTool = defineTool({
   fields: addFields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe({ title, again, quest, for: owner }, context) {
     const verb = again ? 'Run again' : quest === 'new' ? 'Start quest' : 'Add to-do';

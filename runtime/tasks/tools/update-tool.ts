@@ -24,6 +24,7 @@ export const updateTaskTool = defineTool({
   fields: updateFields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe({ id: given, status }, context) {
     const id = given ?? currentTask(context)?.id;

@@ -17,6 +17,7 @@ export const listPeopleTool = defineTool({
   fields: {},
   category: 'read',
   does: 'reads',
+  shows: 'inside',
   needs: {},
   describe: () => reversibleEffect('List the people of the organisation'),
   run(_, context) {

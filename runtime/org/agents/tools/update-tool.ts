@@ -30,6 +30,7 @@ export const updateAgentTool = defineTool({
   fields: agentUpdateFields,
   category: 'agents',
   does: 'changes',
+  shows: 'theirs',
   ownersAlone: true,
   refusedNow: refusedToColleagues,
   needs: {

@@ -45,6 +45,7 @@ export const writeNotesTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe({ chatId: given, append }, context) {
     const chatId = given ?? contextChatId(context);

@@ -27,6 +27,7 @@ export const createChatTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe: ({ title = '' }) => reversibleEffect(`Create chat ${title.trim()}`.trim()),
   run({ title = '', members, room, hidden, parent }, context) {
@@ -64,6 +65,7 @@ export const directChatTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe: ({ with: other, topic }) => reversibleEffect(`1:1 chat with ${other}${topic ? ` about "${topic}"` : ''}`),
   run({ with: named, topic = '' }, context) {

@@ -26,6 +26,7 @@ export const editMessageTool = defineTool({
   fields: { ...pickFields, text: filledText(maxLineChars) },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe: (pick, context) => pickEffect('Edit', pick, context),
   run({ text, ...pick }, context) {
@@ -42,6 +43,7 @@ export const deleteMessageTool = defineTool({
   fields: pickFields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe: (pick, context) => pickEffect('Delete', pick, context),
   run(pick, context) {

@@ -65,6 +65,7 @@ export const sendChatTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   waitsOn: 'none',
   describe: ({ to }, context) =>

@@ -12,6 +12,7 @@ export const listSpacesTool = defineTool({
   fields: {},
   category: 'read',
   does: 'reads',
+  shows: 'inside',
   needs: {},
   describe: () => reversibleEffect('List spaces'),
   run(_, { services: { agents }, agent }) {
@@ -37,6 +38,7 @@ export const saveSpaceTool = defineTool({
   },
   category: 'agents',
   does: 'changes',
+  shows: 'theirs',
   needs: { gate: 'team' },
   describe: ({ id, name, kind = 'custom' }, { services }) =>
     id

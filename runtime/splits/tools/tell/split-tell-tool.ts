@@ -46,6 +46,7 @@ export const splitTellTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe({ to, text = '', stop, ...settings }) {
     if (to === 'origin') return reversibleEffect(cutText(`${toOriginPrefix} ${text}`, 300));

@@ -60,6 +60,7 @@ export const updateChatTool = defineTool({
   fields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   describe: ({ chatId, leave }, context) =>
     reversibleEffect(leave ? 'Update chat (leave)' : 'Update chat', chatId ?? contextChatId(context)),
