@@ -31,11 +31,14 @@ export type ToolCategory =
 export type Does = 'reads' | 'adds' | 'changes' | 'sends';
 
 /**
- * What a result holds. "theirs": what those may read for whom the turn works, or what is nobody's secret. "outside": what
- * others wrote for everybody, such as a page; "private": for the owner, such as one behind their sign-in. "letters": what
- * anybody may have sent to the owner. "inside": what is the owner's own. "anything": nobody can tell, so letters too.
+ * What a result holds. "theirs": what those may read for whom the turn works, or what is nobody's secret. "company": what
+ * the tool itself has chosen for such a turn to work with; somebody outside is not to hear of it. "outside": what others
+ * wrote for everybody, such as a page; "private": for the owner, such as one behind their sign-in. "letters": what anybody
+ * may have sent to the owner. "inside": what is the owner's own. "anything": nobody can tell, so letters too.
+ *
+ * In a turn for others, all but the first three are closed unless the gate is asked about the step.
  */
-export type Shows = 'theirs' | 'outside' | 'private' | 'letters' | 'inside' | 'anything';
+export type Shows = 'theirs' | 'company' | 'outside' | 'private' | 'letters' | 'inside' | 'anything';
 
 /** One question to the security gate. */
 export interface Need extends Omit<GateStep, 'agentId'> {

@@ -17,7 +17,7 @@ export const transcribeTool = defineTool({
   fields: { fileId: fileIdField },
   category: 'read',
   does: 'reads',
-  shows: 'inside',
+  shows: 'company',
   needs: {},
   describe: ({ fileId }) => mediaEffect('Transcribe media', fileId),
   async run({ fileId }, context) {

@@ -19,7 +19,7 @@ export const splitResultsTool = defineTool({
   },
   category: 'read',
   does: 'reads',
-  shows: 'inside',
+  shows: 'company',
   needs: {},
   describe({ groupId, idx, steps }) {
     const what = steps ? 'Read the steps of my parts' : 'Read split results';

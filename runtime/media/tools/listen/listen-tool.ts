@@ -27,7 +27,7 @@ export const listenTool = defineTool({
   },
   category: 'read',
   does: 'reads',
-  shows: 'inside',
+  shows: 'company',
   needs: {},
   describe(args, context) {
     const { services } = context;

@@ -39,7 +39,7 @@ export const listSecretsTool = defineTool({
   },
   category: 'read',
   does: 'reads',
-  shows: 'inside',
+  shows: 'company',
   needs: {},
   describe: () => reversibleEffect('List the secrets catalog'),
   run(args, { services, runId }) {
