@@ -3,10 +3,10 @@ import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import type { toolsOf } from '../../tests/support/call-tool.ts';
+import { readDoors } from '../../tests/support/read-doors.ts';
 import { settled } from '../../tests/support/test-turns.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
 import { connectTool } from '../devices/tools/connect-tool.ts';
-import { showsOf } from '../security/gate/known-links.ts';
 import { builtinToolGroups } from './builtin-tools.ts';
 import { privateCompany, privateWords } from './private-company.test-support.ts';
 import type { ToolDefinition } from './tool-definition.ts';
@@ -15,8 +15,56 @@ import type { ToolDefinition } from './tool-definition.ts';
 //   yes: unasked, and the tool shows what they may know     asks: the owner is asked first     varies: by the arguments
 // A new tool gets its place here before an agent gets it.
 const doors = `
-does    colleague  mail
-`;
+does     colleague  mail
+reads    yes        yes
+    agents.list agents.log agents.split_results agents.templates apps.catalog browser.console browser.extract
+    browser.find browser.network browser.screenshot browser.snapshot browser.wait calendar.list call.look
+    chat.list chat.notes.read chat.read chat.search context.fold context.list context.restore decide files.list
+    files.read files.search knowledge.find knowledge.open library.find library.open media.listen media.look
+    media.search media.transcribe media.view memory.browse models.list modes.list patterns.find patterns.load
+    people.list secrets.list spaces.list tasks.list tools.call tools.find ui.help vector.embed vector.search
+    web.search
+reads    asks       asks
+    computer.screenshot computer.ui_tree computer.wait computer.windows phone.devices phone.logcat
+    phone.screenshot phone.status phone.ui_tree phone.wait
+reads    -          -
+    app.status companies.list devices.list memory.read subconscious
+adds     yes        yes
+    agents.split agents.split_tell calendar.meeting call.invite call.leave call.say chat.call chat.create
+    chat.delete chat.direct chat.edit chat.notes.write chat.send chat.update media.describe media.image
+    media.music media.segments media.sound media.speak media.video memory.write spend.note tasks.add
+    tasks.remind tasks.update
+adds     yes        -
+    model.set
+adds     varies     varies
+    agents.split_merge
+adds     asks       asks
+    devices.send_file
+adds     -          -
+    memory.forget
+changes  asks       asks
+    accounts.sign_in accounts.update apps.reconnect browser.save_secret browser.save_totp
+    computer.sign_in_after_restart files.delete files.write secrets.delete secrets.generate secrets.import
+    secrets.save
+changes  -          -
+    agents.archive agents.create agents.update app.install modes.save skills.install skills.save spaces.save
+sends    yes        yes
+    browser.eval browser.open
+sends    varies     varies
+    computer.batch
+sends    asks       asks
+    computer.act computer.click computer.drag computer.enter_input computer.key computer.record_input
+    computer.scroll computer.type feedback.report library.publish library.rate phone.apps phone.connect
+    phone.disconnect phone.emulator phone.enter_input phone.files phone.install phone.key phone.open phone.pair
+    phone.record_input phone.say phone.setting phone.swipe phone.tap phone.type shell.exec web.fetch
+sends    -          -
+    devices.connect secrets.export telegram.connect
+varies   yes        yes
+    browser.show browser.tabs
+varies   yes        asks
+    browser.act browser.batch
+varies   asks       asks
+    calendar.connect`;
 
 /** They wait for what is not there in a test. */
 const idle = ['decide', 'media.speak'];
@@ -39,7 +87,7 @@ test('every tool has a decision for turns for others, and tells them nothing pri
   const rows = new Map([...tools].map(([name, { does }]) => [name, [typeof does === 'string' ? does : 'varies']]));
   for (const call of [piasTools(pias.runId), mailTools()]) {
     for (const [name, tool] of tools) {
-      const runs = !idle.includes(name) && ['theirs', 'company'].includes(showsOf(tool, {}, ['somebody']));
+      const runs = !idle.includes(name) && ['theirs', 'company'].includes(String(tool.shows));
       // What the gate decides about needs no screen, no phone and no network.
       services.tools.register(runs ? tool : { ...tool, requires: undefined, worksWhen: undefined, run: () => 'ran' });
       const [first = {}, ...more] = argumentsFor(tool, ids);
@@ -66,10 +114,11 @@ test('every tool has a decision for turns for others, and tells them nothing pri
     const words = privateWords([text, result]);
     if (words.length > 0) leaks.push(`${name} ${JSON.stringify(args)}: ${words}`);
     if (asked) return 'asks';
-    return isError && /This turn follows what/.test(text) ? '-' : 'yes';
+    if (isError && /This turn follows what/.test(text)) return '-';
+    return text.startsWith('Invalid arguments') ? 'varies' : 'yes';
   }
   expect(leaks).toEqual([]);
-  expect(table(rows)).toEqual(doors.trim().split('\n').slice(1).join('\n'));
+  expect(Object.fromEntries([...rows].map(([name, row]) => [name, row.join(' ')]))).toEqual(readDoors(doors));
 });
 
 test("a colleague's page and the tools of a turn for them list the same", async () => {
@@ -110,12 +159,3 @@ function argumentsFor({ inputSchema }: ToolDefinition, ids: Record<string, strin
 
 /** By the pipeline: they lead to other PCs, or wait. */
 const added = ['device', 'waitFor', 'company'];
-
-function table(rows: Map<string, string[]>): string {
-  const groups = new Map<string, string[]>();
-  for (const [name, row] of rows) {
-    const key = row.map((cell, at) => cell.padEnd([8, 11, 0][at] ?? 0)).join('');
-    groups.set(key, [...(groups.get(key) ?? []), name]);
-  }
-  return [...groups].map(([key, names]) => `${key}\n    ${names.sort().join(' ')}`).join('\n');
-}
