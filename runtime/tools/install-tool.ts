@@ -16,6 +16,7 @@ export const installTool = defineTool({
   },
   category: 'write_system',
   does: 'changes',
+  shows: 'inside',
   needs: { gate: 'setup' },
   describe: ({ installer }) => ({
     summary: 'Install a Tamsel build and restart',

@@ -43,6 +43,7 @@ export const showTool = defineTool({
   windowArgs: ['url', 'newTab'],
   category: 'read',
   does: ({ url }) => (url ? 'sends' : 'adds'),
+  shows: 'inside',
   needs: { gate: 'web', web: 'show', more: ({ url }, context) => (url ? needsOfOwnersPage(context) : []) },
   reaches: 'nobody',
   describe: ({ back, url }) =>

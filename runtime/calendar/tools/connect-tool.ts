@@ -75,6 +75,7 @@ export const connectCalendarTool = defineTool({
   fields,
   category: 'write_local',
   does: ({ action }) => (isLook(action) ? 'reads' : 'changes'),
+  shows: 'theirs',
   needs: {
     secrets: true,
     more: ({ action, url = '' }, { services, runId }) => [

@@ -38,6 +38,7 @@ export const meetingTool = defineTool({
   fields: meetingFields,
   category: 'write_local',
   does: 'adds',
+  shows: 'theirs',
   needs: {
     more: ({ action, with: invited }) => (action === 'create' && !invited?.length ? [] : [{ capability: 'message' }]),
   },

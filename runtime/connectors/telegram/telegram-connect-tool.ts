@@ -30,6 +30,7 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
     fields,
     category: 'communicate',
     does: 'sends',
+    shows: 'theirs',
     refusedNow: refusedToColleagues,
     needs: { gate: 'message', more: () => [{ capability: 'accounts' }] },
     hideArgs: ['botToken'],

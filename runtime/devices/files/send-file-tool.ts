@@ -32,6 +32,7 @@ export const sendFileTool = defineTool({
   },
   category: 'write_local',
   does: 'adds',
+  shows: 'theirs',
   remote: true,
   needs: {
     files: ['path'],

@@ -49,6 +49,7 @@ export const reportTool = defineTool({
   },
   category: 'communicate',
   does: 'sends',
+  shows: 'theirs',
   needs: { gate: 'feedback', files: ['paths'] },
   worksWhen: { here: (services) => feedbackAllowed(services) === true, why: () => offText },
   describe: ({ kind, text }) => ({

@@ -26,6 +26,7 @@ async function post() {
       fields: { to: is.text(), text: is.text() },
       category: 'communicate',
       does: 'sends',
+      shows: 'theirs',
       needs: { gate: 'message' },
       describe: () => ({ summary: 'Reply', reversible: false, external: true }),
       lookUp: async (reply) => ({ names: { reply } }),

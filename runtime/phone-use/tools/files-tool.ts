@@ -37,6 +37,7 @@ export const phoneFilesTool = defineTool({
   },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   needs: {
     gate: 'phone',
     more: ({ action, local }, context) =>

@@ -23,6 +23,7 @@ export const openOnPhoneTool = defineTool({
   },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   needs: {
     gate: 'phone',
     // An address carries words out, whichever browser opens it.

@@ -28,6 +28,7 @@ export const deleteFilesTool = defineTool({
   },
   category: 'delete',
   does: 'changes',
+  shows: 'theirs',
   remote: true,
   needs: {
     gate: 'write',

@@ -44,6 +44,7 @@ export const writeFileTool = defineTool({
   },
   category: 'write_local',
   does: 'changes',
+  shows: 'theirs',
   remote: true,
   needs: {
     gate: 'write',

@@ -55,6 +55,7 @@ export const shellTool = defineTool({
   },
   category: 'write_system',
   does: 'sends',
+  shows: 'inside',
   remote: true,
   reasonArg: 'why',
   waitsOn: 'none',

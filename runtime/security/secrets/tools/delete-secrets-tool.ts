@@ -18,6 +18,7 @@ export const deleteSecretsTool = defineTool({
   },
   category: 'delete',
   does: 'changes',
+  shows: 'theirs',
   needs: { gate: 'accounts' },
   describe({ ids, route }) {
     const unnamed = route?.trim() ? `the secrets of route ${firstChars(route, 40)}` : 'every secret';

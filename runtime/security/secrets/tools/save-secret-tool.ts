@@ -47,6 +47,7 @@ export const saveSecretTool = defineTool({
   fields,
   category: 'write_local',
   does: 'changes',
+  shows: 'theirs',
   needs: { gate: 'accounts' },
   vaultArgs: ['value'],
   describe({ name, route, value }) {
