@@ -19,8 +19,9 @@ export function callPeople(
     people.set(person.id, { ...person, state, devices });
   }
   const came = [...people.values()];
-  const rung = (record.called ?? []).flatMap(({ memberId: id, name, devices, until }): LiveCallPerson[] => {
-    const isOver = hasEnded || until <= now || came.some((person) => person.id === id || person.name === name);
+  const rung = (record.called ?? []).flatMap(({ memberId: id, name, devices, until, end }): LiveCallPerson[] => {
+    const isOver =
+      hasEnded || end !== undefined || until <= now || came.some((person) => person.id === id || person.name === name);
     return isOver ? [] : [{ id, name, state: 'ringing', devices }];
   });
   const all = [...came, ...rung];

@@ -9,9 +9,9 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
+import { stayOut } from '../ring/stays-out.ts';
 import type { CallService } from './call-service.ts';
 import { joinNoteLine, readJoinNote } from './join-note.ts';
-import { withoutCalled } from './record-changes.ts';
 import { withLeaving } from './record-devices.ts';
 
 const signalMs = 5 * secondMs;
@@ -127,7 +127,7 @@ export class CallPeers {
 
     if (given.op === 'declined') {
       const member = services.pcs.store.get(caller)?.personId ?? '';
-      calls.write(callId, (record) => withoutCalled(record, member));
+      stayOut(services, callId, member, { end: 'declined' });
       return { ok: true };
     }
 

@@ -315,7 +315,7 @@ export class CallService {
       startedAt: now,
       lines: [],
     };
-    const row = this.rows.post(chatId, `Call from ${seat.name}`, record);
+    const row = this.rows.post(chatId, `Call from ${record.person ?? seat.name}`, record);
     this.#open.settle(this.#open.sit({ row, record }, seat, signal));
     return record.id;
   }

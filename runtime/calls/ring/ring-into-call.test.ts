@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { CompanyOfMembers, type PlayedPc } from '../../sync/members/company-of-members.test-support.ts';
 import { Calls } from '../calls.ts';
 
@@ -33,6 +34,43 @@ async function twoPeople() {
     },
   };
 }
+
+test('in their chat alone, a call rings the colleague, and ends with a word about whoever does not come', async () => {
+  const { company, home, anns, ann } = await twoPeople();
+  const conversationId = openDirectChat(home.services, humanId, ann);
+  await company.settle();
+  const recent = async ({ services }: PlayedPc) =>
+    (await callMethod(services, 'calls.recent', {})).calls.map(({ state }) => state);
+  const call = async () => {
+    const { callId } = await callMethod(home.services, 'calls.start', { conversationId });
+    await company.settle();
+    expect(ringsAt(anns)).toEqual([['ringing', expect.any(String), 'person']]);
+    return callId;
+  };
+  await callMethod(anns.services, 'calls.decline', { callId: await call() });
+  await company.settle();
+  await call();
+  await company.timers.pass(45 * secondMs);
+  await company.settle();
+  const said = home.services.chats.messages(conversationId).map(({ body }) => body);
+  expect(said).toEqual([
+    expect.stringMatching(/^Call from /),
+    'Ann declined the call.',
+    expect.stringMatching(/^Call from /),
+    'Ann did not answer.',
+  ]);
+  expect([ringsAt(home), ringsAt(anns)]).toEqual([[], []]);
+  expect([await recent(home), await recent(anns)]).toEqual([
+    ['ended', 'ended'],
+    ['missed', 'declined'],
+  ]);
+
+  anns.cut(home);
+  await expect(callMethod(home.services, 'calls.start', { conversationId })).rejects.toThrow(
+    'Ann cannot be called now: none of their devices can be reached.',
+  );
+  expect(home.services.chats.messages(conversationId)).toHaveLength(said.length);
+});
 
 const ringsAt = ({ services }: PlayedPc) =>
   services.calls.rings.live().map(({ state, agentName, calledBy }) => [state, agentName, calledBy]);

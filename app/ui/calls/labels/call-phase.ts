@@ -1,5 +1,6 @@
 // What goes on in a call now, and for how long.
 import type { CallCaption, LiveCallState } from '../../../../common/records/call.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
 import { durationText } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
@@ -33,9 +34,16 @@ export function phaseOf(livePhase: LivePhase | undefined, status: string | undef
   return speakingNow && livePhase !== 'connecting' ? 'speaking' : livePhase;
 }
 
-export function phaseLine(phase: CallPhase, since: number | undefined, now: number): string {
-  const isTimed = since !== undefined && phase !== 'connecting' && phase !== 'lost';
-  return isTimed ? titledDuration(phaseLabels[phase], since, now) : phaseLabels[phase];
+export function phaseLine(phase: CallPhase, since: number | undefined, now: number, amongPeople = false): string {
+  const isOpen = phase !== 'connecting' && phase !== 'lost';
+  const label = amongPeople && isOpen ? 'On call' : phaseLabels[phase];
+  return since !== undefined && isOpen ? titledDuration(label, since, now) : label;
+}
+
+/** People among themselves: nobody listens to them but each other. */
+export function peopleLine({ people }: Pick<LiveCallState, 'people'>): string {
+  const names = people.flatMap(({ name, state }) => (state === 'ringing' ? name : []));
+  return names.length > 0 ? `Ringing ${listText(names)}…` : 'On call';
 }
 
 /** "Leadership · 3:12" */

@@ -1,0 +1,35 @@
+import { callParticipants } from '../../../common/calls/call-participants.ts';
+import type { CalledPerson } from '../../../common/records/call.ts';
+import type { Services } from '../../services.ts';
+import { withCallEnd } from '../log/record-changes.ts';
+import { noteInCall } from '../voices/voice-failures.ts';
+
+const words = { declined: 'declined the call', missed: 'did not answer' };
+
+/** Whom this PC rings for, and who has not come yet. With `until`, only by the ring that ends then. */
+function stillCalled({ calls }: Services, callId: string, memberId: string, until?: number): CalledPerson | undefined {
+  const { state, record } = calls.log.openRow(callId) ?? {};
+  if (state !== 'running') return undefined;
+  return record?.called?.find(
+    (one) => one.memberId === memberId && !one.end && (until === undefined || one.until === until),
+  );
+}
+
+/** The colleague does not come: whoever called reads so, and is not left alone in a call that was for them. */
+export function stayOut(
+  services: Services,
+  callId: string,
+  memberId: string,
+  { end, until }: { end: 'declined' | 'missed'; until?: number },
+): void {
+  const { calls, clock } = services;
+  const called = stillCalled(services, callId, memberId, until);
+  if (!called) return;
+  const record = calls.log.write(callId, (now) => withCallEnd(now, memberId, end, clock.now()));
+  const call = calls.live.hub.get(callId);
+  if (!record || !call) return;
+  noteInCall(services, { callId, chatId: call.state.conversationId }, `${called.name} ${words[end]}.`);
+  const people = new Set(callParticipants(record).map(({ personId, participant }) => personId ?? participant));
+  const isAwaited = record.called?.some((one) => !one.end) || call.state.agents.some(({ role }) => role !== 'out');
+  if (people.size < 2 && !isAwaited) calls.log.end(callId);
+}
