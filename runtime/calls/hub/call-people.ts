@@ -25,7 +25,9 @@ export function callPeople(
     return isOver ? [] : [{ id, name, state: 'ringing', devices }];
   });
   const all = [...came, ...rung];
-  return people.has(humanId) ? all : [{ id: humanId, name: owner.name, state: 'left', devices: [] }, ...all];
+  return all.some(({ id }) => id === humanId)
+    ? all
+    : [{ id: humanId, name: owner.name, state: 'left', devices: [] }, ...all];
 }
 
 /** The PC's owner is in the call now. */

@@ -28,11 +28,14 @@ export function heldSince({ heldSince, startedAt }: CallRecord): number {
   return heldSince ?? startedAt;
 }
 
-/** Whoever was called into the call and comes rings no more, also not once they have left again. */
 export function withJoining(record: CallRecord, device: CallParticipant): CallRecord {
-  const called = record.called?.filter(({ personId }) => personId !== device.personId);
-  const joined = [...(record.joined ?? []), device];
-  return dropUndefined({ ...record, joined, called: called?.length ? called : undefined });
+  return { ...withoutRing(record, device.personId), joined: [...(record.joined ?? []), device] };
+}
+
+/** Whoever was called into the call and comes rings no more, also not once they have left again. */
+export function withoutRing(record: CallRecord, comes: string | undefined): CallRecord {
+  const called = record.called?.filter(({ personId }) => personId !== comes);
+  return dropUndefined({ ...record, called: called?.length ? called : undefined });
 }
 
 /** Ends the call when this was the last of its people: a program that holds it would talk on, at their cost. */

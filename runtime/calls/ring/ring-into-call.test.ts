@@ -8,7 +8,7 @@ import { Calls } from '../calls.ts';
 
 /** The owner's PC and Ann's, who works for the company. */
 async function twoPeople() {
-  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  const { company, home, office, anns, ann } = await CompanyOfMembers.start();
   for (const { services } of [home, anns]) {
     services.calls.stop();
     new Calls(services, company.timers).reconcile();
@@ -19,6 +19,7 @@ async function twoPeople() {
   return {
     company,
     home,
+    office,
     anns,
     ann,
     mara,
@@ -70,6 +71,45 @@ test('in their chat alone, a call rings the colleague, and ends with a word abou
     'Ann cannot be called now: none of their devices can be reached.',
   );
   expect(home.services.chats.messages(conversationId)).toHaveLength(said.length);
+});
+
+test('a colleague calls the owner from her own PC, and any PC of theirs takes it or declines', async () => {
+  const { company, home, office, anns, ann } = await twoPeople();
+  const conversationId = openDirectChat(home.services, humanId, ann);
+  await company.settle();
+  const call = async () => {
+    const begun = callMethod(anns.services, 'calls.start', { conversationId });
+    await company.settle();
+    const { callId } = await begun;
+    await company.settle();
+    expect(ringsAt(home)).toEqual([['ringing', 'Ann', 'person']]);
+    return callId;
+  };
+  const callId = await call();
+  await callMethod(home.services, 'calls.start', { conversationId, callId, join: true });
+  await company.settle();
+  const { people } = home.services.calls.live.hub.need(callId).state;
+  expect(people.map(({ name, state }) => [name, state])).toEqual([
+    [expect.any(String), 'in'],
+    ['Ann', 'in'],
+  ]);
+  const windows = await callMethod(anns.services, 'calls.peers', { conversationId, callId });
+  expect(windows.peers).toHaveLength(1);
+  await company.timers.pass(45 * secondMs);
+  for (const { services } of [home, anns]) await callMethod(services, 'calls.end', { callId });
+  await company.settle();
+
+  await callMethod(home.services, 'calls.decline', { callId: await call() });
+  await company.settle();
+  const said = home.services.chats.messages(conversationId).map(({ body }) => body);
+  expect(said.filter((body) => /declined|did not answer/.test(body))).toEqual([
+    expect.stringMatching(/declined the call.$/),
+  ]);
+  expect([ringsAt(home), ringsAt(anns)]).toEqual([[], []]);
+  for (const pc of [home, office]) anns.cut(pc);
+  await expect(callMethod(anns.services, 'calls.start', { conversationId })).rejects.toThrow(
+    "The company's PC cannot be reached right now, so nobody was called.",
+  );
 });
 
 const ringsAt = ({ services }: PlayedPc) =>

@@ -1,8 +1,8 @@
 import { callParticipants } from '../../../common/calls/call-participants.ts';
 import type { CalledPerson } from '../../../common/records/call.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { withCallEnd } from '../log/record-changes.ts';
-import { noteInCall } from '../voices/voice-failures.ts';
 
 const words = { declined: 'declined the call', missed: 'did not answer' };
 
@@ -22,13 +22,16 @@ export function stayOut(
   memberId: string,
   { end, until }: { end: 'declined' | 'missed'; until?: number },
 ): void {
-  const { calls, clock } = services;
+  const { calls, chats, clock, log } = services;
   const called = stillCalled(services, callId, memberId, until);
   if (!called) return;
   const record = calls.log.write(callId, (now) => withCallEnd(now, memberId, end, clock.now()));
   const call = calls.live.hub.get(callId);
   if (!record || !call) return;
-  noteInCall(services, { callId, chatId: call.state.conversationId }, `${called.name} ${words[end]}.`);
+  // A line of the chat and not of the call, which may be over.
+  const text = `${called.name} ${words[end]}.`;
+  const tell = () => chats.status(call.state.conversationId, { type: 'note', text });
+  guarded(log, 'who stays out of a call not told', tell, { callId });
   const people = new Set(callParticipants(record).map(({ personId, participant }) => personId ?? participant));
   const isAwaited = record.called?.some((one) => !one.end) || call.state.agents.some(({ role }) => role !== 'out');
   if (people.size < 2 && !isAwaited) calls.log.end(callId);

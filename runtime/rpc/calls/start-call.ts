@@ -6,6 +6,7 @@ import type { CallParticipant, CallRecord } from '../../../common/records/call.t
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { CallSeat } from '../../calls/call-seat.ts';
+import { callAtCompany } from '../../calls/ring/call-owner.ts';
 import { ringableDevices, ringIntoCall } from '../../calls/ring/ring-into-call.ts';
 import type { Services } from '../../services.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
@@ -17,11 +18,13 @@ type Refused = CallInvited['refused'][number];
 /** Opens, answers, moves or joins a call. */
 export const startCall: Handler<'calls.start'> = async (params, context) => {
   const { services, signal } = context;
-  const { conversationId, callId, join = false, takeover = false, scope, engine } = params;
+  const { conversationId, join = false, takeover = false, scope, engine } = params;
   if (join && takeover) rejectParam('takeover', 'takeover cannot be combined with join');
   const seat = callSeatOf(context);
   const { log, rings } = services.calls;
   const move = takeover && !join;
+  const begun = scope || params.callId ? undefined : await callAtCompany(services, conversationId);
+  const callId = params.callId ?? begun;
   const known = scope ? callId : knownCall(services, conversationId, callId);
   if (known !== undefined) {
     if (join || takeover) silenceOtherWindow(services, known, seat);

@@ -1,4 +1,5 @@
 // What goes on in a call now, and for how long.
+import { humanId } from '../../../../common/ids.ts';
 import type { CallCaption, LiveCallState } from '../../../../common/records/call.ts';
 import { listText } from '../../../../common/text/present-texts.ts';
 import { durationText } from '../../../../common/time/durations.ts';
@@ -51,10 +52,11 @@ export function titledDuration(label: string, from: number, now: number): string
   return `${label} · ${durationText(now - from)}`;
 }
 
-/** "3:12 Ava": who speaks, or else the first one. */
-export function callClock(state: Pick<LiveCallState, 'agents' | 'lead' | 'startedAt'>, now: number): string {
+/** "3:12 Ava": who speaks, or else the first one; among people, the first of the others. */
+export function callClock(state: Pick<LiveCallState, 'agents' | 'lead' | 'people' | 'startedAt'>, now: number): string {
   const agents = agentsIn(state);
-  const speaker = agents.find(({ speaking }) => speaking) ?? agents[0];
+  const other = state.people.find(({ id, state: is }) => id !== humanId && is !== 'left');
+  const speaker = agents.find(({ speaking }) => speaking) ?? agents[0] ?? other;
   return `${durationText(now - state.startedAt)} ${speaker?.name ?? ''}`.trim();
 }
 

@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest';
+import { turnModels } from '../../common/models/helper-speech-models.ts';
+import { joinAs, twoPcs } from '../devices/two-pcs.ts';
+import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { canary, fakeSpeechEngine, plantModel, voiceModel } from '../support/speech-models.ts';
+import { openPage } from './browser.ts';
+import { ChatPage } from './chat-page.ts';
+import { say, silence, speakingProfile, voice } from './microphone.ts';
+import { hearBoth } from './talking-over.ts';
+
+const poll = { timeout: 60_000, interval: 500 };
+
+async function windowOf(runtime: RuntimeProcess, route: string) {
+  const profile = await speakingProfile();
+  await profile.route('**/turn/*.onnx', (request) => request.fulfill({ body: '' }));
+  const page = await openPage(runtime, { route, profile });
+  await page.evaluate(hearBoth);
+  return page;
+}
+
+test('two people call each other by name, and give each other tasks that no agent touches', async () => {
+  const [home, anns] = await twoPcs({ env: { TAMSEL_SPEECH_STAND_IN: fakeSpeechEngine } });
+  for (const { data } of [home, anns])
+    for (const model of [canary, voiceModel, ...turnModels]) plantModel(data, model);
+  for (const pc of [home, anns])
+    await pc.call('settings.update', { voice: { localStt: canary, localTts: voiceModel }, routing: { stt: 'local' } });
+  await joinAs('member', home, anns, 'Ann');
+  const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
+  const { id: conversationId } = await home.call('chats.direct', { memberId: ann });
+  say(...Array.from({ length: 20 }, () => [voice(1.5), silence(2)]).flat());
+  const [danas, hers] = [await windowOf(home, `/chat/${conversationId}`), await windowOf(anns, '/tasks')];
+  const chat = new ChatPage(danas);
+  await chat.loaded();
+
+  const call = async () => {
+    await danas.getByRole('button', { name: 'Call', exact: true }).click();
+    await danas.getByRole('dialog').getByRole('button', { name: 'Call Ann' }).click();
+  };
+  const ring = hers.getByRole('alertdialog', { name: 'Dana calls' });
+  await call();
+  await ring.waitFor();
+  await danas.getByText('Ringing Ann…').waitFor();
+  await danas.screenshot({ path: '/tmp/calls-ringing.png' });
+  await hers.screenshot({ path: '/tmp/calls-ring.png' });
+  await ring.getByRole('button', { name: 'Decline' }).click();
+  await chat.log.getByText('Ann declined the call.').waitFor();
+  await danas.getByRole('button', { name: 'Call', exact: true }).waitFor();
+  await danas.screenshot({ path: '/tmp/calls-declined.png' });
+
+  await call();
+  await ring.getByRole('button', { name: 'Accept' }).click();
+  for (const [page, name] of [
+    [danas, 'Ann'],
+    [hers, 'Dana'],
+  ] as const) {
+    await expect.poll(() => page.evaluate(() => talkedOver().heardMs), poll).toBeGreaterThan(500);
+    await page.getByRole('region', { name: new RegExp(`^Call (in|with) ${name}`) }).waitFor();
+  }
+  await danas.screenshot({ path: '/tmp/calls-in.png' });
+  await hers.screenshot({ path: '/tmp/calls-in-ann.png' });
+  await danas.getByRole('button', { name: 'End call' }).click();
+  await danas.getByRole('button', { name: 'Call', exact: true }).waitFor();
+
+  // She calls back.
+  await hers.getByRole('button', { name: 'End voice' }).click();
+  await hers.getByRole('button', { name: 'Call', exact: true }).click();
+  await hers.getByRole('dialog').getByRole('button', { name: 'Call Dana' }).click();
+  const back = danas.getByRole('alertdialog', { name: 'Ann calls' });
+  await back.waitFor();
+  await hers.screenshot({ path: '/tmp/calls-back.png' });
+  await back.getByRole('button', { name: 'Accept' }).click();
+  await danas.getByText('On call', { exact: true }).first().waitFor();
+  await danas.screenshot({ path: '/tmp/calls-back-in.png' });
+  await danas.getByRole('button', { name: 'End call' }).click();
+  await hers.getByRole('button', { name: 'End voice' }).click();
+
+  await chat.send('/task Fetch the parcel');
+  await danas.getByText('✓ Task → Ann').waitFor();
+  await danas.screenshot({ path: '/tmp/calls-task.png' });
+  await hers.evaluate(() => Object.assign(location, { hash: '#/tasks' }));
+  await hers.getByText('Fetch the parcel').first().waitFor();
+  await hers.screenshot({ path: '/tmp/calls-task-ann.png' });
+  expect(await home.call('tasks.list', {})).toMatchObject([{ title: 'Fetch the parcel', assigneeId: ann }]);
+}, 400_000);
