@@ -20,8 +20,7 @@ async function windowOf(runtime: RuntimeProcess, route: string) {
 
 test('two people call each other by name, and give each other tasks that no agent touches', async () => {
   const [home, anns] = await twoPcs({ env: { TAMSEL_SPEECH_STAND_IN: fakeSpeechEngine } });
-  for (const { data } of [home, anns])
-    for (const model of [canary, voiceModel, ...turnModels]) plantModel(data, model);
+  for (const { data } of [home, anns]) for (const model of [canary, voiceModel, ...turnModels]) plantModel(data, model);
   for (const pc of [home, anns])
     await pc.call('settings.update', { voice: { localStt: canary, localTts: voiceModel }, routing: { stt: 'local' } });
   await joinAs('member', home, anns, 'Ann');
@@ -59,20 +58,19 @@ test('two people call each other by name, and give each other tasks that no agen
   await danas.screenshot({ path: '/tmp/calls-in.png' });
   await hers.screenshot({ path: '/tmp/calls-in-ann.png' });
   await danas.getByRole('button', { name: 'End call' }).click();
-  await danas.getByRole('button', { name: 'Call', exact: true }).waitFor();
 
-  // She calls back.
-  await hers.getByRole('button', { name: 'End voice' }).click();
+  // It is over for both. She calls back.
   await hers.getByRole('button', { name: 'Call', exact: true }).click();
   await hers.getByRole('dialog').getByRole('button', { name: 'Call Dana' }).click();
   const back = danas.getByRole('alertdialog', { name: 'Ann calls' });
   await back.waitFor();
   await hers.screenshot({ path: '/tmp/calls-back.png' });
   await back.getByRole('button', { name: 'Accept' }).click();
-  await danas.getByText('On call', { exact: true }).first().waitFor();
+  await danas.getByRole('region', { name: 'Call in Ann' }).waitFor();
+  await danas.waitForTimeout(3000);
   await danas.screenshot({ path: '/tmp/calls-back-in.png' });
-  await danas.getByRole('button', { name: 'End call' }).click();
   await hers.getByRole('button', { name: 'End voice' }).click();
+  await danas.getByRole('button', { name: 'Call', exact: true }).waitFor();
 
   await chat.send('/task Fetch the parcel');
   await danas.getByText('✓ Task → Ann').waitFor();
@@ -80,5 +78,15 @@ test('two people call each other by name, and give each other tasks that no agen
   await hers.evaluate(() => Object.assign(location, { hash: '#/tasks' }));
   await hers.getByText('Fetch the parcel').first().waitFor();
   await hers.screenshot({ path: '/tmp/calls-task-ann.png' });
+  await danas.evaluate(() => Object.assign(location, { hash: '#/tasks' }));
+  await danas.getByRole('radio', { name: 'Me' }).check({ force: true });
+  await danas.getByRole('textbox', { name: 'New task' }).fill('Buy paper');
+  await danas.getByRole('button', { name: 'Give', exact: true }).click();
+  await danas.getByText('Buy paper').first().click();
+  await danas.waitForTimeout(2000);
+  await danas.screenshot({ path: '/tmp/calls-give0.png' });
+  await danas.getByRole('button', { name: 'Give to…' }).first().click();
+  await danas.waitForTimeout(500);
+  await danas.screenshot({ path: '/tmp/calls-give.png' });
   expect(await home.call('tasks.list', {})).toMatchObject([{ title: 'Fetch the parcel', assigneeId: ann }]);
 }, 400_000);

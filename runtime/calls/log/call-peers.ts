@@ -48,7 +48,7 @@ export class CallPeers {
     if (key !== windowKey || found?.state !== 'running' || !isCallParticipant(found.record, me))
       return { me, peers: [] };
     const { pcs } = this.services;
-    const colleagues = new Set(pcs.linked().flatMap((pc) => (linkRole(pc) === 'ceo' ? [] : pc.id)));
+    const colleagues = new Set(pcs.linked().flatMap(({ id }) => (pcs.isOwn(id) ? [] : id)));
     const windows = callParticipants(found.record).filter(
       ({ participant, pc = '' }) => participant === `device:${windowKey}` && colleagues.has(pc),
     );

@@ -44,6 +44,17 @@ export function withLeaving(record: CallRecord, device: CallParticipant, now: nu
   return callParticipants(rest).every(isProgram) ? { ...rest, endedAt: now } : rest;
 }
 
+/** Nobody is with them, nor may still come. */
+export function isAlone(record: CallRecord): boolean {
+  const people = new Set(callParticipants(record).map(({ personId, participant }) => personId ?? participant));
+  return people.size < 2 && !record.called?.some(({ end }) => end === undefined);
+}
+
+/** Somebody has left a call between two people: it is over for the other one, too. */
+export function withoutOneOfTwo(record: CallRecord, now: number): CallRecord {
+  return record.endedAt === undefined && isAlone(record) ? { ...record, endedAt: now } : record;
+}
+
 function withJoined(record: CallRecord, stays: (key: string) => boolean): CallRecord {
   const joined = record.joined?.filter((device) => stays(callKey(device)));
   return dropUndefined({ ...record, joined: joined?.length ? joined : undefined });

@@ -1,8 +1,8 @@
-import { callParticipants } from '../../../common/calls/call-participants.ts';
 import type { CalledPerson } from '../../../common/records/call.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { withCallEnd } from '../log/record-changes.ts';
+import { isAlone } from '../log/record-devices.ts';
 
 const words = { declined: 'declined the call', missed: 'did not answer' };
 
@@ -32,7 +32,5 @@ export function stayOut(
   const text = `${called.name} ${words[end]}.`;
   const tell = () => chats.status(call.state.conversationId, { type: 'note', text });
   guarded(log, 'who stays out of a call not told', tell, { callId });
-  const people = new Set(callParticipants(record).map(({ personId, participant }) => personId ?? participant));
-  const isAwaited = record.called?.some((one) => !one.end) || call.state.agents.some(({ role }) => role !== 'out');
-  if (people.size < 2 && !isAwaited) calls.log.end(callId);
+  if (isAlone(record) && call.state.agents.every(({ role }) => role === 'out')) calls.log.end(callId);
 }
