@@ -39,12 +39,9 @@ test('two people call each other by name, and give each other tasks that no agen
   await call();
   await ring.waitFor();
   await danas.getByText('Ringing Ann…').waitFor();
-  await danas.screenshot({ path: '/tmp/calls-ringing.png' });
-  await hers.screenshot({ path: '/tmp/calls-ring.png' });
   await ring.getByRole('button', { name: 'Decline' }).click();
   await chat.log.getByText('Ann declined the call.').waitFor();
   await danas.getByRole('button', { name: 'Call', exact: true }).waitFor();
-  await danas.screenshot({ path: '/tmp/calls-declined.png' });
 
   await call();
   await ring.getByRole('button', { name: 'Accept' }).click();
@@ -55,8 +52,6 @@ test('two people call each other by name, and give each other tasks that no agen
     await expect.poll(() => page.evaluate(() => talkedOver().heardMs), poll).toBeGreaterThan(500);
     await page.getByRole('region', { name: new RegExp(`^Call (in|with) ${name}`) }).waitFor();
   }
-  await danas.screenshot({ path: '/tmp/calls-in.png' });
-  await hers.screenshot({ path: '/tmp/calls-in-ann.png' });
   await danas.getByRole('button', { name: 'End call' }).click();
 
   // It is over for both. She calls back.
@@ -64,29 +59,21 @@ test('two people call each other by name, and give each other tasks that no agen
   await hers.getByRole('dialog').getByRole('button', { name: 'Call Dana' }).click();
   const back = danas.getByRole('alertdialog', { name: 'Ann calls' });
   await back.waitFor();
-  await hers.screenshot({ path: '/tmp/calls-back.png' });
   await back.getByRole('button', { name: 'Accept' }).click();
   await danas.getByRole('region', { name: 'Call in Ann' }).waitFor();
-  await danas.waitForTimeout(3000);
-  await danas.screenshot({ path: '/tmp/calls-back-in.png' });
   await hers.getByRole('button', { name: 'End voice' }).click();
   await danas.getByRole('button', { name: 'Call', exact: true }).waitFor();
 
   await chat.send('/task Fetch the parcel');
   await danas.getByText('✓ Task → Ann').waitFor();
-  await danas.screenshot({ path: '/tmp/calls-task.png' });
   await hers.evaluate(() => Object.assign(location, { hash: '#/tasks' }));
   await hers.getByText('Fetch the parcel').first().waitFor();
-  await hers.screenshot({ path: '/tmp/calls-task-ann.png' });
   await danas.evaluate(() => Object.assign(location, { hash: '#/tasks' }));
-  await danas.getByRole('radio', { name: 'Me' }).check({ force: true });
-  await danas.getByRole('textbox', { name: 'New task' }).fill('Buy paper');
-  await danas.getByRole('button', { name: 'Give', exact: true }).click();
-  await danas.getByText('Buy paper').first().click();
-  await danas.waitForTimeout(2000);
-  await danas.screenshot({ path: '/tmp/calls-give0.png' });
-  await danas.getByRole('button', { name: 'Give to…' }).first().click();
-  await danas.waitForTimeout(500);
-  await danas.screenshot({ path: '/tmp/calls-give.png' });
-  expect(await home.call('tasks.list', {})).toMatchObject([{ title: 'Fetch the parcel', assigneeId: ann }]);
+  await home.call('tasks.addLine', { text: 'Buy paper', to: 'me', clientId: 'paper' });
+  await danas.getByRole('button', { name: 'Buy paper' }).first().click({ button: 'right' });
+  await danas.getByRole('menuitem', { name: 'Give to…' }).click();
+  await danas.getByRole('menuitem', { name: 'Ann' }).click();
+  await hers.getByText('Buy paper').first().waitFor();
+  const owners = async () => (await home.call('tasks.list', {})).map(({ assigneeId }) => assigneeId);
+  expect(await owners()).toEqual([ann, ann]);
 }, 400_000);
