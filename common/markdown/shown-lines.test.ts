@@ -18,7 +18,8 @@ test.each([
   const entities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" };
   const drawn = html
     .replaceAll('<br>', ' ')
-    .replace(/<[^>]*>/g, '').replace(/&(#?\w+);/g, (whole, name) => entities[name] ?? whole);
+    .replace(/<[^>]*>/g, '')
+    .replace(/&(#?\w+);/g, (whole, name) => entities[name] ?? whole);
   expect(shownLines(text)?.join(' ')).toBe(drawn.trim().replace(/\s+/g, ' '));
 });
 

@@ -32,7 +32,9 @@ function linesOf(blocks: readonly Token[]): Words[] {
       case 'blockquote':
         return linesOf(block.tokens ?? []);
       case 'list':
-        return (block as Tokens.List).items.flatMap(({ tokens }) => (tokens.length > 0 ? linesOf(tokens) : [undefined]));
+        return (block as Tokens.List).items.flatMap(({ tokens }) =>
+          tokens.length > 0 ? linesOf(tokens) : [undefined],
+        );
       default:
         return [undefined];
     }
