@@ -121,7 +121,10 @@ export function newRequest(
     about,
     ...(opens ? [!opens.isLink && madeUpText, learnedText(normalizeHost(site) || 'Whoever gets it', opens.tells)] : []),
   ];
-  const abouts = [...new Set(asked.flatMap(aboutsOf))];
+  // A long path could have its end where the question is cut. Of a command, the text has all.
+  const wanted = visibleText(need.wish ?? need.summary);
+  const isCut = wanted.length > maxRequestSummary && need.capability !== 'commands';
+  const abouts = [...new Set([isCut && wanted, ...asked.flatMap(aboutsOf)])];
   const summary = visibleLine(services.security.redact(need.summary), maxRequestSummary);
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
