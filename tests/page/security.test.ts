@@ -98,7 +98,7 @@ test('over plain HTTP a request offers no "Always"', async () => {
   await button(page, 'Allow once').waitFor();
   expect(await page.getByText('Always').count()).toBe(0);
   await page.evaluate(() => location.replace('#/settings/security'));
-  expect(await page.locator('.request-row [data-answers]').innerText()).toBe('Allow once\nDecline');
+  expect(await page.locator('.request-row .request-answers').innerText()).toBe('Allow once\nDecline');
 });
 
 test('the mode and the money switch change only after the question', async () => {
