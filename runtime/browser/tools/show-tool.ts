@@ -44,6 +44,7 @@ export const showTool = defineTool({
   category: 'read',
   does: ({ url }) => (url ? 'sends' : 'adds'),
   needs: { gate: 'web', web: 'show', more: ({ url }, context) => (url ? needsOfOwnersPage(context) : []) },
+  reaches: 'nobody',
   describe: ({ back, url }) =>
     reversibleEffect(
       back

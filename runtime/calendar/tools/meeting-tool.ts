@@ -47,6 +47,8 @@ export const meetingTool = defineTool({
     else checkChange(args, connectedEntry(args, context));
     return undefined;
   },
+  // Its guests get a letter, about which its needs ask.
+  reaches: 'nobody',
   describe: ({ action, title, id, version: _, ...given }, { services }) => ({
     summary: joined(' ', [
       `Calendar: ${action}`,

@@ -50,6 +50,8 @@ export const sendFileTool = defineTool({
     if ('error' in pc) return pc.error;
     return pc.self ? `${pc.name} is the PC the file already lies on.` : undefined;
   },
+  // Who owns the other PC, its needs ask about.
+  reaches: 'nobody',
   describe({ to, path, at }, { services }) {
     const pc = pcByNumber(services, to);
     const name = 'error' in pc ? `PC ${to}` : pc.name;
