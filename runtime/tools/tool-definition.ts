@@ -145,7 +145,10 @@ export interface ToolDefinition<Args = JsonObject> {
   reasonArg?: keyof Args & string;
   /** Arguments that the journal hides. */
   hideArgs?: readonly (keyof Args & string)[];
-  /** A text refuses the call, before the gate is asked. */
+  /**
+   * A text, or what it throws, refuses the call before the gate is asked. Whatever can be known by then belongs here and not
+   * into `run`: nobody is asked to allow what can't be done.
+   */
   refusedNow?(context: ToolContext, args: Args): string | undefined;
   /** True withholds the earlier result from a repeated call. */
   suppressResultReplay?(): boolean;

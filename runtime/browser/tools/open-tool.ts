@@ -41,6 +41,11 @@ export const openTool = defineTool({
   ...ofBrowser,
   waitsOn: 'page',
   needs: { gate: 'web', web: 'open', series: true, more: needsOfPlace },
+  refusedNow(_, { url }) {
+    // What a handle stands for is known once it may be filled in.
+    if (secretHandleIds(url).length === 0) checkPageUrl(url);
+    return undefined;
+  },
   describe: ({ url, where }) =>
     reversibleEffect(`Open ${url}${where === 'chrome' ? " in the person's own Chrome" : ''}`, urlHost(url)),
   async run({ url: given, newTab, tab, where }, context) {

@@ -31,12 +31,13 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
     category: 'communicate',
     does: 'sends',
     shows: 'theirs',
-    refusedNow: refusedToColleagues,
+    refusedNow: (context, { chatId }) =>
+      refusedToColleagues(context) ??
+      (chatId || contextChatId(context) ? undefined : 'Name the chat to mirror (chatId).'),
     needs: { gate: 'message', more: () => [{ capability: 'accounts' }] },
     hideArgs: ['botToken'],
     describe: () => ({ summary: 'Connect a chat to Telegram', reversible: true, external: true }),
     async run({ botToken, externalChatId, chatId }, context) {
-      if (!chatId && !contextChatId(context)) return errorResult('Name the chat to mirror (chatId).');
       const conversationId = requireToolChat(context, chatId);
       const given = givenToken(botToken);
       const connect = (id: string) => telegram.connectTelegram({ conversationId, externalChatId: id, ...given });

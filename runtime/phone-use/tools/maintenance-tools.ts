@@ -46,10 +46,10 @@ export const installOnPhoneTool = defineTool({
     gate: 'phone',
     more: ({ apk }, context) => [{ capability: 'read', path: workspacePath(context, apk) }],
   },
+  refusedNow: (_, { apk }) => (/\.apk$/i.test(apk) ? undefined : 'Pass an .apk file in the workspace.'),
   describe: ({ apk, serial: wanted }, context) =>
     phoneEffect(`Install APK ${short(apk)} on ${target(wanted)}`, context),
   async run({ apk, serial: wanted }, context) {
-    if (!/\.apk$/i.test(apk)) return errorResult('Pass an .apk file in the workspace.');
     const path = resolveInside(baseFolder(context), apk);
     const file = await stat(path).catch(() => undefined);
     if (!/\.apk$/i.test(path) || !file?.isFile()) {
