@@ -86,6 +86,7 @@ export class BrowserManager {
       ...options,
       actionTimeoutMs,
       personHas: (browserId) => this.takeovers.active(browserId),
+      siteOfHolder: (browserId) => this.takeovers.siteOf(browserId),
       closed: (browserId, reason) => this.takeovers.forget(browserId, reason),
     });
     this.#reader = new PageReader(

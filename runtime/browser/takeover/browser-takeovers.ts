@@ -1,3 +1,4 @@
+import type { ShownSite } from '../../../common/browser/shown-site.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { BrowserHolder } from '../../../common/records/live-view.ts';
 import type { Clock } from '../../../common/time/clock.ts';
@@ -51,11 +52,20 @@ export class BrowserTakeovers {
     return this.#running.has(agentId);
   }
 
+  /** The only site on which its pages stay while whoever isn't the owner holds it. */
+  siteOf(agentId: string): ShownSite {
+    return this.#running.get(agentId)?.by?.site;
+  }
+
   /** From whoever holds it now. False when it stays in the same hands. */
   start(agentId: string, by?: BrowserHolder): boolean {
     const running = this.#running.get(agentId);
     const isNewWindow = by?.window !== undefined && by.window !== running?.by?.window;
-    if (running && (!by || (isSame(running.by, by) && !isNewWindow))) return false;
+    if (running && (!by || (isSame(running.by, by) && !isNewWindow))) {
+      // They may have been shown another one meanwhile.
+      if (by && running.by) running.by = { ...running.by, site: by.site };
+      return false;
+    }
     this.#running.set(agentId, { since: this.clock.now(), waiting: running?.waiting ?? false, ...(by && { by }) });
     return true;
   }
