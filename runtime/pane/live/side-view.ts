@@ -6,7 +6,7 @@ import {
   pictureGeometry,
 } from '../../../common/browser/input-commands.ts';
 import type { LiveInput } from '../../../common/browser/live-input.ts';
-import { elsewhereText, isOnSite, requireOnSite, type ShownSite } from '../../../common/browser/shown-site.ts';
+import { elsewhereText, isOnSite, type ShownSite } from '../../../common/browser/shown-site.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorData } from '../../../common/error-data.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
@@ -14,7 +14,6 @@ import { asNumber, asObject, asText, isPlainObject, type JsonObject } from '../.
 import type { LiveFrame, PulledView, SideTabState } from '../../../common/records/live-view.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { webUrl } from '../../../common/web-address.ts';
 import { FramePuller, type PullRequest, type Viewer } from '../../browser/live/frame-puller.ts';
 import type { Services } from '../../services.ts';
 
@@ -102,7 +101,6 @@ export class SideView {
   }
 
   async nav(tab: string, to: SideNavigation, site?: ShownSite): Promise<void> {
-    if ('url' in to) requireOnSite(webUrl(to.url), site);
     await this.#view().nav({ tab, ...to, ...(site !== undefined && { site }) });
   }
 
