@@ -325,6 +325,7 @@ export class BrowserManager {
       const load = () => this.#sessions.load(session, page, address);
       ({ page, response } = await withSitePass(session, address, load));
       session.active = page;
+      this.takeovers.opened(browserId, page);
       noteSiteUse(page);
     } catch (error) {
       const held = takeHeldSite(session);

@@ -31,7 +31,7 @@ import { keptWebsites, withWebsiteNews } from './window-websites.ts';
 const maxBytes = 4 * mebibyte;
 /** Nobody is still writing a file that has been as it is for so long. */
 const writtenMs = 30_000;
-const agentsShowText = 'I show others a browser with browser.show, which asks the owner first.';
+export const agentsShowText = 'I show others a browser with browser.show, which asks the owner first.';
 const lastGood = { ns: 'sideTabs', key: 'lastGood' };
 
 /**

@@ -136,7 +136,11 @@ export class TabCast {
     if (look === this.#lastPicture) return false;
     this.#lastPicture = look;
     const [deviceWidth, deviceHeight, pageScaleFactor] = sizes as number[];
-    this.#tell({ data, meta: { deviceWidth, deviceHeight, offsetTop: 0, pageScaleFactor, zoom: 1 }, ...(site && { site }) });
+    this.#tell({
+      data,
+      meta: { deviceWidth, deviceHeight, offsetTop: 0, pageScaleFactor, zoom: 1 },
+      ...(site && { site }),
+    });
     return true;
   }
 

@@ -2,8 +2,8 @@ import type { AgentBrowserFrame, AgentBrowserState } from '../../../common/recor
 import type { Services } from '../../services.ts';
 import { afterTakeover } from '../takeover/after-takeover.ts';
 import { BrowserLiveView } from './browser-live-view.ts';
-import { seenOn } from './seen-on.ts';
 import { FramePuller } from './frame-puller.ts';
+import { seenOn } from './seen-on.ts';
 
 export type BrowserPull = FramePuller<AgentBrowserState, AgentBrowserFrame>;
 

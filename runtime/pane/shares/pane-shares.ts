@@ -143,12 +143,12 @@ export class PaneShares {
     return this.#records.site(key) ?? '';
   }
 
-  /** What stands there now is what others see from here on. */
-  noteShown(entry: StoredTab): void {
+  /** What stands there now is what others see from here on, unless another host is named. */
+  noteShown(entry: StoredTab, site?: string): void {
     const held = asHeldBy(entry, this.#here);
     const key = shareKeyOf(held);
     if (key === undefined || holderOf(this.services, entry) !== this.#here) return;
-    if (isWebTab(held)) this.#records.setSite(key, urlHost(this.#addressOf(held)));
+    if (isWebTab(held)) this.#records.setSite(key, site ?? urlHost(this.#addressOf(held)));
     if (held.panel === 'agent') {
       const page = this.services.browsers.viewOf(asText(held.agentId))?.active;
       this.#records.setSite(key, urlHost(page?.url() ?? ''));

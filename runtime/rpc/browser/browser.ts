@@ -8,7 +8,7 @@ import { otherPcOfAgent } from '../../pane/shares/pane-entry.ts';
 import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
 import { browserHere, type SharedBrowserMethod } from './browser-here.ts';
-import { asViewer, askOtherPc, viewerOf } from './viewer.ts';
+import { askOtherPc, asViewer, viewerOf } from './viewer.ts';
 
 const mostWatched = 8;
 const listMs = 3 * secondMs;

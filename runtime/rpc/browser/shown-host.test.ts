@@ -10,7 +10,8 @@ const mouse = { kind: 'mouse', button: 'left', width: 1280, height: 860, x: 200 
 const ways = ['link', 'form', 'redirect', 'tab', 'window', 'later', 'download', 'frame', 'top'] as const;
 
 function shop(bank: string): string {
-  const at = (way: (typeof ways)[number]) => `style="position:absolute;left:0;width:400px;height:40px;top:${50 * ways.indexOf(way)}px"`;
+  const at = (way: (typeof ways)[number]) =>
+    `style="position:absolute;left:0;width:400px;height:40px;top:${50 * ways.indexOf(way)}px"`;
   return `<title>Shop</title><a ${at('link')} href="${bank}/link">Link</a>
     <form action="${bank}/form" method="post"><button ${at('form')}>Form</button></form>
     <a ${at('redirect')} href="/hop">Redirect</a><a ${at('tab')} href="${bank}/tab" target="_blank">Tab</a>
@@ -28,8 +29,8 @@ test('a colleague who is shown the shop reaches the bank by no way, and sees not
     if (path === '/hop') return { to: at('2', '/redirect') };
     return host === '127.0.0.2' ? '<title>Bank</title>1,000,000' : shop(at('2').slice(0, -1));
   });
-  const call = (method: string, params = {}) =>
-    callMethod(services, method, { agentId: mara, ...params }, callers.colleague(ann)) as Promise<any>;
+  const call = <Name extends string>(method: Name, params = {}) =>
+    callMethod(services, method, { agentId: mara, ...params }, callers.colleague(ann));
   const open = (url: string) => services.browsers.open(ownBrowser(mara), { url });
   await open(at('2'));
   await open(at('1'));
@@ -37,7 +38,7 @@ test('a colleague who is shown the shop reaches the bank by no way, and sees not
   await callMethod(services, 'pane.share', { entry, people: [ann] });
   const seen = async () => {
     const { state, frame } = await call('browser.pull', { waitMs: 1000 });
-    return { titles: state.tabs.map(({ title }: { title: string }) => title), site: frame?.site };
+    return { titles: state.tabs.map(({ title }) => title), site: frame?.site, error: state.error };
   };
   await expect.poll(seen, { timeout: 20_000 }).toEqual({ titles: ['Shop'], site: '127.0.0.1' });
   hits.length = 0;
@@ -60,4 +61,21 @@ test('a colleague who is shown the shop reaches the bank by no way, and sees not
   const page = view()?.tabs[0]?.page;
   expect(await page?.title()).toBe('Used');
   expect(hits.filter((hit) => hit.startsWith('127.0.0.2'))).toEqual([]);
+
+  await call('browser.takeover', { on: false });
+  const { takeovers } = services.browsers;
+  expect(takeovers.handsBefore(mara, page!)).toBe('Ann');
+  await open(at('2'));
+  expect(takeovers.handsBefore(mara, page!)).toBeUndefined();
+  const elsewhere = { titles: [], site: undefined, error: "Another site is open here now. It isn't shared with you." };
+  await expect.poll(seen, { timeout: 20_000 }).toEqual(elsewhere);
+  for (const [method, params] of Object.entries({
+    'browser.navigate': { action: 'reload' },
+    'browser.takeover': { on: true },
+    'browser.input': { tab: 't1', input: { kind: 'text', text: '1' } },
+  })) {
+    await expect(call(method, params)).rejects.toThrow('Only 127.0.0.1 is shared with you');
+  }
+  await open(at('1'));
+  await expect.poll(seen, { timeout: 20_000 }).toEqual({ titles: ['Shop'], site: '127.0.0.1' });
 }, 120_000);

@@ -9,8 +9,8 @@ import { isWebTabId } from '../../../common/records/side-tabs.ts';
 import { webUrl } from '../../../common/web-address.ts';
 import { openSidePage } from '../../pane/live/open-side-page.ts';
 import type { SideNavigation } from '../../pane/live/side-view.ts';
-import { isAddress } from './browser-here.ts';
 import type { Services } from '../../services.ts';
+import { isAddress } from './browser-here.ts';
 import type { Use } from './viewer.ts';
 
 export type SharedSideMethod = 'side.pull' | 'side.pullPart' | 'side.input' | 'side.nav';

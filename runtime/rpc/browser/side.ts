@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Handler } from '../registrar.ts';
 import { openHere, readTab, type SharedSideMethod, sideHere } from './side-here.ts';
-import { asViewer, askOtherPc, viewerOf } from './viewer.ts';
+import { askOtherPc, asViewer, viewerOf } from './viewer.ts';
 
 interface SideTabOnPc {
   tab: string;
