@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { systemClock } from '../../../common/time/clock.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { ownBrowser, webSites } from '../../browser/browser.test-support.ts';
@@ -23,7 +22,7 @@ function shop(bank: string): string {
 }
 
 test('a colleague who is shown the shop reaches the bank by no way, and sees nothing of it', async () => {
-  const { services, ann, mara } = await testCompany({ clock: systemClock });
+  const { services, ann, mara } = await testCompany();
   services.people.isLive = () => true;
   const { at, hits } = await webSites((path, { host }) => {
     if (path === '/hop') return { to: at('2', '/redirect') };
@@ -37,6 +36,8 @@ test('a colleague who is shown the shop reaches the bank by no way, and sees not
   const entry = { id: `agent:${mara}`, panel: 'agent', agentId: mara };
   await callMethod(services, 'pane.share', { entry, people: [ann] });
   const seen = async () => {
+    // Each viewer gets a picture a second.
+    services.clock.advance(1000);
     const { state, frame } = await call('browser.pull', { waitMs: 1000 });
     return { titles: state.tabs.map(({ title }) => title), site: frame?.site, error: state.error };
   };
