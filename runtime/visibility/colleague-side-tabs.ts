@@ -1,23 +1,13 @@
 import { isOnSite } from '../../common/browser/shown-site.ts';
 import { asText } from '../../common/json.ts';
-import {
-  chatOfSpace,
-  type SideTabs,
-  type StoredTab,
-  type TabSpace,
-  tabSpace,
-} from '../../common/records/side-tabs.ts';
+import { chatOfSpace, type SideTabs, type StoredTab, type TabSpace, tabSpace } from '../../common/records/side-tabs.ts';
 import type { Services } from '../services.ts';
 import { colleagueChatAccess } from './chat-access.ts';
 
 type Needs = Pick<Services, 'db' | 'paneShares'>;
 
 /** A colleague's own pane stands in the place of the owner's; of their chats they get the shared browser tabs. */
-export function colleagueSideTabs(
-  { db, paneShares }: Needs,
-  personId: string,
-  { device, spaces }: SideTabs,
-): SideTabs {
+export function colleagueSideTabs({ db, paneShares }: Needs, personId: string, { device, spaces }: SideTabs): SideTabs {
   /** They learn no address of a site to which the page went on. */
   const asShown = (tab: StoredTab): StoredTab => {
     if (tab.panel !== 'remote' || tab.device !== device) return tab;

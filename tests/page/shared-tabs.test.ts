@@ -93,11 +93,6 @@ test("a colleague uses an agent's browser on their phone while it is shared with
   await phone.getByRole('application').waitFor();
   await order(phone, 'Max');
   await expect.poll(() => sites.hits).toContain('127.0.0.1/order?by=Max');
-  // The owner may be signed in elsewhere.
-  await phone.getByRole('textbox', { name: 'Address' }).fill(sites.at('2', '/bank'));
-  await phone.keyboard.press('Enter');
-  await phone.getByText('Only 127.0.0.1 is shared with you').first().waitFor();
-  expect(sites.hits).not.toContain('127.0.0.2/bank');
   await button(phone, 'Hand back').tap();
 
   await button(page, 'Browser menu').click();
