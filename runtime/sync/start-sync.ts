@@ -12,6 +12,7 @@ import { CatchUp } from './members/catch-up.ts';
 import type { CompanyGates } from './members/company-gates.ts';
 import { tellOfKeptSecrets } from './members/kept-secrets.ts';
 import { shareLineFiles } from './members/line-files.ts';
+import { noteLinkedTimes } from './members/linked-times.ts';
 import { shareMembersName } from './members/members-name.ts';
 import { tellMembersOfNotes } from './members/notes-news.ts';
 import { tellOfMissedPlans } from './members/plans-for-members.ts';
@@ -33,6 +34,7 @@ export function startSync(services: Services): () => void {
     tellMembersOfNotes(services),
     tellOfKeptSecrets(services),
     shareMembersName(services),
+    noteLinkedTimes(services),
     tellOfMissedPlans(services),
     clearStoredHomes(services),
     new CatchUp(services, sync.gates as CompanyGates).attach(),

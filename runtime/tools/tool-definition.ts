@@ -4,6 +4,7 @@ import type { ModeWorkspace } from '../../common/records/mode.ts';
 import type { GateCapability } from '../../common/security/security-settings.ts';
 import type { GateStep } from '../security/gate/gate-request.ts';
 import type { Services } from '../services.ts';
+import type { Reach } from '../visibility/whom-it-reaches.ts';
 import type { ToolContext, ToolRun } from './tool-context.ts';
 import type { ToolEffect } from './tool-effect.ts';
 import type { ToolCallResult } from './tool-result.ts';
@@ -41,6 +42,8 @@ export type Shows = 'theirs' | 'outside' | 'private' | 'letters' | 'inside' | 'a
 export interface Need extends Omit<GateStep, 'agentId'> {
   /** What the person reads about this need, besides what the step does. */
   about?: string;
+  /** What the agent wants, where this need says it better than the step. */
+  wish?: string;
 }
 
 export type AppWindow = Pick<GateStep, 'window'> & { app: string };
@@ -144,6 +147,11 @@ export interface ToolDefinition<Args = JsonObject> {
   refusedNow?(context: ToolContext, args: Args): string | undefined;
   /** True withholds the earlier result from a repeated call. */
   suppressResultReplay?(): boolean;
+  /**
+   * To whom a call that adds something hands words or files, beside the owner and agents. Whoever says nothing may reach
+   * everybody. What changes or sends asks anyway.
+   */
+  reaches?: 'nobody' | ((args: Args, context: ToolContext) => Reach);
   describe(args: Args, context: ToolContext): ToolEffect;
   /** What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call. */
   lookUp?(

@@ -14,6 +14,7 @@ export function addProbe({ tools }: Services, more: Partial<ToolDefinition> = {}
     category: 'write_local',
     does: 'adds',
     needs: {},
+    reaches: 'nobody',
     describe: () => reversibleEffect('Probe'),
     ...more,
     run(args, context) {

@@ -1,9 +1,8 @@
-// A turn that follows a colleague's words is theirs: its tools show the agent what that colleague sees, and it writes
-// only where they read. Its journal names them, so that whoever acts on what it wrote works for them too.
+// A turn that follows a colleague's words is theirs: its tools show the agent what that colleague sees, and `whom-it-reaches.ts`
+// says to whom it may write unasked. Its journal names them, so that whoever acts on what it wrote works for them too.
 import { externalLabel, isExternalId } from '../../common/chats/external-ids.ts';
-import { humanId, isPersonId, ownerEntryId } from '../../common/ids.ts';
+import { isPersonId, ownerEntryId } from '../../common/ids.ts';
 import { asText } from '../../common/json.ts';
-import type { Member } from '../../common/records/conversation.ts';
 import type { Run } from '../../common/records/run.ts';
 import type { Task } from '../../common/records/task.ts';
 import { rootTaskId } from '../../common/tasks/task-state.ts';
@@ -127,14 +126,6 @@ export class ColleagueView {
 
   reads({ conversationId, createdAt }: { conversationId: string; createdAt: number }): boolean {
     return createdAt >= (this.readsFrom(conversationId) ?? Infinity);
-  }
-
-  /** Among agents the work goes on for the same colleagues. The owner hears what came into their mailbox. */
-  mayWriteTo(chatId: string): boolean {
-    const isOwn = chatId === this.run.conversationId;
-    const members = this.services.chats.members(chatId);
-    const hears = ({ kind, memberId }: Member) => kind === 'agent' || (this.isMail && memberId === humanId);
-    return isOwn || this.readsFrom(chatId) !== undefined || members.every(hears);
   }
 
   /** The turn's own work too: it could not be done unseen. */

@@ -53,6 +53,7 @@ export const showTool = defineTool({
       return showing.length === 0 && wish.url ? needsOfOwnersPage(context) : showing;
     },
   },
+  reaches: 'nobody',
   describe: ({ back, url, ...wish }, context) => {
     const shown = back ? undefined : shownToOthers(context, { url, ...wish });
     const effect = reversibleEffect(

@@ -42,6 +42,8 @@ export const meetingTool = defineTool({
     more: ({ action, with: invited }) => (action === 'create' && !invited?.length ? [] : [{ capability: 'message' }]),
   },
   refusedNow: (_, { action, id, version }) => (action !== 'create' && id && !version ? noVersion : undefined),
+  // Its guests get a letter, about which its needs ask.
+  reaches: 'nobody',
   describe: ({ action, title, id, version: _, ...given }, { services }) => ({
     summary: joined(' ', [
       `Calendar: ${action}`,

@@ -4,6 +4,7 @@ import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { CallInvited } from '../../../common/methods/calls.ts';
 import type { RingAlert } from '../../../common/records/call.ts';
 import { brief } from '../../../common/text/cut-text.ts';
+import { memberIdList } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { resolveMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -22,6 +23,7 @@ import {
   callIdField,
   cleanWords,
   devicesField,
+  hearersOfCall,
   noCallText,
   wantedDevices,
 } from './call-fields.ts';
@@ -55,6 +57,10 @@ export const inviteTool = defineTool({
   category: 'think',
   does: 'adds',
   needs: {},
+  reaches({ callId, people }, context) {
+    const called = resolveMemberIds(context, memberIdList({ members: people }));
+    return { ...hearersOfCall(context, callId), people: Array.isArray(called) ? called : [] };
+  },
   describe: ({ agents = [], people = [], callId }) =>
     reversibleEffect(`Bring into the call: ${brief([...agents, ...people].join(', ') || 'me', 80)}`, callId),
   async run({ callId, agents = [], people = [], why: given, devices, alert }, context) {

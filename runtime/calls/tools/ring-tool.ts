@@ -12,6 +12,7 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { isOwnersAlone } from '../../visibility/whom-it-reaches.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringPerson } from '../ring/ring-request.ts';
 import { callAgentsOf, isNamed } from '../words/voice-agent.ts';
@@ -46,6 +47,7 @@ export const ringTool = defineTool({
   category: 'think',
   does: 'adds',
   needs: {},
+  reaches: ({ room, chatId }, context) => ({ chats: [room ?? chatId ?? contextChatId(context) ?? []].flat() }),
   describe: ({ why = '', chatId }, context) =>
     reversibleEffect(`Call the person: ${brief(why, 80)}`, chatId ?? contextChatId(context)),
   async run(args, context) {
@@ -64,8 +66,9 @@ export const ringTool = defineTool({
     const tried = to ? undefined : currentToolChat(context, chatId);
     const place = tried && chats.isMember(tried, humanId) ? tried : ownChat(context);
     const isMoved = tried !== undefined && place !== tried;
-    const view = colleagueView(context.services, context.runId);
-    if (view && !view.mayWriteTo(place)) throwBadRequest(`${view.why}. I ring nobody else.`);
+    const { services, runId } = context;
+    if (isOwnersAlone(services, runId, place))
+      throwBadRequest(`${colleagueView(services, runId)?.why}. I ring nobody else.`);
     return ring(context, place, { ...args, why }, isMoved);
   },
 });

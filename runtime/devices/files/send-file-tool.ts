@@ -45,6 +45,8 @@ export const sendFileTool = defineTool({
       return [message, { capability: 'write', path: at, isFolder: true, elsewhere: pc.name }];
     },
   },
+  // Who owns the other PC, its needs ask about.
+  reaches: 'nobody',
   describe({ to, path, at }, { services }) {
     const pc = pcByNumber(services, to);
     const name = 'error' in pc ? `PC ${to}` : pc.name;

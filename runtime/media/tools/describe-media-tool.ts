@@ -20,6 +20,7 @@ export const describeMediaTool = defineTool({
   category: 'write_local',
   does: 'adds',
   needs: {},
+  reaches: 'nobody',
   describe: ({ fileId }) => mediaEffect('Describe media', fileId),
   run({ fileId, description, tags }, context) {
     const found = mediaForTool(context, fileId, 'describe');

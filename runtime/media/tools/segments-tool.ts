@@ -35,6 +35,7 @@ export const segmentsTool = defineTool({
   category: 'write_local',
   does: 'adds',
   needs: {},
+  reaches: 'nobody',
   describe: ({ fileId, text, remove }) =>
     mediaEffect(`${text ? 'Mark a part' : remove ? 'Remove a part' : 'Read the parts'} of media`, fileId),
   run({ fileId, text, remove, ...place }, context) {

@@ -76,6 +76,7 @@ export const forgetMemoryTool = defineTool({
   category: 'think',
   does: 'adds',
   needs: {},
+  reaches: 'nobody',
   describe: ({ path }) => reversibleEffect(`Forget memory ${cutText(path, 60)}`, path),
   refusedNow: refusedToColleagues,
   run: async ({ path }, { services }) => ((await forgetForAgent(services, path)) ? { ok: true } : noMemoryFile(path)),

@@ -77,6 +77,7 @@ export const writeMemoryTool = defineTool({
   category: 'think',
   does: 'adds',
   needs: {},
+  reaches: 'nobody',
   describe: ({ title }) => reversibleEffect(`Write memory ${quoted(title, 60)}`),
   run(args, context) {
     if (args.path) return writeNote(args, context);

@@ -127,6 +127,24 @@ test('what only a colleague who leaves had ordered and read ends, and the owner 
   ]);
 });
 
+test('who does something for a colleague who leaves hears of that', async () => {
+  const { services, ann } = await testTurns();
+  const [bob, kim] = ['Bob', 'Kim'].map((name) => services.people.save({ name }).id);
+  const give = (title: string, assigneeId: string | undefined, createdBy = ann) =>
+    services.tasks.create({ title, assigneeKind: 'human', assigneeId, createdBy });
+  const { id: taskId } = give('Print', bob);
+  for (const title of ['Fold', 'Post']) give(title, kim);
+  give('Count', undefined);
+  give('Sing', bob, humanId);
+  const told = vi.fn();
+  services.bus.on('person.notice', told);
+  services.people.revoke(ann);
+  expect(told.mock.calls).toEqual([
+    [expect.objectContaining({ personId: bob, title: 'Ann, who gave you this, has left: Print', taskId })],
+    [expect.objectContaining({ personId: kim, title: 'Ann, who gave you this, has left: 2 tasks' })],
+  ]);
+});
+
 test('a line to nobody goes past a manager who is paused, also one that already waits for it', async () => {
   const { services, chat, say, next, woken, mara, ben, ida } = await testTurns();
   const [busy, room] = [chat([mara]), chat([mara, ben, ida])];

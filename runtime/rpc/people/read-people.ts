@@ -2,6 +2,7 @@ import { chatTitleFor } from '../../../common/chats/chat-title.ts';
 import { isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { PersonChatRow } from '../../../common/methods/people.ts';
+import { hasJoined } from '../../../common/records/person.ts';
 import { chatsLeftByPerson, chatsOfPerson } from '../../org/people/people-store.ts';
 import type { Services } from '../../services.ts';
 import { ceoSeesChat } from '../../visibility/ceo-chats.ts';
@@ -11,9 +12,10 @@ import { managedPersonId, personAnswer } from './managed-person.ts';
 
 export const listPeople: Handler<'people.list'> = (_, context) => {
   const caller = chatCallerOf(context);
+  // Of those who have left, members see whose name their old lines bear.
   return context.services.people
     .list()
-    .filter(({ status }) => status !== 'revoked' || caller.colleague?.role !== 'member')
+    .filter((person) => person.status !== 'revoked' || hasJoined(person) || caller.colleague?.role !== 'member')
     .map((person) => personAnswer(caller, person));
 };
 

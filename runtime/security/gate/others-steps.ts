@@ -6,6 +6,7 @@ import type { Does, Need, ToolDefinition } from '../../tools/tool-definition.ts'
 import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { hearerNeeds } from './hearers.ts';
 import { learnedText, readInside } from './others-addresses.ts';
 
 export function doesOf({ does }: Pick<ToolDefinition, 'does'>, args: JsonObject, context: ToolContext): Does {
@@ -19,17 +20,19 @@ export function refusedToOutsiders({ ownersAlone }: ToolDefinition, { services, 
   return `${view.why}. This is the owner's alone to order: I go on without it.`;
 }
 
-/** What the gate is asked in such a turn besides what the tool itself declares. */
+/** What the gate is asked besides what the tool itself declares. In the owner's own turn, only whom it reaches may ask. */
 export function othersNeeds(
   tool: ToolDefinition,
   { args, effect, declared }: { args: JsonObject; effect: ToolEffect; declared: readonly Need[] },
   context: ToolContext,
 ): Need[] {
+  const does = doesOf(tool, args, context);
+  const reached = does === 'adds' ? hearerNeeds(tool, { args, effect }, context) : [];
   const view = colleagueView(context.services, context.runId);
-  if (!view) return [];
+  if (!view) return reached;
   const isForOutsiders = view.standing.some(isOutsider);
   const needs: Need[] = effect.paid && isForOutsiders ? [{ capability: 'money' }] : [];
-  if (!['changes', 'sends'].includes(doesOf(tool, args, context))) return needs;
+  if (does === 'reads' || does === 'adds') return [...reached, ...needs];
   if (declared.length === 0) return [...needs, { capability: 'message' }];
   // That it works in an open tab or a mailbox says nothing of what it does there: one question is for all of that.
   const place = declared.find(({ web, mailbox }) => web === 'tab' || mailbox !== undefined);

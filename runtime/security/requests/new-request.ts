@@ -166,8 +166,22 @@ function repeatsBy({ runs, db }: Pick<Services, 'db' | 'runs'>, runId = ''): str
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place, series }): JudgedNeed => {
-    const { path, elsewhere, app, site, address, web, connector, tool, ofOwner, mailbox, login, eachTime, replyTo } =
-      need;
+    const {
+      path,
+      elsewhere,
+      app,
+      site,
+      address,
+      web,
+      connector,
+      tool,
+      ofOwner,
+      mailbox,
+      login,
+      eachTime,
+      replyTo,
+      hearer,
+    } = need;
     const where = { path, elsewhere, app, site, address, web, connector };
     const { runId, follows } = need;
     const step: JudgedNeed['step'] = dropUndefined({
@@ -178,6 +192,7 @@ function withoutRepeats(asked: AskedNeed[]) {
       login,
       eachTime,
       replyTo,
+      hearer,
       runId,
       follows,
     });

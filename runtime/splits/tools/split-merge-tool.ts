@@ -24,6 +24,7 @@ export const splitMergeTool = defineTool({
   category: 'write_local',
   does: 'adds',
   needs: {},
+  reaches: 'nobody',
   describe(args, context) {
     const { services, agent } = context;
     const { action, idx, groupId } = args;

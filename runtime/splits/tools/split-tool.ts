@@ -30,6 +30,7 @@ export const splitTool = defineTool({
   shows: 'inside',
   needs: {},
   waits: true,
+  reaches: 'nobody',
   describe({ parts }) {
     const titles = parts.map(({ title }) => title).join(', ');
     return reversibleEffect(cutText(`Split into ${countOf(parts.length, 'part')}: ${titles}`, 200));

@@ -55,6 +55,7 @@ export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolD
     does: 'adds',
     needs: {},
 
+    reaches: 'nobody',
     describe(args, context) {
       const first = attempt(() => generationRoutes(context.services, spec.kind).first);
       const target = first?.via === 'model' ? first.target : undefined;

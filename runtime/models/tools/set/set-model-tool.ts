@@ -46,6 +46,7 @@ export const setModelTool = defineTool({
   does: 'adds',
   ownersAlone: true,
   needs: {},
+  reaches: 'nobody',
   describe({ need, model, effort, temperature, for: scope, task, now }) {
     const when = task ? `Task ${task}` : scope === 'task' ? 'This task' : 'Next step';
     const target = need ? needPhrases[need] : model || 'same model';

@@ -27,6 +27,7 @@ export const editMessageTool = defineTool({
   category: 'think',
   does: 'adds',
   needs: {},
+  reaches: (pick, context) => ({ chats: [pickOwnMessage(context, pick).conversationId] }),
   describe: (pick, context) => pickEffect('Edit', pick, context),
   run({ text, ...pick }, context) {
     const { id, kind, seq, conversationId } = pickOwnMessage(context, pick);
@@ -43,6 +44,7 @@ export const deleteMessageTool = defineTool({
   category: 'think',
   does: 'adds',
   needs: {},
+  reaches: (pick, context) => ({ chats: [pickOwnMessage(context, pick).conversationId] }),
   describe: (pick, context) => pickEffect('Delete', pick, context),
   run(pick, context) {
     const { id, seq, conversationId } = pickOwnMessage(context, pick);

@@ -47,6 +47,7 @@ export const splitTellTool = defineTool({
   category: 'think',
   does: 'adds',
   needs: {},
+  reaches: 'nobody',
   describe({ to, text = '', stop, ...settings }) {
     if (to === 'origin') return reversibleEffect(cutText(`${toOriginPrefix} ${text}`, 300));
     const whom = to === 'all' ? 'my other parts' : `my part #${to}`;
