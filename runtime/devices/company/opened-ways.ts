@@ -90,14 +90,16 @@ function tellOpenedWays(services: OpenedWaysNeeds, device: { id: string; name: s
       ? [`It connected ${listed(connected)}: look in Settings › Models and Settings › Apps.`]
       : []),
   ];
-  notifications.notify({
-    kind: 'important',
-    title: `${device.name} is out, but what it opened stays`,
-    body: `${said.join(' ')} Remove what was not you.`,
-    route: '#/settings/devices',
-    // Each PC knows what came to it first.
-    everywhere: true,
-  });
+  // Each PC knows what came to it first.
+  notifications.notify(
+    { person: humanId },
+    {
+      kind: 'important',
+      title: `${device.name} is out, but what it opened stays`,
+      body: `${said.join(' ')} Remove what was not you.`,
+      route: '#/settings/devices',
+    },
+  );
 }
 
 function speakerIn(

@@ -226,7 +226,7 @@ export class PairingService implements PairingEndpoint {
   #announce(request: IncomingRequest): void {
     const { notifications, log } = this.parts.services;
     if (!this.#mayAnswer(request)) return;
-    guarded(log, 'join request not announced', () => notifications.notify(joinNotice(request)));
+    guarded(log, 'join request not announced', () => notifications.notify('this PC', joinNotice(request)));
   }
 
   #incomingHere(): IncomingRequest[] {

@@ -75,7 +75,7 @@ test.each<[string, Partial<NewLine>, ChatSettings, string | undefined, string | 
     { body: '```ui\n{"type":"choice","question":"Tea?","options":["Yes","No"]}\n```' },
     {},
     'important',
-    'important',
+    undefined,
   ],
   ['a chat that the owner muted', {}, { notifications: 'off' }, 'reply', 'reply'],
   ['a silent line', { silent: true }, {}, undefined, undefined],
