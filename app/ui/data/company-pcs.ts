@@ -35,6 +35,12 @@ export function isOwnPc({ kind, personId, joinedAs, ofFirm }: DeviceView): boole
   return kind === 'pc' && !personId && !ofFirm && (joinedAs === undefined || joinedAs === 'ceo');
 }
 
+/** On a member's PC: none of the company's can be reached, so what is said or asked there waits. */
+export const companyIsAway = computed(() => {
+  const firms = companyPcs(deviceList.items.value).filter(({ ofFirm }) => ofFirm);
+  return firms.length > 0 && firms.every(({ status }) => status !== 'online');
+});
+
 /** Where the person can move an agent to now. */
 export function movablePcs(pcs: readonly DeviceView[]): DeviceView[] {
   return pcs.filter((pc) => isOwnPc(pc) && !pc.commOnly && (pc.self || pc.status === 'online'));

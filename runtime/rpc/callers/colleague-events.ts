@@ -16,7 +16,7 @@ import { seesAgentBrowser } from '../../visibility/shared-agent-browser.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';
 import { agentForColleague, agentsVisibleTo, spaceInPersonScopes } from '../../visibility/visible-agents.ts';
 import { callForColleague, callsForColleague } from '../calls/call-for-colleague.ts';
-import { activityForColleague } from './activity-for-colleague.ts';
+import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
 import { colleagueChatView } from './chat-caller.ts';
 
 const openTopics = ['chats', 'tasks', 'org', 'system'];

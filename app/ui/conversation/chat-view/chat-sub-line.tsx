@@ -1,3 +1,4 @@
+import { useEffect } from 'preact/hooks';
 import { humanId } from '../../../../common/ids.ts';
 import { waitText } from '../../../../common/org/line-waits.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
@@ -7,7 +8,8 @@ import { classes } from '../../controls/classes.ts';
 import { lazyView } from '../../controls/lazy.tsx';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { agentLine } from '../../data/company-pcs.ts';
+import { agentLine, companyIsAway } from '../../data/company-pcs.ts';
+import { deviceList } from '../../data/devices.ts';
 import { activeAgentsById, allAgentsById, authorName, chatRunAgents, runsInChat } from '../../data/organisation.ts';
 import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
@@ -17,6 +19,7 @@ import { connectionFacts } from '../../frame/connection/connection-facts.ts';
 import { connectionText } from '../../frame/connection/connection-text.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
 import { roomAsks } from '../ask-strip/room-asks.ts';
+import { awaitedName } from '../live-run-text.ts';
 import { showMessage } from '../show-message.ts';
 import { lineWait } from './line-wait.ts';
 import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './live-bar/open-live-runs.ts';
@@ -25,7 +28,8 @@ const LazyColleagueLine = lazyView(async () => (await import('./colleague-line.t
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
-  const away = connectionText(connectionFacts()) ?? pausedText(chat);
+  useEffect(() => (chat.ofCompany ? deviceList.hold() : undefined), [chat.ofCompany]);
+  const away = connectionText(connectionFacts()) ?? companyAwayText(chat) ?? pausedText(chat);
   const { conversationId = chat.id, messageId } = (chat.task && roomAsks(chat.id)[0]) || {};
   if (!away && messageId)
     return (
@@ -61,6 +65,10 @@ function ChatLiveButton({ chatId, text }: { chatId: string; text: string }) {
   );
 }
 
+function companyAwayText({ ofCompany }: Chat): string | undefined {
+  return ofCompany && companyIsAway.value ? waitText('companyAway') : undefined;
+}
+
 function pausedText(chat: Chat): string | undefined {
   const agent = activeAgentsById.value.get(chatPartner(chat)?.memberId ?? '');
   return agent?.status === 'paused' ? waitText('paused') : undefined;
@@ -71,9 +79,10 @@ function liveLine(chat: Chat): string | undefined {
   const [name, ...others] = names;
   if (!name || !rpc.isOpen) return undefined;
   if (others.length > 0) return `${names.length} at work`;
-  const waits = runsInChat(chat.id).every(({ waitsOn }) => waitsOn);
-  if (chatPartner(chat)) return waits ? 'waits for you' : 'working';
-  return `${name} ${waits ? 'waits for you' : 'is working'}`;
+  const awaited = runsInChat(chat.id).map(awaitedName);
+  const waits = awaited.every(Boolean) && `waits for ${awaited[0]}`;
+  if (chatPartner(chat)) return waits || 'working';
+  return `${name} ${waits || 'is working'}`;
 }
 
 function restingLine(chat: Chat): string | undefined {
