@@ -55,7 +55,12 @@ export function tellOfNewsWhileAway(services: Services, timers: Timers = unrefTi
         if (isFirms(id) && !kv.has(...held)) kv.set(...held, heldNow(services), clock.now());
       },
       told(id) {
-        if (!isFirms(id) || !kv.has(...held)) return;
+        if (!isFirms(id)) return;
+        if (!kv.has(...held)) {
+          // As it joined, it had yet to learn whose PC that is.
+          if (!kv.has(...begun)) kv.set(...begun, true, clock.now());
+          return;
+        }
         timers.clear(timer);
         timer = timers.set(() => guarded(log, 'news while away not told', tell), restMs);
       },

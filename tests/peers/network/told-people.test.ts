@@ -57,11 +57,8 @@ onHosts('a colleague hears at her own PC, once, of what is for her, and sees who
   play('Manager', { tool: 'shell.exec', args: { command: 'cat diary.md' } }, `No.${idle}`);
   await say(back, room, '@Manager What is in the diary?');
   await hers.getByText('Manager waits for Dana').first().waitFor();
-  await hers.screenshot({ path: '/tmp/told-waits.png' });
-  await danas.screenshot({ path: '/tmp/told-owner.png' });
   lab.cut('away');
   await hers.getByText("The company's PC cannot be reached right now").first().waitFor();
   await say(back, room, 'Anybody?');
   await hers.getByTitle("The company's PC cannot be reached right now").last().waitFor();
-  await hers.screenshot({ path: '/tmp/told-away.png' });
 });

@@ -1,9 +1,9 @@
 import { errorText } from '../../../../common/errors.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../../common/time/timers.ts';
-import { activityForColleague } from '../../../visibility/activity-for-colleague.ts';
 import type { Services } from '../../../services.ts';
 import { agentActivityOf } from '../../../turns/agent-activity.ts';
+import { activityForColleague } from '../../../visibility/activity-for-colleague.ts';
 import { callTimeoutMs } from './live-work-sender.ts';
 import { entryWire, longForm, maxRuns } from './wire-entry.ts';
 
