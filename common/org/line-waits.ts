@@ -23,7 +23,7 @@ const lineWaits = {
   elsewhere: { why: ({ name }) => `Busy with ${name}`, end: 'answers as soon as it can' },
   crowded: { why: ({ count }) => `Waits: ${count} agents are at work`, end: 'answers when one is done' },
   /** On a member's PC. */
-  companyAway: { why: () => "The company's PC cannot be reached right now", end: 'it goes there once that is on' },
+  companyAway: { why: () => "The company's PC cannot be reached right now", end: 'sent once it is on' },
   offline: { why: ({ name }) => `${name} cannot be reached`, end: 'answers when the network is back' },
   notRunning: { why: ({ name }) => `${name} is not running`, end: 'answers once it is started' },
   resting: { why: () => 'The model is slow or busy', end: 'tries again by itself' },

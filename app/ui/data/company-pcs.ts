@@ -37,8 +37,8 @@ export function isOwnPc({ kind, personId, joinedAs, ofFirm }: DeviceView): boole
 
 /** On a member's PC: none of the company's can be reached, so what is said or asked there waits. */
 export const companyIsAway = computed(() => {
-  const firms = companyPcs(deviceList.items.value).filter(({ ofFirm }) => ofFirm);
-  return firms.length > 0 && firms.every(({ status }) => status !== 'online');
+  const firms = deviceList.items.value.filter(({ ofFirm }) => ofFirm);
+  return firms.length > 0 && !firms.some(({ status }) => status === 'online');
 });
 
 /** Where the person can move an agent to now. */
@@ -60,7 +60,7 @@ export function agentPlace({ deviceId }: Pick<Agent, 'deviceId'>, pcs: readonly 
 }
 
 /** While there are such agents, `wireLiveStore` holds the list of devices. */
-export const hasAgentsElsewhere = computed(() => agentList.value.some(isElsewhere));
+export const hasAgentsElsewhere = computed(() => agentList.value.some((agent) => agent.ofCompany || isElsewhere(agent)));
 
 function isElsewhere({ deviceId }: Pick<Agent, 'deviceId'>): boolean {
   return deviceId !== undefined && deviceId !== systemInfo.value?.deviceId;

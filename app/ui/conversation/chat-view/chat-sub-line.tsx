@@ -1,4 +1,3 @@
-import { useEffect } from 'preact/hooks';
 import { humanId } from '../../../../common/ids.ts';
 import { waitText } from '../../../../common/org/line-waits.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
@@ -9,8 +8,7 @@ import { lazyView } from '../../controls/lazy.tsx';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { agentLine, companyIsAway } from '../../data/company-pcs.ts';
-import { deviceList } from '../../data/devices.ts';
-import { activeAgentsById, allAgentsById, authorName, chatRunAgents, runsInChat } from '../../data/organisation.ts';
+import { activeAgentsById, allAgentsById, authorName, awaitedName, chatRunAgents, runsInChat } from '../../data/organisation.ts';
 import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -19,7 +17,6 @@ import { connectionFacts } from '../../frame/connection/connection-facts.ts';
 import { connectionText } from '../../frame/connection/connection-text.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
 import { roomAsks } from '../ask-strip/room-asks.ts';
-import { awaitedName } from '../live-run-text.ts';
 import { showMessage } from '../show-message.ts';
 import { lineWait } from './line-wait.ts';
 import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './live-bar/open-live-runs.ts';
@@ -28,7 +25,6 @@ const LazyColleagueLine = lazyView(async () => (await import('./colleague-line.t
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
-  useEffect(() => (chat.ofCompany ? deviceList.hold() : undefined), [chat.ofCompany]);
   const away = connectionText(connectionFacts()) ?? companyAwayText(chat) ?? pausedText(chat);
   const { conversationId = chat.id, messageId } = (chat.task && roomAsks(chat.id)[0]) || {};
   if (!away && messageId)
