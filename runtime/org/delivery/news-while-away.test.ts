@@ -31,6 +31,6 @@ test('a colleague whose PC was off hears once of all that came meanwhile, and of
     say(lunch, 'Soup');
     tasks.create({ title: 'Buy paper', createdBy: humanId, assigneeKind: 'human', assigneeId: ann });
   });
-  expect(all).toEqual(['3 new messages and 1 new to-do: Buy paper, Lunch · CEO, Launch · CEO']);
+  expect(all).toEqual(['3 new messages and 1 new to-do: Buy paper, Launch · CEO, Lunch · CEO']);
   expect(await away(() => {})).toEqual([]);
 });

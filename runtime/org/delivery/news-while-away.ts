@@ -40,8 +40,7 @@ export function tellOfNewsWhileAway(services: Services, timers: Timers = unrefTi
   const tell = () => {
     const before = kv.get<Held>(...held);
     kv.delete(...held);
-    // What a new PC gets at first is history.
-    if (before && !kv.insert(...begun, true, clock.now())) tellNews(services, before, told);
+    if (before) tellNews(services, before, told);
     told.clear();
   };
 
@@ -56,11 +55,12 @@ export function tellOfNewsWhileAway(services: Services, timers: Timers = unrefTi
       },
       told(id) {
         if (!isFirms(id)) return;
-        if (!kv.has(...held)) {
-          // As it joined, it had yet to learn whose PC that is.
-          if (!kv.has(...begun)) kv.set(...begun, true, clock.now());
-          return;
+        // What a new PC gets at first is history.
+        if (!kv.has(...begun)) {
+          kv.set(...begun, true, clock.now());
+          kv.delete(...held);
         }
+        if (!kv.has(...held)) return;
         timers.clear(timer);
         timer = timers.set(() => guarded(log, 'news while away not told', tell), restMs);
       },
@@ -102,7 +102,7 @@ function tellNews(services: Services, before: Held, told: ReadonlySet<string>): 
   services.notifications.showHere({
     kind: pressing.find((kind) => all.some((notice) => notice.kind === kind)) ?? 'reply',
     title: presentTexts(counts).join(' and '),
-    body: [...new Set(all.map(({ title }) => title))].join(', '),
+    body: [...new Set(all.map(({ title }) => title))].sort().join(', '),
     tag: 'while-away',
     ...(chatIds.size === 1 && first.conversationId
       ? { conversationId: first.conversationId }
