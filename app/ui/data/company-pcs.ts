@@ -60,7 +60,9 @@ export function agentPlace({ deviceId }: Pick<Agent, 'deviceId'>, pcs: readonly 
 }
 
 /** While there are such agents, `wireLiveStore` holds the list of devices. */
-export const hasAgentsElsewhere = computed(() => agentList.value.some((agent) => agent.ofCompany || isElsewhere(agent)));
+export const hasAgentsElsewhere = computed(() =>
+  agentList.value.some((agent) => agent.ofCompany || isElsewhere(agent)),
+);
 
 function isElsewhere({ deviceId }: Pick<Agent, 'deviceId'>): boolean {
   return deviceId !== undefined && deviceId !== systemInfo.value?.deviceId;

@@ -8,7 +8,14 @@ import { lazyView } from '../../controls/lazy.tsx';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { agentLine, companyIsAway } from '../../data/company-pcs.ts';
-import { activeAgentsById, allAgentsById, authorName, awaitedName, chatRunAgents, runsInChat } from '../../data/organisation.ts';
+import {
+  activeAgentsById,
+  allAgentsById,
+  authorName,
+  awaitedName,
+  chatRunAgents,
+  runsInChat,
+} from '../../data/organisation.ts';
 import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
