@@ -1,5 +1,6 @@
 import { guarded } from '../../machine/log/log.ts';
 import type { PeerMethod } from '../devices/company/company-rights.ts';
+import { tellOfNewsWhileAway } from '../org/delivery/news-while-away.ts';
 import type { Services } from '../services.ts';
 import { rearmSchedules } from '../tasks/schedules/rearm-schedules.ts';
 import { startFar } from './far/start-far.ts';
@@ -35,6 +36,7 @@ export function startSync(services: Services): () => void {
     tellOfKeptSecrets(services),
     shareMembersName(services),
     noteLinkedTimes(services),
+    tellOfNewsWhileAway(services),
     tellOfMissedPlans(services),
     clearStoredHomes(services),
     new CatchUp(services, sync.gates as CompanyGates).attach(),

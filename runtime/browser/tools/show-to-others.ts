@@ -8,6 +8,8 @@ import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import type { Need } from '../../tools/tool-definition.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
+import { peopleFor } from '../../visibility/company-lists.ts';
+import { ownerReads } from '../../visibility/readers.ts';
 import { type PaneWish, paneOf } from './pane-wish.ts';
 
 export interface Showing extends PaneWish {
@@ -54,11 +56,12 @@ export function requireShown(context: ToolRun, wish: Showing): void {
 
 function viewersOf(context: ToolContext, wish: Showing): string[] {
   const { services } = context;
-  const { db, people, pcs } = services;
+  const { db, pcs } = services;
   if (wish.where === 'agent') return [];
   if (wish.where === 'chat') {
     const chatId = wish.chatId ?? contextChatId(context) ?? '';
-    const others = people.list().filter(({ id, status }) => id !== humanId && status !== 'revoked');
+    // The owner reads it, in the question.
+    const others = peopleFor(services, ownerReads).filter(({ id, status }) => id !== humanId && status !== 'revoked');
     return others.filter(({ id }) => colleagueChatAccess(db, id, chatId)).map(({ name }) => name);
   }
   const { to, others, nameOf } = paneOf(context, wish);

@@ -63,7 +63,7 @@ export function tellOfNewName(
     route: `#/team/person/${id}`,
     tag: `name:${id}`,
   };
-  db.afterCommit(() => notifications.notify({ kind: 'done', ...notice, everywhere: true }));
+  db.afterCommit(() => notifications.notify({ person: humanId }, { kind: 'done', ...notice }));
 }
 
 type SettleNeeds = Pick<

@@ -122,8 +122,8 @@ test('what only a colleague who leaves had ordered and read ends, and the owner 
   ).toEqual(['Count the stock', 'Tell all the weather']);
   const body = 'Ben did this for Ann alone, who no longer reads it.';
   expect(notify.mock.calls).toEqual([
-    [expect.objectContaining({ title: 'Ended: Tell Ann the weather', body })],
-    [expect.objectContaining({ title: 'Ended: Tell Ann the news', body })],
+    [{ person: humanId }, expect.objectContaining({ title: 'Ended: Tell Ann the weather', body })],
+    [{ person: humanId }, expect.objectContaining({ title: 'Ended: Tell Ann the news', body })],
   ]);
 });
 

@@ -7,6 +7,7 @@ import type { Person } from '../../../common/records/person.ts';
 import type { ColleagueScope, RpcEvent } from '../../../common/rpc.ts';
 import { textIn } from '../../server/rpc/events/topics.ts';
 import type { Services } from '../../services.ts';
+import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
 import { colleagueChatAccess, colleagueReadsAt } from '../../visibility/chat-access.ts';
 import { colleagueSideTabs } from '../../visibility/colleague-side-tabs.ts';
 import { messageForColleague } from '../../visibility/message-for-colleague.ts';
@@ -16,7 +17,6 @@ import { seesAgentTab } from '../../visibility/shown-page.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';
 import { agentForColleague, agentsVisibleTo, spaceInPersonScopes } from '../../visibility/visible-agents.ts';
 import { callForColleague, callsForColleague } from '../calls/call-for-colleague.ts';
-import { activityForColleague } from './activity-for-colleague.ts';
 import { colleagueChatView } from './chat-caller.ts';
 
 const openTopics = ['chats', 'tasks', 'org', 'system'];

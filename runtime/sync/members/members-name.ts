@@ -42,7 +42,7 @@ export function shareMembersName(services: Needs): () => void {
       await devices.call(pc.id, 'people.name', renamed);
     } catch (error) {
       if (!(error instanceof OstrelError) || !['conflict', 'bad_request'].includes(error.code)) throw error;
-      notifications.notify({
+      notifications.notify('this PC', {
         kind: 'important',
         title: `The company still calls you ${renamed.was}`,
         body: `Somebody there goes by ${renamed.name}, or it cannot be read. Choose another name in Settings.`,
