@@ -25,7 +25,7 @@ export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => 
   const isPerson = isOwnWindowOrDevice(scope);
   const askerId = 'deviceId' in scope ? scope.deviceId : undefined;
   return isPerson
-    ? withLag(services, devices).map((device) => (device.id === askerId ? { ...device, asks: true } : device))
+    ? withTakeovers(services, withLag(services, devices)).map((device) => (device.id === askerId ? { ...device, asks: true } : device))
     : devices.map((device) => ({ ...device, caps: publicCaps(device.caps) }));
 };
 
@@ -46,6 +46,13 @@ function withLag(services: Services, devices: DeviceView[]): DeviceView[] {
     const behind = lags.get(device.n ?? 0);
     const isAway = !device.self && linkRole(device) === 'ceo' && !services.devices.isOnline(device.id);
     return behind && isAway ? { ...device, behind } : device;
+  });
+}
+
+function withTakeovers({ sync }: Services, devices: DeviceView[]): DeviceView[] {
+  return devices.map((device) => {
+    const takeovers = device.status === 'online' ? [] : sync.moves.takeovers(device.id);
+    return takeovers.length > 0 ? { ...device, takeovers } : device;
   });
 }
 

@@ -3,8 +3,10 @@ import { waitText } from '../../../../common/org/line-waits.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
 import { classes } from '../../controls/classes.ts';
 import { lazyView } from '../../controls/lazy.tsx';
+import { useNow } from '../../controls/use-now.ts';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { agentLine, companyIsAway } from '../../data/company-pcs.ts';
@@ -32,6 +34,8 @@ const LazyColleagueLine = lazyView(async () => (await import('./colleague-line.t
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
+  // Some of it says in how many minutes.
+  useNow(15 * secondMs);
   const away = connectionText(connectionFacts()) ?? companyAwayText(chat) ?? pausedText(chat);
   const { conversationId = chat.id, messageId } = (chat.task && roomAsks(chat.id)[0]) || {};
   if (!away && messageId)

@@ -1,4 +1,5 @@
 import type { LineReceipt } from '../../../../../../common/chats/answers.ts';
+import { waitReason } from '../../../../../../common/org/line-waits.ts';
 import type { ModelHint } from '../../../../../../common/records/message.ts';
 import { isLate } from '../../../../../../common/schedules/late.ts';
 import { temperatureText } from '../../../../../../common/text/temperature-text.ts';
@@ -12,6 +13,7 @@ import { isOwnLine } from '../../../../data/lines/line.ts';
 import { linesOf } from '../../../../data/lines/lines-store.ts';
 import { modelList } from '../../../../data/models.ts';
 import { runsInChat } from '../../../../data/organisation.ts';
+import { pcAway } from '../../../../data/pc-away.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { begunOf } from '../steady-drafts.ts';
 import { answeredByTag, pickedModelTag } from './model-tags.ts';
@@ -32,7 +34,7 @@ export function MessageActions({ message, suggested, held, tools }: RowFacts & {
   const { state, meta, createdAt, editedAt } = message;
   const own = isOwnLine(message);
   const tag = pickedModelTag(meta.modelHint, modelName) ?? answeredByTag(message, suggested, modelName);
-  if (state === 'streaming') return <StillWriting />;
+  if (state === 'streaming') return <StillWriting authorId={message.authorId} />;
   return (
     <footer class="message-actions">
       {own && tools}
@@ -64,15 +66,17 @@ function waitsForTurn({ conversationId, createdAt, seq }: Line): boolean {
 }
 
 /** Has the height of the line that takes its place. */
-function StillWriting() {
+function StillWriting({ authorId }: Pick<Line, 'authorId'>) {
+  const away = pcAway(authorId);
+  const why = rpc.isOpen ? away && waitReason('offline', away) : 'the connection was lost';
   return (
     <footer class="message-actions">
-      {rpc.isOpen ? (
-        <span class="still-writing" role="img" aria-label="Still writing" />
-      ) : (
+      {why ? (
         <span class="broken-off">
-          <Icon name="wifi-slash" size={13} /> Unfinished – the connection was lost
+          <Icon name="wifi-slash" size={13} /> Unfinished – {why}
         </span>
+      ) : (
+        <span class="still-writing" role="img" aria-label="Still writing" />
       )}
     </footer>
   );
