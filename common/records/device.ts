@@ -51,6 +51,12 @@ export interface LinkStats {
   at: number;
 }
 
+/** What only one PC holds. A file has its path there while that PC can be reached. */
+export interface FilesMade {
+  files: { name: string; path?: string }[];
+  isThere: boolean;
+}
+
 /** An agent whose PC is away goes on at another one. */
 export interface Takeover {
   agentId: string;

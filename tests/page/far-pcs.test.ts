@@ -84,6 +84,22 @@ test('the chat says where an agent works whose PC is gone, and when it goes on h
   await page.getByText('Unfinished – Laptop cannot be reached').waitFor();
 });
 
+test('whoever removes a PC reads which files agents made there alone, and can copy them first', async () => {
+  const [home, laptop] = await ownPcs();
+  mkdirSync(join(laptop.data, 'workspace', 'plans'), { recursive: true });
+  writeFileSync(join(laptop.data, 'workspace', 'plans', 'summer.md'), 'To the sea');
+  const page = await openPage(home, { route: '/settings/devices' });
+  await button(page, 'More for Laptop').click();
+  await page.getByRole('menuitem', { name: 'Remove' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('plans/summer.md').waitFor();
+  await button(page, 'Copy here first').click();
+  const title = page.getByText(/^\d+ files? copied$/);
+  await title.waitFor();
+  await dialog.getByRole('button', { name: 'Remove', exact: true }).click();
+  await expect.poll(async () => (await home.call('devices.list')).length).toBe(1);
+});
+
 test('a file opened on another PC is read and saved there, and both PCs show the same place of it', async () => {
   const [home, laptop] = await ownPcs();
   const { id: device } = (await home.call('devices.list')).find(({ self }) => !self)!;

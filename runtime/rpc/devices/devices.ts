@@ -8,6 +8,7 @@ import { formerName, nameGivenHere } from '../../devices/company/former-names.ts
 import { leaveFirm } from '../../devices/company/leave-firm.ts';
 import { overruledRemover } from '../../devices/company/own-removal.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
+import { filesMadeThere } from '../../devices/files/files-made-there.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
 import { refuseOldKey } from '../../security/start-address.ts';
@@ -73,6 +74,8 @@ export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also, back }
   if (endsOwnRemoval) goOnAfterRemoval(services);
   return { ok: true };
 };
+
+export const filesMade: Handler<'devices.filesMade'> = ({ id }, { services }) => filesMadeThere(services, id);
 
 export const claim: Handler<'devices.claim'> = ({ id }, { services }) => {
   claimDevice(services, id);

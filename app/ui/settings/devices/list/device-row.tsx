@@ -21,6 +21,7 @@ import { PcActionButton } from '../update/pc-action-button.tsx';
 import { versionText } from '../update/pc-versions.ts';
 import { askRemoval } from './ask-removal.ts';
 import { deviceHint, formerText, shownStatus, stillHasText } from './device-texts.ts';
+import { FilesMadeThere } from './files-made-there.tsx';
 
 const maxNameChars = 60;
 
@@ -54,6 +55,7 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
       title: `Remove ${name}?`,
       body: presentTexts(body).join('. '),
       confirmLabel: 'Remove',
+      beside: device.kind === 'pc' && canCall('devices.filesMade') && <FilesMadeThere device={device} />,
       through: name,
       disputed,
     };
