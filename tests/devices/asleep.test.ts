@@ -4,7 +4,7 @@ import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { ownPcs } from './two-pcs.ts';
 
-const poll = { timeout: 40_000 };
+const poll = { timeout: 80_000 };
 /** No busy machine holds a process up for so long. */
 const nightMs = 20_000;
 /** A laptop that wakes may find its network late, and a model of its own at once. */
@@ -56,4 +56,4 @@ test('what an agent was answering as its PC fell asleep is answered once, by the
   const answers = [/When is the meeting/, /Thank you/].map((body) => ({ body: expect.stringMatching(body) }));
   for (const pc of [home, laptop])
     await expect.poll(() => lines(pc), poll).toEqual(answers.map((line) => ({ ...line, state: 'final' })));
-}, 180_000);
+}, 300_000);

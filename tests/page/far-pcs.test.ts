@@ -94,8 +94,7 @@ test('whoever removes a PC reads which files agents made there alone, and can co
   const dialog = page.getByRole('dialog');
   await dialog.getByText('plans/summer.md').waitFor();
   await button(page, 'Copy here first').click();
-  const title = page.getByText(/^\d+ files? copied$/);
-  await title.waitFor();
+  await button(page, '1 of 1 copied').waitFor();
   await dialog.getByRole('button', { name: 'Remove', exact: true }).click();
   await expect.poll(async () => (await home.call('devices.list')).length).toBe(1);
 });

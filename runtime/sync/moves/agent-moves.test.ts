@@ -588,7 +588,9 @@ test.each([
   { others: 'did not', isDone: true },
   { others: 'cannot be reached', isAway: true, isDone: true },
 ])('a turn that goes on as this PC wakes takes no step before it is known: the others $others', async (after) => {
-  const { services, chat, say, next, ben, mara, answers, timers } = await twoPcs();
+  const { services, chat, say, next, ben, mara, answers, timers, show } = await twoPcs();
+  show(true);
+  await services.sync.moves.steady('laptop');
   const [room, team] = [chat([ben]), chat([ben, mara])];
   say(room, 'Book a room for Monday');
   const { runId, signal, onEvent, callTool } = await next();

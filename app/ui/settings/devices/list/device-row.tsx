@@ -12,7 +12,7 @@ import { sectionOf } from '../../../controls/menus/menu-sections.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { deviceList } from '../../../data/devices.ts';
-import { offer, type RecordMenu } from '../../../data/may-change.ts';
+import { mayCall, offer, type RecordMenu } from '../../../data/may-change.ts';
 import { peopleById } from '../../../data/organisation.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -55,7 +55,7 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
       title: `Remove ${name}?`,
       body: presentTexts(body).join('. '),
       confirmLabel: 'Remove',
-      beside: device.kind === 'pc' && canCall('devices.filesMade') && <FilesMadeThere device={device} />,
+      beside: device.kind === 'pc' && mayCall(device, 'devices.filesMade') && <FilesMadeThere device={device} />,
       through: name,
       disputed,
     };
