@@ -26,7 +26,9 @@ export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => 
   const isPerson = isOwnWindowOrDevice(scope);
   const askerId = 'deviceId' in scope ? scope.deviceId : undefined;
   return isPerson
-    ? withTakeovers(services, withLag(services, devices)).map((device) => (device.id === askerId ? { ...device, asks: true } : device))
+    ? withTakeovers(services, withLag(services, devices)).map((device) =>
+        device.id === askerId ? { ...device, asks: true } : device,
+      )
     : devices.map((device) => ({ ...device, caps: publicCaps(device.caps) }));
 };
 

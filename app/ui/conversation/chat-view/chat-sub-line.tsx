@@ -3,10 +3,8 @@ import { waitText } from '../../../../common/org/line-waits.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { secondMs } from '../../../../common/time/durations.ts';
 import { classes } from '../../controls/classes.ts';
 import { lazyView } from '../../controls/lazy.tsx';
-import { useNow } from '../../controls/use-now.ts';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { agentLine, companyIsAway } from '../../data/company-pcs.ts';
@@ -27,15 +25,16 @@ import { connectionText } from '../../frame/connection/connection-text.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
 import { roomAsks } from '../ask-strip/room-asks.ts';
 import { showMessage } from '../show-message.ts';
-import { lineWait } from './line-wait.ts';
 import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './live-bar/open-live-runs.ts';
 
 const LazyColleagueLine = lazyView(async () => (await import('./colleague-line.tsx')).ColleagueLine);
+const LazyWaitLine = lazyView(
+  async () => (await import('./wait-line.tsx')).WaitLine,
+  ({ resting }) => <p class="ellipsis">{resting}</p>,
+);
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
-  // Some of it says in how many minutes.
-  useNow(15 * secondMs);
   const away = connectionText(connectionFacts()) ?? companyAwayText(chat) ?? pausedText(chat);
   const { conversationId = chat.id, messageId } = (chat.task && roomAsks(chat.id)[0]) || {};
   if (!away && messageId)
@@ -52,12 +51,14 @@ export function ChatSubLine({ chat }: { chat: Chat }) {
     return <ChatLiveButton chatId={chat.id} text={working} />;
   const partner = chat.task ? undefined : chatPartner(chat)?.memberId;
   if (!away && !working && partner && !allAgentsById.value.has(partner)) return <LazyColleagueLine id={partner} />;
-  const note = away ?? working ?? lineWait(chat) ?? restingLine(chat);
+  const note = away ?? working;
   return note ? (
     <p class={classes('ellipsis', away && 'away')} role={away ? 'status' : undefined} title={note}>
       {note}
     </p>
-  ) : null;
+  ) : (
+    <LazyWaitLine chat={chat} resting={restingLine(chat)} />
+  );
 }
 
 function ChatLiveButton({ chatId, text }: { chatId: string; text: string }) {

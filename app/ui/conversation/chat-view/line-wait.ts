@@ -5,8 +5,8 @@ import { type Chat, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { isOwnLine } from '../../data/lines/line.ts';
 import { shownLines } from '../../data/lines/lines-store.ts';
-import { pcAway } from '../../data/pc-away.ts';
 import { activeAgentsById, authorName, mainRunOf, openWorkOf } from '../../data/organisation.ts';
+import { pcAway } from '../../data/pc-away.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 
 /** Why the person's last line has no answer yet. In a group it names the agent that they have named. */

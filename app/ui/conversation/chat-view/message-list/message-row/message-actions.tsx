@@ -1,10 +1,10 @@
 import type { LineReceipt } from '../../../../../../common/chats/answers.ts';
-import { waitReason } from '../../../../../../common/org/line-waits.ts';
 import type { ModelHint } from '../../../../../../common/records/message.ts';
 import { isLate } from '../../../../../../common/schedules/late.ts';
 import { temperatureText } from '../../../../../../common/text/temperature-text.ts';
 import { Icon } from '../../../../controls/icon.tsx';
 import type { IconName } from '../../../../controls/icon-names.ts';
+import { lazyView } from '../../../../controls/lazy.tsx';
 import { Tag } from '../../../../controls/tag.tsx';
 import { fullTime, pastTime, timeOfDay } from '../../../../controls/time-texts.ts';
 import { chatsById } from '../../../../data/chats/chat-store.ts';
@@ -13,13 +13,17 @@ import { isOwnLine } from '../../../../data/lines/line.ts';
 import { linesOf } from '../../../../data/lines/lines-store.ts';
 import { modelList } from '../../../../data/models.ts';
 import { runsInChat } from '../../../../data/organisation.ts';
-import { pcAway } from '../../../../data/pc-away.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { begunOf } from '../steady-drafts.ts';
 import { answeredByTag, pickedModelTag } from './model-tags.ts';
 import { Receipt } from './receipt.tsx';
 import './message-actions.css';
 import type { ComponentChildren } from 'preact';
+
+const LazyWritingMark = lazyView(
+  async () => (await import('./writing-mark.tsx')).WritingMark,
+  () => <span class="still-writing" role="img" aria-label="Still writing" />,
+);
 
 export interface RowFacts {
   message: Line;
@@ -67,16 +71,14 @@ function waitsForTurn({ conversationId, createdAt, seq }: Line): boolean {
 
 /** Has the height of the line that takes its place. */
 function StillWriting({ authorId }: Pick<Line, 'authorId'>) {
-  const away = pcAway(authorId);
-  const why = rpc.isOpen ? away && waitReason('offline', away) : 'the connection was lost';
   return (
     <footer class="message-actions">
-      {why ? (
-        <span class="broken-off">
-          <Icon name="wifi-slash" size={13} /> Unfinished – {why}
-        </span>
+      {rpc.isOpen ? (
+        <LazyWritingMark authorId={authorId} />
       ) : (
-        <span class="still-writing" role="img" aria-label="Still writing" />
+        <span class="broken-off">
+          <Icon name="wifi-slash" size={13} /> Unfinished – the connection was lost
+        </span>
       )}
     </footer>
   );
