@@ -39,7 +39,7 @@ export function askAfterLostKey({
 }
 
 const othersJoin =
-  'Your other PCs knew this one by its old key, so each has to join again, in Settings › Devices. Until then they go on by themselves.';
+  'Your other devices knew this PC by its old key, so each has to join again, in Settings › Devices. Until then your other PCs go on by themselves.';
 
 function whatIsLost(names: string[]): string {
   const more = names.length > mostNames ? [`- and ${names.length - mostNames} more`] : [];

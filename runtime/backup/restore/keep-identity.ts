@@ -92,10 +92,11 @@ export function forgetLostIdentity(db: Database): void {
   const now = Date.now();
   const replaced = [replacedIdentitiesPlace, deviceIdentityPlace].flatMap(([ns, key]) => kv.get(ns, key) ?? []);
   db.tx(() => {
+    const known = db.get('SELECT 1 FROM devices WHERE self = 0 AND revoked_at IS NULL') !== undefined;
     forgetIdentity(db);
     kv.delete(...movedHere);
     kv.set(...replacedIdentitiesPlace, replaced, now);
-    kv.set(...keyWasLost, { known: true }, now);
+    kv.set(...keyWasLost, { known }, now);
   });
 }
 

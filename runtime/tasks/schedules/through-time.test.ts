@@ -73,7 +73,7 @@ const cases: Case[] = [
     ['03-02T09:00+01, 71 h late', '03-03T09:00+01: Only one missed run is replayed', '03-05T09:00+01: Came too early, by a wrong clock',
       '03-03T09:00+01', '03-04T09:00+01', '03-05T09:00+01'], '03-06T09:00+01'],
   ['the clock days ahead of a single time', { at: nine + day }, monday,
-    [{ setBy: 3 * day }, { awake: hour }, { setBy: -3 * day }, { awake: 3 * day }],
+    [{ asleep: 3 * day }, { awake: hour }, { asleep: -3 * day }, { awake: 3 * day }],
     ['03-03T09:00+01: Came too early, by a wrong clock', '03-03T09:00+01']],
   ['the clock ahead of an interval', { everyMs: hour }, monday,
     [{ setBy: day - minute }, { awake: hour + minute }, { setBy: minute - day }, { awake: hour }],
