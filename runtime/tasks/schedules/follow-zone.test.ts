@@ -54,7 +54,7 @@ test('what has ended, is paused or is owed stays so, and a change while the app 
   expect(scheduler.require(owed.id)).toMatchObject({ nextAt: owed.nextAt, spec: { tz: newYork } });
 });
 
-test('a to-do that comes again keeps its time of day, and does not ring for one that was skipped', async () => {
+test('a to-do that comes again keeps its time of day, one for a day its day, and any other its moment', async () => {
   const { tasks, settings } = await berliner();
   const at = (hours: number) => new Date(start + hours * hourMs).toISOString();
   const add = (hours: number) =>
@@ -63,9 +63,11 @@ test('a to-do that comes again keeps its time of day, and does not ring for one 
       createdBy: 'human',
       widget: { type: 'timer', label: 'Water', at: at(hours), repeat: 'daily' },
     }).id;
-  const ids = [add(1), add(20)];
+  const single = (hours: number) =>
+    tasks.create({ title: 'Call Bo', createdBy: 'human', at: start + hours * hourMs }).id;
+  const ids = [add(1), add(20), single(36), single(37)];
   const times = (zone: string) => ids.map((id) => isoInZone(tasks.require(id).at!, zone).slice(5, -3));
-  expect(times(berlin)).toEqual(['03-02T13:00+01', '03-03T08:00+01']);
+  expect(times(berlin)).toEqual(['03-02T13:00+01', '03-03T08:00+01', '03-04T00:00+01', '03-04T01:00+01']);
   settings.update({ profile: { timezone: tokyo } });
-  expect(times(tokyo)).toEqual(['03-03T13:00+09', '03-03T08:00+09']);
+  expect(times(tokyo)).toEqual(['03-03T13:00+09', '03-03T08:00+09', '03-04T00:00+09', '03-04T09:00+09']);
 });

@@ -1,17 +1,20 @@
-import { setFields } from '../../../common/columns.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Task } from '../../../common/records/task.ts';
 import { intoZone, sameClockTime } from '../../../common/schedules/into-zone.ts';
 import { firstFire } from '../../../common/schedules/next-fire.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { nextTodoRepeat, todoRepeatSpec } from '../../../common/schedules/todo-repeat.ts';
+import { isDayOnly } from '../../../common/time/day-start.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { isOfCompany } from '../../sync/members/companys-part.ts';
 import { isRepeating } from '../asks/repeating-todo.ts';
+import { timedWork } from '../store/watched-work.ts';
 import { ScheduleStore } from './schedule-store.ts';
 import { publishSchedule } from './shown-schedule.ts';
 
 const followed = ['schedules', 'zone'] as const;
-const mostTodos = 1000;
 
 /**
  * Routines go by the clocks of the person's zone, whoever changes that and wherever: each PC moves what it has, and finds
@@ -23,7 +26,10 @@ export function followZone(services: Services): () => void {
     const [from, to] = [kv.get(...followed), personZone(services)];
     if (from === to) return;
     db.tx(() => {
-      if (typeof from === 'string') moveRoutines(services, from, to);
+      if (typeof from === 'string') {
+        moveRoutines(services, from, to);
+        moveTasks(services, from, to);
+      }
       kv.set(...followed, to, clock.now());
     });
     services.scheduler.arm();
@@ -34,7 +40,7 @@ export function followZone(services: Services): () => void {
 }
 
 function moveRoutines(services: Services, from: string, to: string): void {
-  const { db, clock, agents, tasks } = services;
+  const { db, clock, agents } = services;
   const now = clock.now();
   const store = new ScheduleStore(db);
   for (const schedule of store.list()) {
@@ -48,14 +54,30 @@ function moveRoutines(services: Services, from: string, to: string): void {
     store.save(moved);
     publishSchedule(services, store, moved);
   }
-  for (const todo of tasks.repo.todos(mostTodos).filter(isRepeating)) {
-    const rule = todoRepeatSpec(todo.widget, todo.at, from);
-    if (todo.at === undefined || rule?.tz !== from) continue;
-    const repeat = intoZone(rule, from, to);
-    const same = sameClockTime(todo.at, from, to);
+}
+
+/** A to-do that comes again keeps its time of day, and one for a day its day: it is stored as that day's midnight. */
+function moveTasks(services: Services, from: string, to: string): void {
+  const { clock, db, tasks } = services;
+  const now = clock.now();
+  for (const task of timedWork(db).flatMap((id) => tasks.repo.get(id) ?? [])) {
+    const { id, at, widget, ledger } = task;
+    const rule = isRepeating(task) ? todoRepeatSpec(widget, at, from) : undefined;
+    const isByTheClock = rule ? rule.tz === from : isDayOnly(task, from);
+    if (at === undefined || !isByTheClock || isColleagues(task) || isOfCompany(services, id)) continue;
+    const repeat = rule && intoZone(rule, from, to);
+    const same = sameClockTime(at, from, to);
     // It must not ring for a time that the move has skipped.
-    const at = todo.at > now && same <= now ? nextTodoRepeat(repeat, now, now) : same;
-    const widget = { ...todo.widget, at: new Date(at).toISOString(), repeat };
-    tasks.emit(tasks.mutate(todo.id, (draft) => setFields(draft, { at, widget })));
+    const next = repeat && at > now && same <= now ? nextTodoRepeat(repeat, now, now) : same;
+    const edit = (draft: Task) => {
+      draft.at = next;
+      if (repeat) draft.widget = { ...widget, at: new Date(next).toISOString(), repeat };
+      if ((ledger.ringedAt ?? 0) >= at) draft.ledger.ringedAt = next;
+    };
+    tasks.emit(tasks.mutate(id, edit));
   }
+}
+
+function isColleagues({ assigneeKind, assigneeId = humanId }: Task): boolean {
+  return assigneeKind === 'human' && assigneeId !== humanId;
 }
