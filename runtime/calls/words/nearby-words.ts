@@ -2,7 +2,7 @@ import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import type { LiveCallState } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { chatModelHintFor } from '../../models/chat-model-choice.ts';
-import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
+import { nearbyWhere, type WordsBound } from '../../models/helper-calls/bound-words.ts';
 import { mayStandIn, ownBond, staysNearbyOn } from '../../models/routing/policy/bond.ts';
 import type { Services } from '../../services.ts';
 import { isNearbyLine } from '../../visibility/words-nearby.ts';
@@ -22,7 +22,7 @@ export function boundCall(services: Services, chatId: string, agentIds: readonly
     const { modelId } = chatModelHintFor(settings, id) ?? {};
     return modelId !== undefined && staysNearbyOn(services, modelId);
   };
-  return agentIds.some((id) => staysNearby(services, id) || isPickedNearby(id)) ? { nearby: true } : {};
+  return nearbyWhere(agentIds.some((id) => staysNearby(services, id) || isPickedNearby(id)));
 }
 
 export function boundLiveCall(

@@ -9,6 +9,7 @@ import type { Services } from '../../services.ts';
 import { systemLocale } from '../../storage/settings/system-locale.ts';
 import type { MediaRouteResult } from '../making/routes/media-route.ts';
 import { mediaRoute } from '../making/routes/media-route.ts';
+import { boundRecording } from './bound-recording.ts';
 import { mayBeBilled, withDetails, worded } from './hearing-errors.ts';
 import type { HearingJob, HearingOptions } from './hearing-job.ts';
 import { clearPaidMark, hasPaidMark } from './paid-marks.ts';
@@ -32,7 +33,14 @@ const notSetUpText =
 /** Tries the ways in order. After a request that may have been billed, only this PC's own model is still tried. */
 export async function hearingChain(services: Services, file: StoredFile, options: HearingOptions): Promise<Hearing> {
   const hint = languageHint(options.language, systemLocale(services.outside.env).locale);
-  const job: HearingJob = { ...options, services, file, hint, dictation: options.purpose === 'dictation' };
+  const job: HearingJob = {
+    ...options,
+    services,
+    file,
+    hint,
+    dictation: options.purpose === 'dictation',
+    bound: boundRecording(services, options.chatId),
+  };
   const route = mediaRoute(services, 'stt');
   const names = sttWays(services, route);
   const makers = { plan: planWay, listener: listenerWay, login: cliLoginWay, service: serviceWay, local: localWay };

@@ -20,7 +20,7 @@ export function listenerWay(job: HearingJob): SttWay {
       audioFormat(mime, name) && size <= maxAudioBytes && listenerReady(services) ? undefined : 'no listening model',
     async run() {
       const audio = { type: 'audio', path: await services.files.local(id), name, mime } as const;
-      const listen = listenRunner(services, { timeoutMs: listenLimitMs });
+      const listen = listenRunner(services, { bound: job.bound, timeoutMs: listenLimitMs });
       const { text } = await listen({ audio, allowPaid: false, ...promptOf(job) });
       return requireWords(job, { text: cleanTranscript(text) });
     },

@@ -5,6 +5,7 @@ import type { MediaEntry } from '../../../../common/records/media-entry.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { bookHelperCall } from '../../../models/helper-calls/book-helper-call.ts';
+import { boundWords } from '../../../models/helper-calls/bound-words.ts';
 import { listenRunner } from '../../../models/helper-calls/listen-runner.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -81,6 +82,7 @@ async function listen(
     return amount;
   };
   const run = listenRunner(services, {
+    bound: boundWords(services, agent.id),
     timeoutMs,
     onUsage: (used) => (isPaidAccount(used.account) ? undefined : bookHelperCall(services, {}, 'listen', used)),
   });

@@ -6,6 +6,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import type { Decision } from '../../../models/decisions/decision.ts';
+import { boundAsWork, boundWords } from '../../../models/helper-calls/bound-words.ts';
 import { ownAgents } from '../../../org/agents/own-agents.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
@@ -90,18 +91,18 @@ async function pick(
 }
 
 function ask(
-  { decisions, promptTexts }: Services,
+  services: Services,
   task: Task,
   giverId: string,
   targets: RouterTarget[],
   context: string,
 ): Promise<Decision> {
-  return decisions.decide({
+  return services.decisions.decide({
     purpose: 'route',
-    agentId: isPersonId(giverId) ? undefined : giverId,
+    bound: isPersonId(giverId) ? boundAsWork(services) : boundWords(services, giverId),
     type: 'choice',
     question: 'Who gets this work? I pick the target that gets it done best and fastest.',
-    instructions: promptTexts.text('router'),
+    instructions: services.promptTexts.text('router'),
     options: targets.map(({ label }) => label),
     context,
     contextChars: maxContextChars,
