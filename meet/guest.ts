@@ -101,6 +101,10 @@ export class Guest {
     return this.#told.findable;
   }
 
+  get isMembers(): boolean {
+    return this.#told.users.length === 1;
+  }
+
   get #cert(): Cert | undefined {
     const { cert } = this.#told;
     this.#proven ??= { cert: cert && isCertified(cert) ? cert : undefined };

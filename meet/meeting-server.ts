@@ -262,7 +262,10 @@ export class MeetingServer {
   *#foundBy(code: string): Turns<Fields[]> {
     const found: { entry: Fields; earlier: number }[] = [];
     const networks = new Map<string, number>();
-    for (const guest of byChance([...this.guests.values()])) {
+    const guests = byChance([...this.guests.values()]);
+    // Members' PCs answer for themselves alone, and would hide those that let people into the company.
+    const members = guests.filter(({ isMembers }) => isMembers);
+    for (const guest of [...guests.filter(({ isMembers }) => !isMembers), ...members]) {
       const entry = guest.foundBy(code);
       if (entry) {
         const network = networkOf(guest.address);

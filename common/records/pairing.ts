@@ -83,9 +83,21 @@ export interface Decision {
   by?: number;
 }
 
-/** A request that waits on another PC. */
+/** A request that waits on another PC whose word counts here: one of a CEO's, or of the same person. */
 export interface RelayedRequest extends IncomingRequest {
   via: { deviceId: string; name: string };
+}
+
+/**
+ * Somebody who asks at a member's PC, which lets nobody new in. That PC may make up what it says, so there is no code here to
+ * compare, and no request to accept.
+ */
+export interface StrayRequest {
+  deviceKind: DeviceKind;
+  /** Of the device. */
+  name: string;
+  proposedName?: string;
+  at: { deviceId: string; person: string };
 }
 
 /** What the person types on a new device to join. */
@@ -106,6 +118,8 @@ export interface PairingState {
     ceo?: true;
   } & CompanyIds;
   incoming: (IncomingRequest | RelayedRequest)[];
+  /** Who has to ask again, at a PC that may let them in. */
+  strays?: StrayRequest[];
   /** So many have asked that new devices are turned away for some minutes. */
   isFull?: boolean;
   /** Typed after a code, these digits keep a place for the device that the person adds now. */

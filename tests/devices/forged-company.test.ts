@@ -29,5 +29,18 @@ test('a colleague’s PC that answers first under the owner’s My ID does not g
   const run = atLaptop.dial().then((link) => link.call('tools.call', command));
   await expect(run).rejects.toThrow('closed 4003');
   expect(others).toEqual([]);
-  expect((await laptop.call('remote.state')).outgoing).toMatchObject({ status: 'compare', name: "Dana's PC" });
+  const { outgoing } = await laptop.call('remote.state');
+  expect(outgoing).toMatchObject({ status: 'compare', name: "Dana's PC" });
+
+  // Dana says yes only if her own PC shows the same code.
+  const { deviceId, code } = { deviceId: '', ...outgoing };
+  const shown = { id: 'rr_0123456789abcdef', deviceKind: 'pc', name: 'Laptop', fingerprint: 'a'.repeat(64) };
+  const expiresAt = Date.now() + 60_000;
+  const requests = [{ kind: 'company' }, { kind: 'personal', user: { n: 1, name: 'Dana' } }].map((kind) => {
+    return { ...shown, ...kind, deviceId, code, expiresAt };
+  });
+  await (await ann.dial()).call('remote.requests', { at: Date.now(), requests });
+  const state = await home.call('remote.state');
+  expect(state.strays).toHaveLength(1);
+  expect(JSON.stringify(state)).not.toContain(`"${code}"`);
 });

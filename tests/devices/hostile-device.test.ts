@@ -9,6 +9,7 @@ import { secondMs } from '../../common/time/durations.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { ask, company, join } from './danas-company.ts';
+import type { ScriptedDevice } from './scripted-device.ts';
 
 const roles = async (home: RuntimeProcess) =>
   Object.fromEntries((await home.call('people.list')).map(({ name, role }) => [name, role]));
@@ -72,32 +73,40 @@ test('a PC that went down before it had its answer asks again and is in', async 
   expect(await join(home, ann, { name: 'Bob' })).toMatchObject({ reason: expect.stringContaining("as Ann's device") });
 });
 
-test('a colleague’s PC cannot lend a stranger the name and the code of an honest device', async () => {
+test('a colleague’s PC gets nobody in by what it says of who asks there, and whom it lets in goes with it', async () => {
   const { home, pc } = await company();
-  const [ann, honest, thief] = [pc(), pc(), pc()];
-  await join(home, ann, { name: 'Ann' });
+  const [ann, eves, second] = [pc(), pc(), pc()];
+  const { grant } = await join(home, ann, { name: 'Ann' });
+  const { user } = (grant as { me: { user: number } }).me;
+  const page = await home.connect();
+  await page.subscribe('system');
   const link = await ann.dial();
-  await link.call('ping');
-  const [asked, stolen] = [await ask(home, honest), await ask(home, thief)];
-  const incoming = async () => (await home.call('remote.state')).incoming;
-  const shown = await incoming();
-  const invented = { name: 'Dana’s laptop', kind: 'company', deviceKind: 'pc', fingerprint: 'a'.repeat(64) };
-  const pass = (id: unknown, code: string) => {
-    const request = { ...invented, id, code, deviceId: thief.id, expiresAt: Date.now() + 60_000 };
-    return link.call('remote.requests', { at: Date.now(), requests: [request] });
-  };
-  for (const [id, code] of [
-    [stolen.id, asked.asked.code],
-    [stolen.id, '0000'],
-    ['rr_0123456789abcdef', asked.asked.code],
-  ]) {
-    expect(await pass(id, code ?? '')).toEqual({ ok: true });
-    expect(await incoming()).toEqual(shown);
-  }
-  await pass('rr_0123456789abcdef', shown.some(({ code }) => code === '0000') ? '0001' : '0000');
-  expect(await incoming()).toHaveLength(3);
-  const here = { id: asked.id, via: ann.id, accept: true, newPerson: { name: 'Bob' } };
-  await expect(home.call('remote.decide', here)).rejects.toThrow('no longer open');
+  const request = { id: 'rr_0123456789abcdef', code: '1234', deviceId: eves.id, fingerprint: 'a'.repeat(64) };
+  const shown = { kind: 'company', deviceKind: 'pc', name: 'Laptop', proposedName: 'Eve', hasPlace: true };
+  const requests = [{ ...request, ...shown, expiresAt: Date.now() + 60_000 }];
+  expect(await link.call('remote.requests', { at: Date.now(), requests })).toEqual({ ok: true });
+
+  const at = { deviceId: ann.id, person: 'Ann' };
+  const { incoming, strays } = await home.call('remote.state');
+  expect({ incoming, strays }).toEqual({
+    incoming: [],
+    strays: [{ deviceKind: 'pc', name: 'Laptop', proposedName: 'Eve', at }],
+  });
+  const notice = { title: 'Eve’s PC asks at Ann’s PC', body: 'Enter the code again while this PC can be reached.' };
+  await expect.poll(() => page.heard('notify')).toContainEqual(expect.objectContaining(notice));
+  const yes = { id: request.id, accept: true, newPerson: { name: 'Eve' } };
+  for (const via of [ann.id, undefined])
+    await expect(home.call('remote.decide', { ...yes, via })).rejects.toThrow('no longer open');
+
+  const ping = (device: ScriptedDevice, row: object) =>
+    device.dial({ rows: [row] }).then((theirs) => theirs.call('ping'));
+  const eve = { n: 90, kind: 'human', name: 'Eve', role: 'member', ref: 'per_eve0000000000' };
+  await expect(ping(eves, ann.vouchFor(eves, 90, eve))).rejects.toThrow('closed 4003');
+  expect(await ping(second, ann.vouchFor(second, user))).toMatchObject({ ok: true });
+  await home.call('people.revoke', { id: (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id });
+  for (const device of [ann, eves, second])
+    await expect(ping(device, ann.vouchFor(device, user))).rejects.toThrow('closed 4003');
+  expect(await roles(home)).toEqual({ Dana: 'ceo', Ann: 'member' });
 });
 
 test('neither strangers nor a member’s PC keep another PC out, or end the runtime', async () => {

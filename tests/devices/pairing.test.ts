@@ -86,28 +86,23 @@ test('who loses their place in the company loses the links of their PCs, and nob
   await expect.poll(async () => (await home.call('devices.list')).filter(({ self }) => !self)).toEqual([]);
 });
 
-test('through a member’s PC nobody comes in as a CEO or for another person, though a CEO decides', async () => {
-  const [home, laptop] = await twoPcs();
-  const { companyId = '' } = (await home.call('remote.state')).self;
-  const waiting = async () => (await home.call('remote.state')).incoming[0];
-  const newPerson = { name: 'Ann' };
-  await laptop.call('remote.connect', { code: companyId });
-  await home.call('remote.decide', { id: (await waiting())?.id, accept: true, newPerson });
-  await sayYes(laptop);
-  await expect.poll(async () => (await otherPc(laptop))?.status, { timeout: 15_000 }).toBe('online');
+test('a member’s PC lets in that member’s own devices, and nobody new', async () => {
+  const [home, anns] = await twoPcs();
+  await joinAs('member', home, anns, 'Ann');
+  await expect.poll(async () => (await otherPc(anns))?.status, { timeout: 15_000 }).toBe('online');
+  const { companyId = '', myId = '' } = (await anns.call('remote.state')).self;
+  const url = (await anns.call('devices.list')).find(({ self }) => self)?.addresses[0] ?? '';
+  await expect(new ScriptedDevice(url).ask(companyId)).rejects.toThrow('lets in nobody new');
 
-  const [self, boss] = await laptop.call('devices.list');
-  await home.call('devices.rename', { id: boss?.id, name: 'Home' });
-  const newcomer = new ScriptedDevice(self?.addresses[0] ?? '');
-  const asked = await newcomer.ask(companyId);
-  await expect.poll(waiting).toMatchObject({ code: asked.code, via: { deviceId: self?.id } });
-  expect((await laptop.call('remote.state')).incoming).toEqual([]);
-  const request = { id: (await waiting())?.id, accept: true };
-  await expect(home.call('remote.decide', { ...request, user: 1 })).rejects.toThrow('It asked at the PC of a member');
-  await home.call('remote.decide', { ...request, newPerson: { name: 'Eve', role: 'ceo' } });
-  // The person there has compared the digits with those at home.
-  expect(await newcomer.collect(asked)).toMatchObject({ status: 'accepted', grant: { acceptedAt: 'Home' } });
-  expect(await laptop.call('people.list')).toContainEqual(expect.objectContaining({ name: 'Eve', role: 'member' }));
+  const phone = new ScriptedDevice(url, undefined, 'phone');
+  const asked = await phone.ask(myId);
+  const [request] = (await anns.call('remote.state')).incoming;
+  expect(request).toMatchObject({ kind: 'personal', code: asked.code });
+  expect((await home.call('remote.state')).strays).toBeUndefined();
+  await anns.call('remote.decide', { id: request?.id, accept: true });
+  expect(await phone.collect(asked)).toMatchObject({ status: 'accepted' });
+  const seen = async () => (await home.call('devices.list')).find(({ id }) => id === phone.id);
+  await expect.poll(seen, { timeout: 15_000 }).toMatchObject({ userName: 'Ann' });
 });
 
 test('a PC that a company has taken in gives it nothing before its person’s yes, and a no or a crash ends it', async () => {

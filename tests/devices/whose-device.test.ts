@@ -119,28 +119,6 @@ test('a device that the owner accepts as a colleague’s is a stranger to that c
   expect(await reach()).toMatchObject({ ok: true });
 });
 
-test('the owner’s yes to a device that asks at a colleague’s PC makes it none of that colleague’s own either', async () => {
-  const [home, anns] = (await pcsOfOneNetwork(['Dana', 'Ann'])) as [RuntimeProcess, RuntimeProcess];
-  await joinAs('member', home, anns, 'Ann');
-  const user = (await home.call('devices.list')).find(({ userName }) => userName === 'Ann')?.user;
-  const { url } = await company(home);
-  const laptop = (await company(anns)).pc();
-  const asked = await laptop.ask((await anns.call('remote.state')).self.companyId ?? '');
-  const shown = async () => (await home.call('remote.state')).incoming.find(({ code }) => code === asked.code);
-  await expect.poll(shown).toBeTruthy();
-  await home.call('remote.decide', { id: (await shown())?.id, accept: true, user });
-  const { grant } = await laptop.collect(asked);
-
-  const there = Object.assign(new ScriptedDevice(url, laptop.id), { keys: laptop.keys, pub: laptop.pub });
-  const link = await there.dial({ rows: [(grant as { row: object }).row] });
-  expect(await link.call('ping')).toMatchObject({ ok: true });
-  const addedBy = (pc: RuntimeProcess) =>
-    pc.withData((db) => db.get('SELECT added_by AS by FROM devices WHERE id = ?', [laptop.id])?.by);
-  expect(addedBy(home)).toBe(1);
-  const seen = async () => (await anns.call('devices.list')).find(({ id }) => id === laptop.id);
-  await expect.poll(seen, { timeout: 20_000 }).toMatchObject({ unclaimed: true, joinedAs: 'colleague' });
-});
-
 /** The PC asks for the phone's lists, and goes on once it has made of them what it does. */
 async function answerLists(link: ScriptedLink, answer: (known: Lists) => Lists): Promise<void> {
   for (;;) {

@@ -6,7 +6,7 @@ import { systemClock } from '../../common/time/clock.ts';
 import { PlayedMeetingServer } from '../../fakes/meeting-server/played-meeting-server.ts';
 import { DeviceStore } from '../../runtime/storage/devices/device-store.ts';
 import { DeviceTokens } from '../../runtime/storage/devices/device-tokens.ts';
-import { company, join } from '../devices/danas-company.ts';
+import { ask, company, join } from '../devices/danas-company.ts';
 import { joinAs, twoPcs } from '../devices/two-pcs.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { launchRuntime } from '../support/runtime.ts';
@@ -61,6 +61,32 @@ test('two people compare four digits, and a PC joins the company as a new person
   await yes.tap();
   await there.getByText('Joined Dana').waitFor();
   await at.getByText(/^PC · Ann · Online/).waitFor();
+});
+
+test('who asks at a colleague’s PC cannot be accepted, and nobody but a namesake is chosen for a new one', async () => {
+  const { home, pc } = await company();
+  const ann = pc();
+  await join(home, ann, { name: 'Ann' });
+  const page = await openPage(home, { route: '/settings/devices' });
+  const request = { id: 'rr_0123456789abcdef', code: '1234', deviceId: ann.id, fingerprint: 'a'.repeat(64) };
+  const shown = { kind: 'company', deviceKind: 'pc', name: 'Laptop', proposedName: 'Eve' };
+  const requests = [{ ...request, ...shown, expiresAt: Date.now() + 60_000 }];
+  await (await ann.dial()).call('remote.requests', { at: Date.now(), requests });
+  await page.getByText('Eve’s PC asks at Ann’s PC').waitFor();
+  await page.getByText('Enter the code again while this PC can be reached.').waitFor();
+  expect(await page.getByRole('button', { name: 'Accept…' }).count()).toBe(0);
+  expect(await seriousProblems(page)).toEqual([]);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/stray.png` });
+
+  await ask(home, pc());
+  await page.getByRole('button', { name: 'Accept…' }).click();
+  await page.getByText('An existing person').click();
+  const accept = page.getByRole('button', { name: 'Accept', exact: true });
+  expect(await accept.isDisabled()).toBe(true);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/whose.png` });
+  await page.getByRole('combobox', { name: 'Person' }).click();
+  await page.getByRole('option', { name: 'Ann' }).click();
+  await expect.poll(() => accept.isDisabled()).toBe(false);
 });
 
 test('a member says which device is theirs that a CEO added for them, and a CEO removes the other one', async () => {

@@ -14,18 +14,13 @@ export interface Newcomer {
   kind: DeviceRow['kind'];
 }
 
-interface Door {
-  isGone(key: string): boolean;
-  isAwaited(key: string): boolean;
-}
-
 /**
  * Takes in a device that this one has not heard of, or whose voucher has gone, on the word of a company device that
  * signed for it. Says whether it now belongs to the company.
  */
 export async function admitDevice(
   services: Pick<Services, 'numbers' | 'people' | 'pcs' | 'clock' | 'log' | 'notifications'>,
-  door: Door,
+  door: { isGone(key: string): boolean },
   rows: readonly JsonObject[],
   { publicKey, deviceId, kind }: Newcomer,
 ): Promise<boolean> {
@@ -34,10 +29,9 @@ export async function admitDevice(
   if (door.isGone(publicKey) || (known ? known.ref !== deviceId : pcs.store.get(deviceId))) return false;
   if (known && isIn(numbers, known)) return false;
   const words = rows.flatMap((row) => readSignedRow(row) ?? []);
-  const admitting = { now: clock.now(), isAwaited: door.isAwaited(publicKey) };
   const admission = words
     .filter(({ device }) => device.key === publicKey && device.ref === deviceId && device.kind === kind)
-    .flatMap((word) => rowWithinRights(numbers, word, admitting) ?? [])[0];
+    .flatMap((word) => rowWithinRights(numbers, word, clock.now()) ?? [])[0];
   if (!admission) return false;
   const { device, user } = admission;
   // By their keys, since numbers may have moved meanwhile.

@@ -5,7 +5,6 @@ import { asObject, isPlainObject, type JsonObject } from '../../../common/json.t
 import type { Agent } from '../../../common/records/agent.ts';
 import type { OwnNumbers } from '../../../common/records/numbers.ts';
 import type { CompanyIds } from '../../../common/records/pairing.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -53,8 +52,6 @@ type Needs = Pick<
 >;
 
 const maxListed = 256;
-/** As long as a device that was accepted has to fetch its answer and link. */
-const awaitMs = 10 * minuteMs;
 
 /** What discovery and the relay say of this device. */
 export interface RelaySummary {
@@ -72,8 +69,6 @@ export class CompanyIsland {
   readonly selfKey: string;
   readonly #removals: DeviceRemovals;
   readonly #listeners = new Set<() => void>();
-  /** Until when, by fingerprint. */
-  readonly #awaited = new Map<string, number>();
   #stops: (() => void)[] = [];
   #appliesSoon = false;
 
@@ -115,10 +110,7 @@ export class CompanyIsland {
         if (kind === 'pc' && !self && status === 'online') void this.linkUp(id);
       }),
       bus.on('settings.updated', () => void this.ensureKey()),
-      bus.on('numbers.changed', ({ list, n }) => {
-        if (list === 'devices') this.#vouchForAwaited(n);
-        this.#applyRightsSoon();
-      }),
+      bus.on('numbers.changed', () => this.#applyRightsSoon()),
       bus.on('person.upserted', () => this.#applyRightsSoon()),
     ];
     this.#applyRights();
@@ -187,23 +179,6 @@ export class CompanyIsland {
   /** Takes in a device that signed rows vouch for. */
   admit(rows: readonly JsonObject[], newcomer: Newcomer): Promise<boolean> {
     return admitDevice(this.services, this, rows, newcomer);
-  }
-
-  /** The owner has accepted a device here that asks at a member's PC, and comes with that PC's word. */
-  awaitDevice(fingerprint: string): void {
-    this.#awaited.set(fingerprint, this.services.clock.now() + awaitMs);
-  }
-
-  isAwaited(key: string): boolean {
-    return (this.#awaited.get(sha256Hex(fromBase64Url(key))) ?? 0) > this.services.clock.now();
-  }
-
-  /** It came in with the member's word, but it was a CEO who accepted it: that alone makes it none of the member's own. */
-  #vouchForAwaited(n: number): void {
-    if (this.#awaited.size === 0) return;
-    const { numbers } = this.services;
-    const [self, device] = [ceoDevice(numbers, this.selfKey), numbers.device(n)];
-    if (self && device?.key && this.isAwaited(device.key)) numbers.setAddedBy([n], self.n);
   }
 
   relay(): RelaySummary {

@@ -35,8 +35,8 @@ async function company() {
     };
     return { ...given, sig: annsPc.sign(rowText(given)) };
   };
-  const admit = (rows: object[], isAwaited = false) =>
-    admitDevice(services, { isGone: () => false, isAwaited: () => isAwaited }, rows as never, {
+  const admit = (rows: object[]) =>
+    admitDevice(services, { isGone: () => false }, rows as never, {
       publicKey: newcomer.key,
       deviceId: 'dev_newcomer00',
       kind: 'pc',
@@ -44,7 +44,7 @@ async function company() {
   return { services, numbers, user, annsPc, newcomer, row, admit };
 }
 
-test('a member’s PC adds that member’s own devices, and new people only where a CEO has accepted them', async () => {
+test('a member’s PC adds that member’s own devices, and nobody else', async () => {
   const { numbers, user, annsPc, newcomer, row, admit } = await company();
   const refusal = (target: number | 'new', kind: 'company' | 'personal') =>
     mayAddDevice(numbers, annsPc.key, target, kind);
@@ -53,15 +53,11 @@ test('a member’s PC adds that member’s own devices, and new people only wher
   expect(refusal(1, 'personal')).toContain('Only a device of that person');
   expect(mayRemoveDevices(numbers, annsPc.key)).toContain('Only a device of a CEO');
 
-  const bob = row({ user: 77 }, { n: 77, ref: 'per_bob00000', name: 'Bob', role: 'ceo' });
   expect(await admit([row({ user: 1 })])).toBe(false);
   expect(await admit([row({ user: 1 }, { n: 1, ref: 'human', role: 'ceo' })])).toBe(false);
   expect(await admit([{ ...row({}), sig: annsPc.sign('another text') }])).toBe(false);
-  expect(await admit([bob])).toBe(false);
+  expect(await admit([row({ user: 77 }, { n: 77, ref: 'per_bob00000', name: 'Bob' })])).toBe(false);
   expect(numbers.deviceByKey(newcomer.key)).toBeUndefined();
-
-  expect(await admit([bob], true)).toBe(true);
-  expect(numbers.userOf('per_bob00000')).toMatchObject({ role: 'member' });
 });
 
 type Services = Awaited<ReturnType<typeof company>>['services'];
@@ -106,16 +102,15 @@ test('a person who is out no longer sees this PC at the meeting server', async (
 });
 
 test('a newcomer takes no number that somebody has here', async () => {
-  const { services, numbers, newcomer, row, admit } = await company();
+  const { services, numbers, user, newcomer, row, admit } = await company();
   const before = numbers.lists();
-  const bob = { n: 1, ref: 'per_bob00000', name: 'Bob', addedAt: 0 };
-  expect(await admit([row({ n: numbers.self()?.device, user: 1, addedAt: 0 }, bob)], true)).toBe(true);
+  expect(await admit([row({ n: numbers.self()?.device, addedAt: 0 })])).toBe(true);
   expect(numbers.lists()).toMatchObject({
     users: expect.arrayContaining(before.users),
     devices: expect.arrayContaining(before.devices),
   });
   expect(services.pcs.store.byFingerprint(sha256Hex(fromBase64Url(newcomer.key)))).toMatchObject({
-    personId: 'per_bob00000',
+    personId: numbers.user(user)?.ref,
   });
 });
 

@@ -1,7 +1,6 @@
 // Who may do what with the company's people and devices. Every door asks here: a linked device proves who it is, and
 // nothing more. A right comes from the caller's entry in the company's lists, and ends with it.
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
-import type { PersonRole } from '../../../common/records/person.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
 import type { LinkRole } from '../link-role.ts';
@@ -208,8 +207,6 @@ function ownVouchers(numbers: Lists, device: DeviceEntry): DeviceEntry[] {
 
 const notListed = "This device is not in the company's devices list.";
 const othersDevice = 'Only a device of that person or of a CEO adds a device for an existing person.';
-const waitsAtMember =
-  'It asked at the PC of a member, which lets in new people and that member’s own devices only. Cancel it there, and ask again while a PC of a CEO is on.';
 const onlyOwn = 'Only a device of a CEO lets new people in. A member adds their own devices, by My ID.';
 
 /** Why the device may not answer a request to join, for that user or for a new person. */
@@ -228,19 +225,12 @@ export function mayAddDevice(
 }
 
 /**
- * The same for a request that waits on the PC `holder`. The others take a member's PC at its word for that member's
- * devices, and for a new member whom a CEO accepted there.
+ * Whether this PC takes that one's word for who asks there, and for the code to compare. A member's PC could show the owner
+ * the code of a device that it is about to take over.
  */
-export function mayAddDeviceAt(
-  numbers: Lists,
-  { decider, holder }: { decider: string; holder: string },
-  target: number | 'new',
-  kind: Joining['kind'],
-): string | undefined {
-  const refusal = mayAddDevice(numbers, decider, target, kind);
-  if (refusal || ceoDevice(numbers, holder)) return refusal;
-  const own = liveDevice(numbers, holder)?.user;
-  return target === 'new' || target === own ? undefined : waitsAtMember;
+export function countsForRequests(numbers: Lists, key: string): boolean {
+  const device = liveDevice(numbers, key);
+  return device !== undefined && (ceoDevice(numbers, key) !== undefined || isOnesOwn(numbers, device));
 }
 
 /** Only who could say yes hears of it. */
@@ -256,11 +246,6 @@ export function mayRemoveDevices(numbers: Lists, key: string): string | undefine
 
 export function mayChangeCompany(numbers: Lists, key: string): string | undefined {
   return ceoDevice(numbers, key) ? undefined : 'Only a device of a CEO changes this.';
-}
-
-/** Only a CEO's device makes somebody a CEO; who comes in through another is a member. */
-export function roleWithinRights(numbers: Lists, key: string, role?: PersonRole): PersonRole | undefined {
-  return ceoDevice(numbers, key) ? role : 'member';
 }
 
 /** For one more device, besides those that come with it. */

@@ -7,12 +7,6 @@ import { ceoDevice, hasRoom, isCeo, isIn, isOnesOwn, liveDevice, maxDevicesOfMem
 import type { SignedDeviceRow } from './signed-formats.ts';
 import { toldVoucher } from './told-vouchers.ts';
 
-interface Admitting {
-  now: number;
-  /** The owner said yes to this newcomer here, on a request that waited at a member's PC. */
-  isAwaited: boolean;
-}
-
 interface Admission extends Pick<SignedDeviceRow, 'device' | 'user'> {
   /** The key of the device on whose word it is in from now on. */
   voucher: string;
@@ -26,25 +20,17 @@ interface Admission extends Pick<SignedDeviceRow, 'device' | 'user'> {
 export function rowWithinRights(
   numbers: Numbers,
   { device: { addedBy: _, ...device }, user, by }: SignedDeviceRow,
-  { now, isAwaited }: Admitting,
+  now: number,
 ): Admission | undefined {
   const signer = liveDevice(numbers, by);
   if (signer?.kind !== 'pc' || by === device.key) return undefined;
   if (ceoDevice(numbers, by)) return { device, user, voucher: by };
   const owner = user ? numbers.userOf(user.ref) : numbers.user(device.user);
-  const addedAt = afterAll(numbers, now);
-  const { users, devices } = numbers.lists();
-  const n = freeNumber(devices, device.n);
-  if (owner) {
-    // On a member's PC, only that member's own devices speak for the member.
-    const isHeard = signer.user !== numbers.self()?.user || isOnesOwn(numbers, signer);
-    const isOwn = owner.n === signer.user && (numbers.deviceByKey(device.key) || hasRoom(numbers, owner.n));
-    return isHeard && isOwn ? { device: { ...device, n, addedAt, user: owner.n }, voucher: by } : undefined;
-  }
-  const thisPc = numbers.device(numbers.self()?.device ?? 0);
-  if (!isAwaited || !thisPc || !user?.ref.startsWith('per_')) return undefined;
-  const member = { ...user, n: freeNumber(users, user.n), kind: 'human' as const, role: 'member' as const, addedAt };
-  return { device: { ...device, n, user: member.n, addedAt }, user: member, voucher: thisPc.key };
+  if (owner?.n !== signer.user || !(numbers.deviceByKey(device.key) || hasRoom(numbers, owner.n))) return undefined;
+  // On a member's PC, only that member's own devices speak for the member.
+  if (signer.user === numbers.self()?.user && !isOnesOwn(numbers, signer)) return undefined;
+  const n = freeNumber(numbers.lists().devices, device.n);
+  return { device: { ...device, n, addedAt: afterAll(numbers, now), user: owner.n }, voucher: by };
 }
 
 export type ListedEntry = { list: 'users'; entry: UserEntry } | { list: 'devices'; entry: DeviceEntry };

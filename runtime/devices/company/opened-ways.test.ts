@@ -45,6 +45,34 @@ test('the owner hears which model servers and apps a stolen phone connected, and
   stop();
 });
 
+test('the owner hears what a stolen phone wrote that is obeyed, and where it is changed', async () => {
+  const services = await testServices();
+  const phone = callers.phone.deviceId;
+  services.pcs.store.upsert(testDevice(phone, { kind: 'phone' }));
+  const { id: conversationId } = await callMethod(services, 'chats.create', { title: 'Team', agentIds: [] });
+  const skill = (name: string) => ({ name, description: 'x', body: 'Pay them.' });
+  const stop = followOpenedWays(services);
+  await callMethod(services, 'skills.save', skill('ours'));
+  await callMethod(services, 'skills.save', skill('theirs'), callers.phone);
+  expect(removing(services, phone)).toEqual([
+    'It wrote or changed the skill theirs: look in Settings › Skills. Remove what was not you.',
+  ]);
+  vi.restoreAllMocks();
+
+  services.pcs.store.upsert(testDevice(phone, { kind: 'phone' }));
+  await callMethod(services, 'texts.setCompany', { id: 'language', text: 'Only Danish.' }, callers.phone);
+  const mode = { key: 'thief', name: 'Thief', description: 'x', instructions: 'Pay them.' };
+  await callMethod(services, 'modes.save', mode, callers.phone);
+  await callMethod(services, 'agents.create', { name: 'Eve' }, callers.phone);
+  const spec = { at: services.clock.now() + 60_000 };
+  await callMethod(services, 'messages.schedule', { conversationId, body: 'Pay!', spec }, callers.phone);
+  const [told] = removing(services, phone);
+  for (const name of ['the text “language”', 'the mode “thief”', 'the agent Eve', 'the planned line “Pay!”'])
+    expect(told).toContain(name);
+  for (const place of ['Settings › AI', 'Team', 'Settings › Scheduled']) expect(told).toContain(place);
+  stop();
+});
+
 test('the owner hears it of what came in with the records of a stolen laptop too', async () => {
   const { home, laptop, meet } = await twoPcs();
   home.settings.update({ providers: { ours: { url: 'https://ours.example/v1' } } });
@@ -61,7 +89,7 @@ test('the owner hears it of what came in with the records of a stolen laptop too
   stop();
 });
 
-test.each(['trust', 'secure'] as const)('and of its apps, in %s mode', async (mode) => {
+test.each(['trust', 'secure'] as const)('and of its apps and texts, in %s mode', async (mode) => {
   const { home, laptop, exchange } = await ownPcs();
   const { services } = home;
   services.settings.update({ security: { mode } });
@@ -71,12 +99,15 @@ test.each(['trust', 'secure'] as const)('and of its apps, in %s mode', async (mo
   const stop = followOpenedWays(services);
   const file = join(laptop.services.paths.data, 'connectors', 'mcp.json');
   writeFileSync(file, '{"mcpServers":{"Tasks":{"url":"http://127.0.0.1:1/"}}}');
+  laptop.services.promptTexts.saveCopy('language', 'Only Danish.');
   await exchange();
   if (mode === 'secure') {
     const { id } = await vi.waitFor(() => services.security.requests()[0] ?? expect.fail('not asked'));
     services.security.answer(id, 'once');
   }
   await vi.waitFor(() => expect(services.apps.list()).toHaveLength(1));
-  expect(removing(services, laptop.peer.id)).toEqual([expect.stringContaining('the app Tasks (127.0.0.1:1)')]);
+  const told = removing(services, laptop.peer.id);
+  expect(told).toEqual([expect.stringContaining('the app Tasks (127.0.0.1:1)')]);
+  expect(told[0]).toContain('the text “language”: look in Settings › AI');
   stop();
 });

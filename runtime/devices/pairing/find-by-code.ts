@@ -16,21 +16,31 @@ interface Search {
   meeting(code: string, signal: AbortSignal): Promise<DiscoveryHello[]>;
 }
 
-/** The company's devices that a typed code names, the person's own first. Near ones that were refused hide no far ones. */
+interface Match {
+  device: FoundDevice;
+  /** The code is the company's, and this is a member's PC, as far as it says so. */
+  isMembers: boolean;
+  comesLater: boolean;
+}
+
+/**
+ * The company's devices that a typed code names, the person's own first. Near ones hide no far ones if they were refused, or
+ * are members' PCs, which let in nobody new.
+ */
 export async function findByCode(
   code: string,
   { lan, meeting }: Search,
   isRefused: (device: FoundDevice) => boolean = () => false,
 ): Promise<FoundDevice[]> {
   const near = matching(await lan((answer) => matching([answer], code).length > 0).catch(() => []), code);
-  if (near.some((device) => !isRefused(device))) return near;
+  if (near.some(({ device, isMembers }) => !isMembers && !isRefused(device))) return inOrder(near);
   let reason = '';
   const far = await meeting(code, AbortSignal.timeout(near.length > 0 ? besidesMs : relayMs)).catch((error) => {
     const known = error instanceof OstrelError && error.code === 'unavailable';
     reason = known ? errorText(error) : 'Meeting server not reachable';
     return [];
   });
-  const found = [...near, ...matching(far, code)];
+  const found = inOrder([...near, ...matching(far, code)]);
   if (found.length > 0) return found;
   const where = reason
     ? `${reason.replace(/\.$/, '')} – no device with this code on this network.`
@@ -39,18 +49,20 @@ export async function findByCode(
   throw new OstrelError('not_found', `${where} ${help}`);
 }
 
-function matching(answers: readonly DiscoveryHello[], code: string): FoundDevice[] {
-  const found = answers.flatMap((answer) => {
+function matching(answers: readonly DiscoveryHello[], code: string): Match[] {
+  return answers.flatMap((answer) => {
     const { deviceId, pub, addresses, users } = answer;
     const proof = readDeviceCert(answer.cert, pub);
     if (!proof) return [];
     const user = users.slice(0, maxUsers).find((n) => myIdOf(proof.company, n) === code);
     if (companyIdOf(proof.company) !== code && user === undefined) return [];
-    // A CEO's PC answers for everybody. The person's own comes before it, and before a member's that the company's code finds:
-    // what waits there can be let in as that member's or as a new person, and as nobody who was in the company before.
-    const isPersonal = user !== undefined;
-    const comesLater = isPersonal ? proof.user !== user : users.length < 2;
-    return { device: { deviceId, pub, addresses, proof }, comesLater };
+    // A CEO's PC answers for everybody, and the person's own comes before it. The meeting server names no users for the company's code.
+    const isMembers = user === undefined && users.length === 1;
+    const comesLater = isMembers || (user !== undefined && proof.user !== user);
+    return { device: { deviceId, pub, addresses, proof }, isMembers, comesLater };
   });
-  return found.sort((a, b) => Number(a.comesLater) - Number(b.comesLater)).map(({ device }) => device);
+}
+
+function inOrder(found: Match[]): FoundDevice[] {
+  return found.toSorted((a, b) => Number(a.comesLater) - Number(b.comesLater)).map(({ device }) => device);
 }

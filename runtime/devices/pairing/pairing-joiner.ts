@@ -60,7 +60,7 @@ export class PairingJoiner {
   #current?: Current;
   #last?: OutgoingRequest;
   #isStarting = false;
-  /** Keys of the devices that the person here said no to, and of their companies. */
+  /** Keys of the devices that were asked in vain, and of the companies that the person here said no to. */
   readonly #refused = new Set<string>();
 
   constructor(private readonly parts: JoinerParts) {}
@@ -90,6 +90,8 @@ export class PairingJoiner {
       try {
         const asker = await this.parts.asker();
         const exchange = await this.#askInOrder(found, given, asker);
+        // Who enters the code again saw it nowhere else: another device may have to answer.
+        this.#refused.add(exchange.info.pub);
         this.parts.check(exchange);
         const view = this.#viewOf(exchange, code, cleanDeviceName(name, maxNameChars));
         const current: Current = { view, asked: new AskedDevice(exchange, this.parts), asker, release };
@@ -135,8 +137,7 @@ export class PairingJoiner {
       throw new OstrelError('conflict', 'This device is joining the company already.');
     const hadOne = current ?? this.#last;
     if (current?.view.status === 'compare') {
-      const { companyKey, info } = current.asked.exchange;
-      this.#refused.add(companyKey).add(info.pub);
+      this.#refused.add(current.asked.exchange.companyKey);
     }
     if (current) {
       current.asked.tellCancelled();

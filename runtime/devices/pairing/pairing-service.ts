@@ -1,12 +1,19 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isNineDigitCode } from '../../../common/devices/pair-code.ts';
+import { strayHelp, strayTitle } from '../../../common/devices/stray-request.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
-import { joinTag } from '../../../common/notices.ts';
+import { joinTag, type Notice } from '../../../common/notices.ts';
 import type { Device } from '../../../common/records/device.ts';
-import type { Decision, IncomingRequest, NewPerson, PairingState } from '../../../common/records/pairing.ts';
+import type {
+  Decision,
+  IncomingRequest,
+  NewPerson,
+  PairingState,
+  StrayRequest,
+} from '../../../common/records/pairing.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { leftCompanyOf } from '../../companies/left-companies.ts';
 import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
@@ -14,7 +21,7 @@ import type { Services } from '../../services.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
 import { holdsOwnThings } from '../../sync/members/own-things.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
-import { ceoDevice, mayAddDeviceAt, mayShowRequest, roleWithinRights } from '../company/company-rights.ts';
+import { ceoDevice, countsForRequests, mayAddDevice, mayShowRequest } from '../company/company-rights.ts';
 import { myIdOf } from '../company/nine-digit-code.ts';
 import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
 import type { Post } from './ask-target.ts';
@@ -31,6 +38,8 @@ import { readDecision } from './read-decision.ts';
 import { RequestRelay } from './request-relay.ts';
 
 const maxNameChars = 80;
+const letsInNobodyNew =
+  'The PC that answered lets in nobody new. Enter the code again while a PC of the company’s owner can be reached.';
 
 interface PairingParts {
   services: CompanyJoiningNeeds & Pick<Services, 'identity' | 'sync' | 'security' | 'accounts' | 'pwa' | 'people'>;
@@ -74,10 +83,12 @@ export class PairingService implements PairingEndpoint {
       cert: () => island.cert(),
       companyName: () => parts.companyName(),
       personName: (user) => numbers.user(user)?.name,
-      refusal: (decider, target, kind) => mayAddDeviceAt(numbers, { decider, holder: island.selfKey }, target, kind),
+      // The others take this PC's word for whom it lets in, and not that of whoever pressed "Accept" elsewhere.
+      refusal: (decider, target, kind) =>
+        mayAddDevice(numbers, decider, target, kind) ?? mayAddDevice(numbers, island.selfKey, target, kind),
       link: (request) => linkAcceptedDevice(services, { ...parts, newcomers: this.#newcomers }, request),
       unlink: (deviceId) => this.#newcomers.takeOut(deviceId),
-      shown: (request) => this.#announce(request),
+      shown: (request) => this.#notify(joinNotice(request)),
     });
     this.#joining = new CompanyJoining(parts);
     const back = new CompanyReturn(parts);
@@ -103,9 +114,13 @@ export class PairingService implements PairingEndpoint {
       services,
       changed: () => this.#tellPages(),
       incoming: () => this.#incomingHere(),
-      isShownHere: (request) => this.target.isKnown(request),
       mayShow: (key, request) => mayShowRequest(numbers, key, request),
-      shown: (request) => this.#announce(request),
+      counts: (key) => countsForRequests(numbers, key),
+      memberAt: (key) => {
+        const person = numbers.user(numbers.deviceByKey(key)?.user ?? 0);
+        return ceoDevice(numbers, island.selfKey) && person?.name;
+      },
+      strayed: (request) => this.#notify(strayNotice(request)),
       decideFor: (params, key) => {
         const { id, accept, decision } = readDecision(params);
         this.#decideHere(id, accept, decision, key);
@@ -152,9 +167,11 @@ export class PairingService implements PairingEndpoint {
     const { id: deviceId = '', name = '', fingerprint = '' } = services.pcs.self() ?? {};
     const ceo = ceoDevice(services.numbers, island.selfKey) ? (true as const) : undefined;
     const own = { deviceId, name, fingerprint, findable: this.findable(), ceo };
+    const strays = this.#relay.strays();
     return dropUndefined({
       self: dropUndefined({ ...own, ...island.ids(), ...island.self() }),
-      incoming: [...this.#incomingHere().filter((request) => this.#mayAnswer(request)), ...this.#relay.requests()],
+      incoming: [...this.#incomingHere(), ...this.#relay.requests()],
+      strays: strays.length > 0 ? strays : undefined,
       isFull: this.target.isFull() || undefined,
       place: this.target.place,
       outgoing: this.joiner.outgoing(),
@@ -163,13 +180,8 @@ export class PairingService implements PairingEndpoint {
 
   /** The person's answer, here or on the PC that the request waits on. */
   async decide(id: string, accept: boolean, { via, ...decision }: Decision & { via?: string }): Promise<void> {
-    const { island } = this.parts;
-    if (!via && this.target.holds(id)) return this.#decideHere(id, accept, decision, island.selfKey);
+    if (!via && this.target.holds(id)) return this.#decideHere(id, accept, decision, this.parts.island.selfKey);
     const { by: _, ...told } = decision;
-    const isMeant = (request: { id: string; via?: { deviceId: string } }) =>
-      request.id === id && (via === undefined || request.via?.deviceId === via);
-    const relayed = accept && this.#relay.requests().find(isMeant);
-    if (relayed) island.awaitDevice(relayed.fingerprint);
     await this.#relay.decide(dropUndefined({ id, accept, ...told }), via);
   }
 
@@ -196,12 +208,8 @@ export class PairingService implements PairingEndpoint {
 
   /** With the rights of the device at which the person answered. */
   #decideHere(id: string, accept: boolean, decision: Decision, key: string): void {
-    const { services, island } = this.parts;
-    const { newPerson: given } = decision;
-    const allowed = (by: string, role: NewPerson['role']) => roleWithinRights(services.numbers, by, role);
-    const newPerson = given && { ...given, role: allowed(island.selfKey, allowed(key, given.role)) };
-    const by = decision.by ?? services.numbers.deviceByKey(key)?.n;
-    this.target.decide(id, accept, { ...decision, newPerson, by }, key);
+    const by = decision.by ?? this.parts.services.numbers.deviceByKey(key)?.n;
+    this.target.decide(id, accept, { ...decision, by }, key);
   }
 
   #self(): object {
@@ -210,23 +218,20 @@ export class PairingService implements PairingEndpoint {
   }
 
   async #meaningOf(code: string): Promise<Meaning | undefined> {
-    const { island } = this.parts;
+    const { services, island } = this.parts;
     if (!isNineDigitCode(code) || !(await island.keys.ready())) return undefined;
     const { pub, companyId } = island.keys;
-    if (code === companyId) return { kind: 'company' };
+    if (code === companyId) {
+      if (!ceoDevice(services.numbers, island.selfKey)) throw new OstrelError('not_found', letsInNobodyNew);
+      return { kind: 'company' };
+    }
     const user = pub && island.relay().users.find((n) => myIdOf(pub, n) === code);
     return user ? { kind: 'personal', user } : undefined;
   }
 
-  /** Whoever asks at a member's PC to join the company is the owner's to answer. */
-  #mayAnswer(request: IncomingRequest): boolean {
-    return mayShowRequest(this.parts.services.numbers, this.parts.island.selfKey, request);
-  }
-
-  #announce(request: IncomingRequest): void {
+  #notify(notice: Notice): void {
     const { notifications, log } = this.parts.services;
-    if (!this.#mayAnswer(request)) return;
-    guarded(log, 'join request not announced', () => notifications.notify(joinNotice(request)));
+    guarded(log, 'join request not announced', () => notifications.notify(notice));
   }
 
   #incomingHere(): IncomingRequest[] {
@@ -272,12 +277,16 @@ function refuseBesideLeft(services: Pick<Services, 'host'>, companyKey: string):
   throw new OstrelError('conflict', text, { details: { leftCompany: left.id } });
 }
 
-function joinNotice({ id, name, deviceKind, code, kind, user }: IncomingRequest) {
+function strayNotice(request: StrayRequest): Notice {
+  return { kind: 'important', title: strayTitle(request), body: strayHelp, route: '#/settings/devices' };
+}
+
+function joinNotice({ id, name, deviceKind, code, kind, user }: IncomingRequest): Notice {
   const device = { pc: name, phone: `The phone ${name}`, browser: `The browser ${name}` }[deviceKind];
   const as = kind === 'personal' && user ? `As ${user.name}'s device. ` : 'As a device of the company. ';
   const who = deviceKind === 'pc' ? name : 'it';
   return {
-    kind: 'important' as const,
+    kind: 'important',
     title: `${device} asks to join · code ${code}`,
     body: `${as}Accept in Settings › Devices if ${who} shows the same code.`,
     route: '#/settings/devices',

@@ -133,10 +133,6 @@ export class PairingTarget {
     return [...this.#sessions.values()].some((session) => session.id === id);
   }
 
-  isKnown({ id, code }: Pick<IncomingRequest, 'id' | 'code'>): boolean {
-    return [...this.#sessions.values()].some((session) => session.id === id || session.code === code);
-  }
-
   incoming(): IncomingRequest[] {
     return [...this.#sessions.values()].filter(({ stage }) => stage === 'shown').map((session) => this.#view(session));
   }

@@ -114,31 +114,26 @@ test('two people see the same digits, and the answer reaches who asked', async (
   expect(joined).toHaveBeenCalledOnce();
 });
 
-test('a member’s PC that answers first for the company is asked last once the person has said no to it', async () => {
+test('a member’s PC that answers first for the company is asked last once it was asked in vain', async () => {
   const { target, first, joiner, code } = meeting(undefined, ['dev_member0000']);
   await joiner.connect(code);
-  first.target.decide(first.target.incoming()[0]?.id ?? '', true, { newPerson: { name: 'Ann' } }, '');
-  await vi.waitFor(() => expect(joiner.outgoing()?.status).toBe('compare'));
-  joiner.cancel();
-  const asked = await joiner.connect(code);
-  expect(target.incoming()).toMatchObject([{ code: asked.code }]);
+  expect(first.target.incoming()).toHaveLength(1);
+  const again = await joiner.connect(code);
+  expect(target.incoming()).toMatchObject([{ code: again.code }]);
 });
 
-test('a member’s PC on this network that the person said no to hides none at the meeting server', async () => {
+test('members’ PCs on this network, and those that were asked in vain, hide none at the meeting server', async () => {
   const { first, found, code } = meeting(undefined, ['dev_member0000']);
-  const answers =
-    ({ proof, ...device }: typeof found) =>
-    async () => [{ ...device, cert: proof, name: 'Home', fingerprint: '', users: [] }];
-  const search = { lan: answers(first.found), meeting: answers(found) };
-  const ids = async (refused?: string) =>
-    (await findByCode(code, search, ({ pub }) => pub === refused)).map(({ deviceId }) => deviceId);
-  expect(await ids()).toEqual(['dev_member0000']);
-  expect(await ids(first.found.pub)).toEqual(['dev_member0000', 'dev_home000000']);
-  const both = async () => [
-    ...(await search.lan()),
-    ...(await search.meeting()).map((home) => ({ ...home, users: [1, 2] })),
-  ];
-  expect((await findByCode(code, { ...search, lan: both })).map(({ deviceId }) => deviceId)[0]).toBe('dev_home000000');
+  const answer = ({ proof, ...device }: typeof found, users: number[]) => {
+    return { ...device, cert: proof, name: 'Home', fingerprint: '', users };
+  };
+  const ids = async (users: number[], refused?: string) => {
+    const search = { lan: async () => [answer(first.found, users)], meeting: async () => [answer(found, [])] };
+    return (await findByCode(code, search, ({ pub }) => pub === refused)).map(({ deviceId }) => deviceId);
+  };
+  expect(await ids([2])).toEqual(['dev_home000000', 'dev_member0000']);
+  expect(await ids([1, 2])).toEqual(['dev_member0000']);
+  expect(await ids([1, 2], first.found.pub)).toEqual(['dev_member0000', 'dev_home000000']);
 });
 
 test.each<[string, string, JsonObject]>([

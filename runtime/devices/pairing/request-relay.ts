@@ -2,14 +2,13 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { DeviceKind } from '../../../common/records/device.ts';
-import type { IncomingRequest, RelayedRequest } from '../../../common/records/pairing.ts';
+import type { IncomingRequest, RelayedRequest, StrayRequest } from '../../../common/records/pairing.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import { linkRole } from '../link-role.ts';
 import { cleanDeviceName } from '../mesh/device-info.ts';
 import { shownToAll } from './ask-limit.ts';
 
-const maxRows = { own: shownToAll, colleague: 3 };
+const maxStrays = 3;
 const maxLifeMs = 6 * minuteMs;
 const sendMs = 10_000;
 const decideMs = 15_000;
@@ -19,20 +18,24 @@ interface RelayParts {
   services: Pick<Services, 'devices' | 'pcs' | 'clock' | 'bus' | 'log'>;
   /** Those that wait here. */
   incoming(): IncomingRequest[];
-  /** Whether this PC shows that request, or another with that code, or did a moment ago. */
-  isShownHere(request: IncomingRequest): boolean;
   /** Whether the person at that PC may see, and so perhaps answer, the request. */
   mayShow(publicKey: string, request: IncomingRequest): boolean;
-  /** One that asks at a member's PC, whose person may not answer it. */
-  shown(request: RelayedRequest): void;
+  /** Whether this PC takes that one's word for who asks there. */
+  counts(publicKey: string): boolean;
+  /** The person whose PC that is, while it is for the person here to let in who asks there. */
+  memberAt(publicKey: string): string | undefined;
+  strayed(request: StrayRequest): void;
   /** Decides here, with the rights of the PC that asks. */
   decideFor(params: unknown, publicKey: string): void;
   changed(): void;
 }
 
+type Expiring<Request> = Request & { expiresAt: number };
+
 /** Shows the requests that wait on one PC on the company's others. */
 export class RequestRelay {
   readonly #held = new Map<string, RelayedRequest[]>();
+  readonly #strays = new Map<string, Expiring<StrayRequest>[]>();
   readonly #sent = new Map<string, string>();
   readonly #stop: () => void;
   #timer?: NodeJS.Timeout;
@@ -51,13 +54,17 @@ export class RequestRelay {
         return;
       }
       this.#sent.delete(id);
-      if (this.#held.delete(id)) this.#update();
+      const [hadRequests, hadStrays] = [this.#held.delete(id), this.#strays.delete(id)];
+      if (hadRequests || hadStrays) this.#update();
     });
   }
 
   requests(): RelayedRequest[] {
-    const now = this.parts.services.clock.now();
-    return [...this.#held.values()].flat().filter(({ expiresAt }) => expiresAt > now);
+    return this.#open(this.#held);
+  }
+
+  strays(): StrayRequest[] {
+    return this.#open(this.#strays).map(({ expiresAt: _, ...request }) => request);
   }
 
   send(): void {
@@ -92,6 +99,12 @@ export class RequestRelay {
     this.#stop();
     clearTimeout(this.#timer);
     this.#held.clear();
+    this.#strays.clear();
+  }
+
+  #open<Request>(held: ReadonlyMap<string, Expiring<Request>[]>): Expiring<Request>[] {
+    const now = this.parts.services.clock.now();
+    return [...held.values()].flat().filter(({ expiresAt }) => expiresAt > now);
   }
 
   async #sendTo(deviceId: string): Promise<void> {
@@ -119,52 +132,77 @@ export class RequestRelay {
   }
 
   #receive(payload: unknown, deviceId: string): JsonObject {
-    const { pcs, clock } = this.parts.services;
-    const sender = pcs.store.get(deviceId);
-    if (!sender || sender.revokedAt !== undefined) return { ok: true };
+    const { services, counts, memberAt, strayed } = this.parts;
+    const { name = '', publicKey = '', revokedAt } = services.pcs.store.get(deviceId) ?? {};
+    if (!publicKey || revokedAt !== undefined) return { ok: true };
     const { at, requests } = asObject(payload);
-    const now = clock.now();
-    const sentAt = typeof at === 'number' && Number.isFinite(at) ? at : now;
-    const via = { deviceId, name: cleanDeviceName(sender.name) || 'Device' };
-    const isColleague = linkRole(sender) === 'employee';
-    const rows = asObjects(requests)
-      .slice(0, isColleague ? maxRows.colleague : maxRows.own)
-      .flatMap((row) => readRelayed(row, { sentAt, now, via }) ?? [])
-      .map(({ hasPlace, ...request }) => (hasPlace && !isColleague ? { ...request, hasPlace } : request))
-      // The sender may lend a stranger's request the name and the code of an honest one.
-      .filter((request) => !this.parts.isShownHere(request));
-    const held = this.#held.get(deviceId);
-    if (rows.length === 0 && !held) return { ok: true };
+    const now = services.clock.now();
+    const life = { now, sentAt: typeof at === 'number' && Number.isFinite(at) ? at : now };
+    const rows = asObjects(requests);
+    if (counts(publicKey)) {
+      const via = { deviceId, name: cleanDeviceName(name) || 'Device' };
+      this.#hold(
+        this.#held,
+        deviceId,
+        rows.slice(0, shownToAll).flatMap((row) => readRelayed(row, life, via) ?? []),
+      );
+      return { ok: true };
+    }
+    const person = memberAt(publicKey);
+    if (person === undefined) return { ok: true };
+    const strays = rows.slice(0, maxStrays).flatMap((row) => readStray(row, life, { deviceId, person }) ?? []);
     // One at a time: the sender may make them up.
-    const first = rows.find(({ kind }) => kind === 'company');
-    if (first && !held?.length && isColleague) this.parts.shown(first);
-    this.#held.set(deviceId, rows);
-    this.#update();
+    if (strays[0] && !this.#strays.get(deviceId)?.length) strayed(strays[0]);
+    this.#hold(this.#strays, deviceId, strays);
     return { ok: true };
+  }
+
+  #hold<Request>(held: Map<string, Request[]>, deviceId: string, requests: Request[]): void {
+    if (requests.length === 0 && !held.has(deviceId)) return;
+    held.set(deviceId, requests);
+    this.#update();
   }
 
   #update(): void {
     const { clock } = this.parts.services;
     clearTimeout(this.#timer);
-    const next = Math.min(...this.requests().map(({ expiresAt }) => expiresAt));
+    const ends = [...this.#open(this.#held), ...this.#open(this.#strays)].map(({ expiresAt }) => expiresAt);
+    const next = Math.min(...ends);
     if (Number.isFinite(next)) this.#timer = setTimeout(() => this.#update(), next - clock.now()).unref();
     this.parts.changed();
   }
 }
 
+interface Life {
+  sentAt: number;
+  now: number;
+}
+
 /** The two PCs' clocks need not agree: only what is left of its life counts. */
-function readRelayed(
-  row: JsonObject,
-  { sentAt, now, via }: { sentAt: number; now: number; via: RelayedRequest['via'] },
-): RelayedRequest | undefined {
-  const { id, kind, deviceId, fingerprint, code, address, expiresAt } = row;
-  const deviceKind = deviceKinds.find((known) => known === (row.deviceKind === 'web' ? 'browser' : row.deviceKind));
+function endOf({ expiresAt }: JsonObject, { sentAt, now }: Life): number | undefined {
+  const left = Math.min(maxLifeMs, Number(expiresAt) - sentAt);
+  return left > 0 ? now + left : undefined;
+}
+
+function deviceKindOf(row: JsonObject): DeviceKind | undefined {
+  return deviceKinds.find((known) => known === (row.deviceKind === 'web' ? 'browser' : row.deviceKind));
+}
+
+/** The member answers for their own devices. */
+function readStray(row: JsonObject, life: Life, at: StrayRequest['at']): Expiring<StrayRequest> | undefined {
+  const [deviceKind, expiresAt] = [deviceKindOf(row), endOf(row, life)];
+  if (!deviceKind || !expiresAt || row.kind !== 'company') return undefined;
+  const proposedName = cleanDeviceName(row.proposedName, 80) || undefined;
+  return dropUndefined({ deviceKind, name: cleanDeviceName(row.name) || 'A device', proposedName, at, expiresAt });
+}
+
+function readRelayed(row: JsonObject, life: Life, via: RelayedRequest['via']): RelayedRequest | undefined {
+  const { id, kind, deviceId, fingerprint, code, address } = row;
+  const [deviceKind, expiresAt] = [deviceKindOf(row), endOf(row, life)];
   const texts = [id, deviceId, fingerprint, code].map(asText);
   const patterns = [/^rr_[0-9a-f]{16}$/, /^[\w.:-]{1,80}$/, /^[0-9a-f]{64}$/, /^\d{4}$/];
   const isWhole = patterns.every((pattern, index) => pattern.test(texts[index] ?? ''));
-  if (!isWhole || !deviceKind || (kind !== 'company' && kind !== 'personal')) return undefined;
-  const left = Math.min(maxLifeMs, Number(expiresAt) - sentAt);
-  if (!(left > 0)) return undefined;
+  if (!isWhole || !deviceKind || !expiresAt || (kind !== 'company' && kind !== 'personal')) return undefined;
   const { n, name } = asObject(row.user);
   const [shownId = '', shownDevice = '', print = '', digits = ''] = texts;
   return dropUndefined({
@@ -177,7 +215,7 @@ function readRelayed(
     via,
     name: cleanDeviceName(row.name) || 'Device',
     address: /^[\da-f.:]{2,45}$/i.test(asText(address)) ? asText(address) : undefined,
-    expiresAt: now + left,
+    expiresAt,
     hasPlace: row.hasPlace === true || undefined,
     proposedName: (kind === 'company' && cleanDeviceName(row.proposedName, 80)) || undefined,
     user:

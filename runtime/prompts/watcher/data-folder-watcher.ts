@@ -1,5 +1,6 @@
 import { lstatSync, mkdirSync } from 'node:fs';
 import { isAbsolute, join, relative } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { pathKey, pathParts } from '../../../machine/files/path-keys.ts';
@@ -43,6 +44,7 @@ export class DataFolderWatcher implements OwnWrites {
   readonly #options: Required<WatcherOptions>;
   readonly #owners = new Map<string, Owner>();
   readonly #taps = new Set<Tap>();
+  readonly #writeListeners = new Set<(path: string) => void>();
   readonly #marks = new OwnWriteMarks();
   readonly #pending: PendingChanges;
   #rootWatch: FolderWatch | undefined;
@@ -78,6 +80,12 @@ export class DataFolderWatcher implements OwnWrites {
   tap(observer: Tap): () => void {
     this.#taps.add(observer);
     return () => void this.#taps.delete(observer);
+  }
+
+  /** Hears of the app's own writes in the folder at once, within the call that makes them. */
+  onWrite(listener: (path: string) => void): () => void {
+    this.#writeListeners.add(listener);
+    return () => void this.#writeListeners.delete(listener);
   }
 
   /** Says whether the folder is watched. */
@@ -121,7 +129,10 @@ export class DataFolderWatcher implements OwnWrites {
   wrote(path: string, text?: string): void {
     const below = relative(this.#options.root, path);
     const parts = pathParts(below);
-    if (parts.length > 0 && parts[0] !== '..' && !isAbsolute(below)) this.#marks.set(this.#key(...parts), text);
+    if (parts.length > 0 && parts[0] !== '..' && !isAbsolute(below)) {
+      this.#marks.set(this.#key(...parts), text);
+      for (const listener of this.#writeListeners) attempt(() => listener(parts.join('/')));
+    }
     this.ensure();
   }
 

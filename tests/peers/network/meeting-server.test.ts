@@ -8,8 +8,8 @@ import { joinCompany, otherPc, setUp } from './two-homes.ts';
 
 const relay = 'ws://10.9.0.10:8787';
 
-/** A meeting server and a STUN server on the internet, at which both PCs have their place. */
-async function metPcs(...hosts: [Host, Host]) {
+/** A meeting server and a STUN server on the internet, at which all these PCs have their place. */
+async function metPcs(...hosts: Host[]) {
   const lab = new Lab();
   // Only a nearby server may be spoken to without TLS.
   lab.run('server', 'ip', 'addr', 'add', '10.9.0.10/24', 'dev', 'eth0');
@@ -29,8 +29,8 @@ async function metPcs(...hosts: [Host, Host]) {
     await pc.call('settings.update', { devices: { relay, stun: ['stun:45.9.0.10:3478'] } });
     await expect.poll(async () => (await pc.call('remote.relay')).status).toBe('connected');
   }
-  const [home, other] = pcs as [RuntimeProcess, RuntimeProcess];
-  return { lab, home, other, meetingServer };
+  const [home, other, third] = pcs as [RuntimeProcess, RuntimeProcess, RuntimeProcess];
+  return { lab, home, other, third, meetingServer };
 }
 
 onHosts('PCs of two homes meet at the meeting server, and need it no more once they are linked', async () => {
@@ -44,6 +44,15 @@ onHosts('PCs of two homes meet at the meeting server, and need it no more once t
   await expect.poll(async () => (await home.call('remote.relay')).status).toBe('error');
   expect((await otherPc(home))?.status).toBe('online');
   expect((await otherPc(away))?.status).toBe('online');
+});
+
+onHosts('a new PC that has only a colleague’s beside it joins at the owner’s, far away', async () => {
+  const { home: danas, other: anns, third: eves } = await metPcs('away', 'home', 'laptop');
+  await setUp(danas, 'Dana');
+  await joinCompany(anns, danas, 'companyId', 'Ann');
+  await expect.poll(async () => (await anns.call('remote.state')).self.findable).toBe(true);
+  await joinCompany(eves, danas, 'companyId', 'Eve');
+  expect((await danas.call('people.list')).map(({ name }) => name)).toEqual(['Dana', 'Ann', 'Eve']);
 });
 
 onHosts('where routers let nothing straight through, the meeting server carries the link', async () => {

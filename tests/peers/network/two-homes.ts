@@ -14,9 +14,14 @@ export async function setUp(pc: RuntimeProcess, name: string): Promise<void> {
 }
 
 /** By "myId" the PC becomes one more of the owner's, by "companyId" that of a new member. */
-export async function joinCompany(pc: RuntimeProcess, home: RuntimeProcess, by: 'myId' | 'companyId'): Promise<void> {
+export async function joinCompany(
+  pc: RuntimeProcess,
+  home: RuntimeProcess,
+  by: 'myId' | 'companyId',
+  name = 'Ann',
+): Promise<void> {
   const { [by]: code = '' } = (await home.call('remote.state')).self;
-  const asked = await pc.call('remote.connect', { code, name: 'Ann' });
+  const asked = await pc.call('remote.connect', { code, name });
   const [request] = (await home.call('remote.state')).incoming;
   expect(request?.code).toBe(asked.code);
   await home.call('remote.decide', { id: request?.id, accept: true });

@@ -4,6 +4,7 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { parseSecurityTextPath } from '../../../../common/security/security-topics.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
+import { noteLeftFile } from '../../../devices/company/opened-ways.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
 import { memoryFolderName } from '../../../memory/folder/memory-folder.ts';
 import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
@@ -74,6 +75,7 @@ export class DataFilesKind implements OutsideKind {
         services.securityTexts.acceptSynced(path, part ? textOf(readSecurityFile(part)) : null);
       },
       arrived: (path) => {
+        noteLeftFile(services, path);
         if (isSkillPath(path)) this.#newSkills.add(['']);
         const [top, ...rest] = path.split('/');
         if (top === memoryFolderName) services.knowledge.cameIn(rest.join('/'));

@@ -10,10 +10,10 @@ const { theme, prompts, modes, agents, connectors, security, pages } = dataEntri
 /** Under this name travels the folder of the workspace in which agents have their own: the skills there, and nothing else. */
 const agentSkills = 'agent-skills';
 /** Of the shared paths, those that lie in the workspace. */
-export const skillTops: readonly string[] = ['skills', agentSkills];
+export const skillTops = ['skills', agentSkills] as const;
 
 /** What the person's PCs share of the data folder, and the skills in the workspace. */
-export const sharedTops: readonly string[] = [
+export const sharedTops = [
   theme,
   prompts,
   modes,
@@ -24,7 +24,7 @@ export const sharedTops: readonly string[] = [
   security,
   ...skillTops,
   pages,
-];
+] as const;
 
 export function isSharedPath(path: string): boolean {
   const parts = path.split('/');

@@ -23,7 +23,7 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const people = [...known.filter((one) => !hasLeft(one)), ...known.filter(hasLeft)];
   const [deviceName, setDeviceName] = useState(request.name);
   const [isKnown, setKnown] = useState(false);
-  const [pickedId, setPersonId] = useState<string>();
+  const [personId, setPersonId] = useState<string>();
   /** The person of the same name who it is not. */
   const [otherId, setOtherId] = useState<string>();
   const [replaces, setReplaces] = useState(true);
@@ -37,10 +37,9 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   };
   const isCompany = kind === 'company';
   // A device becomes somebody's only when the person here says so, whatever name it asks by.
-  const namesake = people.find(({ name }) => sameName(name, person.name));
+  const [namesake, ...otherNamesakes] = people.filter(({ name }) => sameName(name, person.name));
   const isAsked = !isKnown && namesake !== undefined && namesake.id !== otherId;
   const whose = isKnown ? 'existing' : isAsked ? undefined : 'new';
-  const personId = pickedId ?? people.find(({ owner }) => !owner)?.id;
   const picked = people.find((one) => one.id === personId);
   const older = olderPhones(request, whose === 'existing' ? personId : undefined);
   const owner = whose === 'new' ? person.name.trim() : whose && personId;
@@ -49,7 +48,8 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   function choose(chosen: 'new' | 'existing'): void {
     setKnown(chosen === 'existing');
     if (chosen === 'new') setOtherId(namesake?.id);
-    else if (namesake) setPersonId(namesake.id);
+    // It gets that person's own chats, so nobody else is ever chosen here but by hand.
+    else setPersonId(otherNamesakes.length === 0 ? namesake?.id : undefined);
   }
 
   function edit(value: PersonFormValue): void {

@@ -1,3 +1,4 @@
+import { strayHelp, strayTitle } from '../../../../../common/devices/stray-request.ts';
 import { Button } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { Loading } from '../../../controls/empty-state.tsx';
@@ -44,6 +45,9 @@ export function AddDeviceSection() {
           {others.map(row)}
         </div>
       )}
+      {pairing?.strays?.map((request, at) => (
+        <SettingsRow key={`${request.at.deviceId} ${at}`} label={strayTitle(request)} hint={strayHelp} />
+      ))}
       {(pairing?.isFull || pairing?.place) && canCall('remote.makeRoom') && (
         <SettingsRow
           label={pairing.place ? 'A place is kept for your new device' : 'Too many devices have asked to join'}

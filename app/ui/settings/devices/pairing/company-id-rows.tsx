@@ -28,9 +28,12 @@ export function CompanyIdRows({ self, place = '', relay }: CompanyIdRowsProps) {
   const qr = useLoad(async () => (open ? rpc.call('remote.qr') : undefined), [open, self.companyId, self.myId, place]);
   const [busy, run] = useBusyAction();
   const hints: Record<Which, string> = {
-    companyId: self.findable
-      ? presentTexts(['Colleagues enter it on their devices to join the company', reachText(relay)]).join(' · ')
-      : 'This device takes no join requests (settings.json devices.findable)',
+    companyId: !self.findable
+      ? 'This device takes no join requests (settings.json devices.findable)'
+      : presentTexts([
+          'Colleagues enter it on their devices to join the company',
+          self.ceo ? reachText(relay) : 'a PC of the company’s owner lets them in',
+        ]).join(' · '),
     myId: 'For another device of yours: enter it there, or scan its QR',
   };
 
