@@ -133,13 +133,7 @@ export function staysNearby({ provider, baseUrl, ownServer }: ServerPlace): bool
   return provider === 'compatible' && (ownServer ?? isNearbyHost(host ?? ''));
 }
 
-/** The name of a server in the web doesn't say whose it is: only the person knows. */
-export function mayBeOwnServer(account: ServerPlace): boolean {
-  const host = tryParseUrl(account.baseUrl ?? '')?.hostname ?? '';
-  return (isLocalProvider(account.provider) || account.provider === 'compatible') && host !== '' && !isNearbyHost(host);
-}
-
-interface ServerPlace {
+export interface ServerPlace {
   provider: string;
   baseUrl?: string;
   ownServer?: boolean;

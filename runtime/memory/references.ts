@@ -39,6 +39,7 @@ interface NewReference extends Occasion, Pick<KnowledgeItem, 'validFrom' | 'vali
   /** Who may hear of it, when more than that message says so. */
   marks?: readonly string[];
   by: string;
+  toldAtHome?: boolean;
 }
 
 interface Remembering extends Occasion {
@@ -76,7 +77,7 @@ export async function rememberMessage(
 }
 
 export function saveReference(knowledge: KnowledgeService, reference: NewReference): KnowledgeItem {
-  const { kind, subject = humanId, messageId, by, validFrom, validTo } = reference;
+  const { kind, subject = humanId, messageId, by, toldAtHome, validFrom, validTo } = reference;
   const marks = reference.marks ?? [messageId ? messageMark(messageId) : ownersMark];
   const body = reference.text.trim() || throwBadRequest('A reference needs text.');
   return knowledge.save({
@@ -89,6 +90,7 @@ export function saveReference(knowledge: KnowledgeService, reference: NewReferen
     validFrom,
     validTo,
     createdBy: by,
+    toldAtHome,
   });
 }
 

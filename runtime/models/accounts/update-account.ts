@@ -1,7 +1,7 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { typedLabel } from '../../../common/models/accounts/account-labels.ts';
 import { extraUsagePossible, isPaidApiAccount } from '../../../common/models/accounts/billing-class.ts';
-import { mayBeOwnServer } from '../../../common/models/providers.ts';
+import { mayBeOwnServer } from '../../../common/models/provider-catalog.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { AccountsService } from './accounts-service.ts';
 

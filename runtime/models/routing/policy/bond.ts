@@ -63,8 +63,12 @@ export function staysNearbyOn(services: Pick<Services, 'accounts' | 'kv' | 'cata
 
 /** Whether a picked model keeps words nearby that would go further in the agent's other turns. */
 export function worksApart(services: Needs, agent: Pick<Agent, 'modelPolicy'>, picked: string): boolean {
-  const mayGoFurther = () => runnableAccounts(services.accounts.list()).some((account) => !staysNearby(account));
-  return staysNearbyOn(services, picked) && !ownBond(services, agent) && mayGoFurther();
+  return staysNearbyOn(services, picked) && !ownBond(services, agent) && modelsAway(services);
+}
+
+/** Some account takes words out of the person's network. */
+export function modelsAway({ accounts }: Pick<Services, 'accounts'>): boolean {
+  return runnableAccounts(accounts.list()).some((account) => !staysNearby(account));
 }
 
 function nearbyOnly(bond: Bond): Bond | undefined {
