@@ -23,8 +23,8 @@ import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
 import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
-import { whyKeptAtHome } from './gate/home-files.ts';
 import { whyHidden } from './gate/hidden-files.ts';
+import { whyKeptAtHome } from './gate/home-files.ts';
 import { isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
 import { fileOfOthers } from './gate/others-files.ts';
@@ -56,7 +56,8 @@ import { TurnAnswers } from './requests/turn-answers.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
 import { refuseOldKey } from './start-address.ts';
 
-type Needs = AskPersonNeeds & Pick<Services, 'bus' | 'secrets' | 'files' | 'knowledge' | 'ledger' | 'tools' | 'splits' | 'accounts' | 'catalog'>;
+type Needs = AskPersonNeeds &
+  Pick<Services, 'bus' | 'secrets' | 'files' | 'knowledge' | 'ledger' | 'tools' | 'splits' | 'accounts' | 'catalog'>;
 
 const appOpenMs = 120_000;
 

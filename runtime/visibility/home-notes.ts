@@ -2,8 +2,9 @@
 // note's words reach a model asks here.
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
 import { folderFor, isHomePath } from '../memory/folder/scopes.ts';
-import { mayStandIn, modelsAway, ownBond, staysNearbyOn } from '../models/routing/policy/bond.ts';
+import { modelsAway, staysNearbyOn } from '../models/routing/policy/bond.ts';
 import type { Services } from '../services.ts';
+import { worksAtHome } from './home-chats.ts';
 
 export type HomeNeeds = Pick<Services, 'runs' | 'turns' | 'agents' | 'kv' | 'settings' | 'accounts' | 'catalog'>;
 
@@ -51,7 +52,5 @@ function placesOfWords({ runs, turns, ...services }: HomeNeeds, { agentId, runId
   const routes = run?.model ? [{ bound: run.route?.bound, modelId: run.model }] : live;
   if (routes.length > 0)
     return routes.map(({ bound, modelId }) => bound !== undefined && staysNearbyOn(services, modelId));
-  const agent = services.agents.get(agentId);
-  const bond = agent && ownBond(services, agent);
-  return [bond !== undefined && bond.nearby && !mayStandIn(services.kv, agentId, bond)];
+  return [worksAtHome(services, services.agents.get(agentId))];
 }

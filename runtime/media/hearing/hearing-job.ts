@@ -22,6 +22,10 @@ export interface HearingOptions {
   live?: boolean;
   /** The system asks by itself: a recording that may have been billed before goes only to this PC's own model. */
   unasked?: boolean;
+  /** The agent that wants to know what it says. */
+  agentId?: string;
+  /** The person lets it be heard elsewhere, though whoever it is for works at home. */
+  elsewhere?: boolean;
 }
 
 /** What every way is given. */

@@ -64,7 +64,10 @@ export function fromMyMemorySection(services: Services, agentId: string, thread:
   const hints = storedHints(services, agentId, thread, 'now').slice(0, maxHints);
   const closed = notForAllHere(services, { runId });
   const mayRead = homeNoteReader(services, { agentId, runId });
-  return headed('## From my memory', hints.flatMap((hint) => (mayRead(hint.id) && hintLine(services, hint, closed)) || []).join('\n'));
+  return headed(
+    '## From my memory',
+    hints.flatMap((hint) => (mayRead(hint.id) && hintLine(services, hint, closed)) || []).join('\n'),
+  );
 }
 
 /** A note may have changed since the companion looked: then its own words stand for the pointer's. */

@@ -1,6 +1,6 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
-import { whyKeptAtHome } from '../../security/gate/home-files.ts';
 import type { StepOfRun } from '../../security/gate/gate-request.ts';
+import { whyKeptAtHome } from '../../security/gate/home-files.ts';
 import type { Services } from '../../services.ts';
 import { noteOpener } from '../../visibility/colleague-memory.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';

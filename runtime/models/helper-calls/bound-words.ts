@@ -1,8 +1,8 @@
 // No call to a model is made without saying whose words it carries: where those have to stay, the call stays too.
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import type { Services } from '../../services.ts';
+import { worksAtHome } from '../../visibility/home-chats.ts';
 import { helperAgent } from '../routing/helper/helper-agent.ts';
-import { mayStandIn, ownBond } from '../routing/policy/bond.ts';
 import { worksOnCompanysAccounts } from '../routing/pool/accounts-for.ts';
 import type { RouteRequest } from '../routing/route-request.ts';
 
@@ -19,9 +19,7 @@ export function boundWords(services: Services, agentId: string): WordsBound {
 
 /** Words that no agent was told, such as a project's texts, go where the company's work goes. */
 export function boundAsWork(services: Services): WordsBound {
-  const { kv, settings } = services;
-  const bond = pinnedRouting(settings.get().routing, 'decision') ? undefined : ownBond(services, helperAgent);
-  return nearbyWhere(bond !== undefined && !mayStandIn(kv, helperAgent.id, bond));
+  return nearbyWhere(!pinnedRouting(services.settings.get().routing, 'decision') && worksAtHome(services, helperAgent));
 }
 
 /** Words of several agents together: one that stays nearby keeps them all there. */
@@ -36,13 +34,12 @@ export function isBound(bound: WordsBound): boolean {
 
 /** A Decisions model that the person chose may be anywhere, unless they picked a model for these very words. */
 function placeOfWords(services: Services, agentId: string): Pick<RouteRequest, 'picked' | 'nearby'> {
-  const { turns, agents, kv, settings } = services;
+  const { turns, agents, settings } = services;
   const routes = turns.routesOf(agentId);
   const picked = routes.find(({ bound }) => bound === 'model')?.modelId;
   if (picked) return { picked };
   if (pinnedRouting(settings.get().routing, 'decision')) return {};
-  const agent = agents.get(agentId);
-  const bond = routes.length === 0 && agent ? ownBond(services, agent) : undefined;
-  const isNearby = bond ? !mayStandIn(kv, agentId, bond) : routes.some(({ bound }) => bound === 'nearby');
+  const isNearby =
+    routes.length === 0 ? worksAtHome(services, agents.get(agentId)) : routes.some(({ bound }) => bound === 'nearby');
   return isNearby ? { nearby: true } : {};
 }

@@ -11,6 +11,7 @@ import { raceAbort } from '../../../tools/race-abort.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { errorResult, jsonResult } from '../../../tools/tool-result.ts';
+import { boundRecording } from '../../hearing/bound-recording.ts';
 import { mediaInfo } from '../../library/tool-media.ts';
 import { soundFields } from '../../speech/tags/sound-labels.ts';
 import { longStep } from '../tool-basics.ts';
@@ -81,8 +82,9 @@ async function listen(
     );
     return amount;
   };
+  const bound = boundRecording(services, file.fileId, { agentId: agent.id });
   const run = listenRunner(services, {
-    bound: boundWords(services, agent.id),
+    bound: bound.nearby ? bound : boundWords(services, agent.id),
     timeoutMs,
     onUsage: (used) => (isPaidAccount(used.account) ? undefined : bookHelperCall(services, {}, 'listen', used)),
   });

@@ -102,4 +102,3 @@ function currentNote({ knowledge }: Services, id: string): KnowledgeItem | undef
 function isBySame(note: KnowledgeItem, { source }: HeardNote): boolean {
   return saidBy(note.source) === saidBy(source);
 }
-

@@ -1,11 +1,11 @@
 import { isGiven, trimmed } from '../../../../../common/json.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
 import type { Services } from '../../../../services.ts';
+import { homeNoteReader, noteFolderFor, writesOn } from '../../../../visibility/home-notes.ts';
 import { folderOf } from '../../../folder/memory-paths.ts';
 import { noteItem } from '../../../folder/note-item.ts';
 import { scopeFolder } from '../../../folder/scopes.ts';
 import { forgetForAgent } from '../../../knowledge/forget-everywhere.ts';
-import { homeNoteReader, noteFolderFor, writesOn } from '../../../../visibility/home-notes.ts';
 import { browseMemory, browseText } from '../../../tools/browse-text.ts';
 import { saidBy, wordsOfNote } from '../../../words/said-by.ts';
 import { wordJaccard } from '../../../words/text-similarity.ts';
@@ -105,7 +105,11 @@ function fixedRefusal({ knowledge }: Services, given: string): string | undefine
   return isFixed ? `Not changed: ${path} is pinned or a reference, and those I leave to the main AI.` : undefined;
 }
 
-function closeTitleRefusal({ services, agent, refusedOnce }: LoopContext, folder: string, title: string): string | undefined {
+function closeTitleRefusal(
+  { services, agent, refusedOnce }: LoopContext,
+  folder: string,
+  title: string,
+): string | undefined {
   if (refusedOnce.has(`title:${title}`)) return undefined;
   refusedOnce.add(`title:${title}`);
   const close = browseMemory(services, { agentId: agent.id }, folder).files.find(
