@@ -12,11 +12,11 @@ export type RequestChoice = (typeof requestChoices)[number];
 
 /**
  * What the person may open for good: a real folder path, a normalised host, an app key, a login on a site, or a
- * connected app that is told things, or the address that a reply in a mail's matter goes to. Not a folder elsewhere, on
- * another PC or in another company.
+ * connected app that is told things, the address that a reply in a mail's matter goes to, or somebody who hears of others'
+ * matters. Not a folder elsewhere, on another PC or in another company.
  */
 export interface RequestPlace {
-  kind: 'folder' | 'site' | 'app' | 'login' | 'connector' | 'reply' | 'elsewhere';
+  kind: 'folder' | 'site' | 'app' | 'login' | 'connector' | 'reply' | 'person' | 'elsewhere';
   value: string;
 }
 
@@ -130,6 +130,7 @@ export function choiceLabel(request: Asked, choice: RequestChoice): string {
   if (choice === 'decline') return 'Decline';
   if (choice === 'free') return 'This costs nothing';
   const { place, more = [], forPeople, forAll = forPeople } = request;
+  if (place?.kind === 'person') return `Always for ${forAll}: ${joined(needsOf(request).map(needText))}`;
   if (place?.kind === 'reply') return `Always: ${joined(needsOf(request).map(needText))}`;
   const always = `Always${forAll ? ` for ${forAll}` : ''}`;
   if (choice === 'setting') return `${always}: ${requestLabel(request)}`;
@@ -141,6 +142,8 @@ export function requestLabel(request: Asked): string {
   return joined(needsOf(request).map(({ capability }) => permissionLabels[capability]));
 }
 
+const ownPlaces: readonly (string | undefined)[] = ['login', 'reply', 'person'];
+
 /** No setting lets a login go to a site that is not its own, or whoever writes to a mailbox get an answer. */
 export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
   if (choice === 'decline') return true;
@@ -148,7 +151,7 @@ export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
   if (request.onceOnly) return choice === 'once';
   const places = needsOf(request).map(({ place }) => place);
   if (choice === 'place') return places.some(Boolean) && places.every((place) => !place || keptIn[place.kind]);
-  return choice !== 'setting' || places.every((place) => place?.kind !== 'login' && place?.kind !== 'reply');
+  return choice !== 'setting' || !places.some((place) => ownPlaces.includes(place?.kind));
 }
 
 /** "Always" */
@@ -196,7 +199,7 @@ function lasting(
   const { place, forPeople, forAll = forPeople, untilMore } = request;
   if (place?.kind === 'reply') {
     return {
-      hint: `${agentName} answers mail of ${place.value} without asking you, and nobody else's, until you take it back in Settings › Security`,
+      hint: `${agentName} answers mail of ${place.value} without asking you, and nobody else's, as long as it has read nothing but that mail, until you take it back in Settings › Security`,
     };
   }
   const isSetting = !forPeople && needs.every(({ place }) => !place || keptIn[place.kind] === 'settings');
@@ -245,6 +248,7 @@ function needText({ capability, place }: RequestNeed): string {
   const label = permissionLabels[capability];
   if (!place) return label;
   if (place.kind === 'reply') return `replies to ${place.value}`;
+  if (place.kind === 'person') return `messages to ${place.value}`;
   return place.kind === 'folder' || place.kind === 'elsewhere'
     ? `${label} in ${place.value}`
     : `${label}: ${place.value}`;

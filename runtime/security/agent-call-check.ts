@@ -13,6 +13,7 @@ import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
 import { givenText } from '../tools/given-text.ts';
 import type { Need } from '../tools/tool-definition.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
+import { strangersReached } from '../visibility/whom-it-reaches.ts';
 import { workStopped } from '../work-stop/work-stop-switch.ts';
 import type { AgentNeed } from './agent-need.ts';
 import { agentSessionOf } from './agent-session.ts';
@@ -40,10 +41,14 @@ type Needs = Pick<
   | 'tasks'
   | 'agentCore'
   | 'apps'
+  | 'scheduler'
+  | 'splits'
   | 'turns'
   | 'workStop'
   | 'people'
 >;
+
+const writingLines = ['messages.send', 'messages.edit', 'messages.schedule'];
 
 export interface CheckedCall {
   scope: CallerScope;
@@ -66,7 +71,8 @@ export async function agentCallCheck(
   const work = workCallOf(services, method, params);
   for (const { id } of work.tasks) checkNoRequestTodo(services, id);
   checkPrivateWork(services, work);
-  const need = needOfWork(services, work, declared, agentId);
+  const ofWork = needOfWork(services, work, declared, agentId);
+  const need = ofWork === 'open' && tellsOutsiders(services, method, params, callingRunId(scope)) ? 'message' : ofWork;
   // What an agent left running speaks in its name.
   if (need !== 'person' && method !== 'work.state' && services.workStop.holds('commands')) forbid(workStopped);
   if (need === 'open') return;
@@ -99,6 +105,18 @@ function checkForNoColleague(
 ): void {
   const view = colleagueView(services, runId);
   if (view) forbid(`${view.why}. ot ${method} reaches further: my tools do this here.`);
+}
+
+/** A line where somebody from outside reads follows the settings for messages, as with the tools. */
+function tellsOutsiders(
+  services: Parameters<typeof strangersReached>[0],
+  method: string,
+  { conversationId, id }: JsonObject,
+  runId: string | undefined,
+): boolean {
+  if (!writingLines.includes(method)) return false;
+  const chatId = asText(conversationId) || services.chats.message(asText(id))?.conversationId;
+  return chatId !== undefined && strangersReached(services, runId, { chats: [chatId] }).length > 0;
 }
 
 /** What the call needs besides its method's own need. */

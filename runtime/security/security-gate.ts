@@ -106,6 +106,11 @@ export class SecurityGate {
     return this.#turns.allowed(runId ?? '').flatMap((series) => placeOfSeries('computer', series) ?? []);
   }
 
+  /** Whether a turn for others has made the file, or it lies there for them. */
+  isMadeFor(step: Pick<StepOfRun, 'agentId' | 'runId' | 'path'>): boolean {
+    return this.#withFinds({ ...step, capability: 'read' }).file === 'own';
+  }
+
   /** For a guest's run: what the PC where its step began holds back, this one holds back too. */
   holdAsThere(runId: string, levels: HeldThere): () => void {
     this.#heldThere.set(runId, levels);

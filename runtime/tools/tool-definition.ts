@@ -4,6 +4,7 @@ import type { ModeWorkspace } from '../../common/records/mode.ts';
 import type { GateCapability } from '../../common/security/security-settings.ts';
 import type { GateStep } from '../security/gate/gate-request.ts';
 import type { Services } from '../services.ts';
+import type { Reach } from '../visibility/whom-it-reaches.ts';
 import type { ToolContext, ToolRun } from './tool-context.ts';
 import type { ToolEffect } from './tool-effect.ts';
 import type { ToolCallResult } from './tool-result.ts';
@@ -31,16 +32,21 @@ export type ToolCategory =
 export type Does = 'reads' | 'adds' | 'changes' | 'sends';
 
 /**
- * What a result holds. "theirs": what those may read for whom the turn works, or what is nobody's secret. "outside": what
- * others wrote for everybody, such as a page; "private": for the owner, such as one behind their sign-in. "letters": what
- * anybody may have sent to the owner. "inside": what is the owner's own. "anything": nobody can tell, so letters too.
+ * What a result holds. "theirs": what those may read for whom the turn works, or what is nobody's secret. "company": what
+ * the tool itself has chosen for such a turn to work with; somebody outside is not to hear of it. "outside": what others
+ * wrote for everybody, such as a page; "private": for the owner, such as one behind their sign-in. "letters": what anybody
+ * may have sent to the owner. "inside": what is the owner's own. "anything": nobody can tell, so letters too.
+ *
+ * In a turn for others, all but the first three are closed unless the gate is asked about the step.
  */
-export type Shows = 'theirs' | 'outside' | 'private' | 'letters' | 'inside' | 'anything';
+export type Shows = 'theirs' | 'company' | 'outside' | 'private' | 'letters' | 'inside' | 'anything';
 
 /** One question to the security gate. */
 export interface Need extends Omit<GateStep, 'agentId'> {
   /** What the person reads about this need, besides what the step does. */
   about?: string;
+  /** What the agent wants, where this need says it better than the step. */
+  wish?: string;
 }
 
 export type AppWindow = Pick<GateStep, 'window'> & { app: string };
@@ -114,11 +120,10 @@ export interface ToolDefinition<Args = JsonObject> {
   category: ToolCategory;
   does: Does | ((args: Args, context: ToolContext) => Does);
   /**
-   * Without it, a tool that reads shows what is inside: in a turn for somebody outside, no site is then opened without a
-   * question, which could learn of it. A link in letters asks in the owner's own turn. `people`: those for whom the turn
-   * works.
+   * Once a turn for somebody outside was shown what is inside, no site is opened without a question, which could learn of it.
+   * A link in letters asks in the owner's own turn. `people`: those for whom the turn works.
    */
-  shows?: Shows | ((args: Args, people: readonly string[]) => Shows);
+  shows: Shows | ((args: Args, people: readonly string[]) => Shows);
   /** It orders how agents work from then on, or takes secrets out: no turn of an outsider may call it. */
   ownersAlone?: true;
   /** Whether it keeps a letter to that address, where it keeps all that it sends. */
@@ -140,10 +145,18 @@ export interface ToolDefinition<Args = JsonObject> {
   reasonArg?: keyof Args & string;
   /** Arguments that the journal hides. */
   hideArgs?: readonly (keyof Args & string)[];
-  /** A text refuses the call, before the gate is asked. */
+  /**
+   * A text, or what it throws, refuses the call before the gate is asked. Whatever can be known by then belongs here and not
+   * into `run`: nobody is asked to allow what can't be done.
+   */
   refusedNow?(context: ToolContext, args: Args): string | undefined;
   /** True withholds the earlier result from a repeated call. */
   suppressResultReplay?(): boolean;
+  /**
+   * To whom a call that adds something hands words or files, beside the owner and agents. Whoever says nothing may reach
+   * everybody. What changes or sends asks anyway.
+   */
+  reaches?: 'nobody' | ((args: Args, context: ToolContext) => Reach);
   describe(args: Args, context: ToolContext): ToolEffect;
   /** What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call. */
   lookUp?(

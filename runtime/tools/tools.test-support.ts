@@ -13,7 +13,9 @@ export function addProbe({ tools }: Services, more: Partial<ToolDefinition> = {}
     inputSchema: { type: 'object' },
     category: 'write_local',
     does: 'adds',
+    shows: 'theirs',
     needs: {},
+    reaches: 'nobody',
     describe: () => reversibleEffect('Probe'),
     ...more,
     run(args, context) {

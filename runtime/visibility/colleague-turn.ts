@@ -1,9 +1,10 @@
-// A turn that follows a colleague's words is theirs: its tools show the agent what that colleague sees, and it writes
-// only where they read. Its journal names them, so that whoever acts on what it wrote works for them too.
+// A turn that follows a colleague's words is theirs: its tools show the agent what that colleague sees, and `whom-it-reaches.ts`
+// says to whom it may write unasked. Its journal names them, so that whoever acts on what it wrote works for them too.
 import { externalLabel, isExternalId } from '../../common/chats/external-ids.ts';
-import { humanId, isPersonId, ownerEntryId } from '../../common/ids.ts';
+import { isPersonId, ownerEntryId } from '../../common/ids.ts';
 import { asText } from '../../common/json.ts';
-import type { Member } from '../../common/records/conversation.ts';
+import type { Agent } from '../../common/records/agent.ts';
+import type { Person } from '../../common/records/person.ts';
 import type { Run } from '../../common/records/run.ts';
 import type { Task } from '../../common/records/task.ts';
 import { rootTaskId } from '../../common/tasks/task-state.ts';
@@ -16,6 +17,7 @@ import { asCrowd, isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
 import { leaderBehind, leaderMaySeeFile, leaderReadsFrom, leaderSeesTask } from './companys-leader.ts';
 import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
 import { colleagueCanSeeTask } from './readable-tasks.ts';
+import { chatMateReads, colleagueReads, errandReads, leaderReads, type Reader } from './readers.ts';
 import { isNearbyTurn } from './words-nearby.ts';
 
 export type ColleagueTurnNeeds = Pick<
@@ -79,7 +81,10 @@ export function refusedToColleagues({
 }
 
 /** What all the colleagues behind a turn see. */
-export class ColleagueView {
+export class ColleagueView implements Reader {
+  readonly isOwner = false;
+  #readers: Reader[] | undefined;
+
   constructor(
     private readonly services: ColleagueTurnNeeds,
     readonly people: readonly string[],
@@ -129,14 +134,6 @@ export class ColleagueView {
     return createdAt >= (this.readsFrom(conversationId) ?? Infinity);
   }
 
-  /** Among agents the work goes on for the same colleagues. The owner hears what came into their mailbox. */
-  mayWriteTo(chatId: string): boolean {
-    const isOwn = chatId === this.run.conversationId;
-    const members = this.services.chats.members(chatId);
-    const hears = ({ kind, memberId }: Member) => kind === 'agent' || (this.isMail && memberId === humanId);
-    return isOwn || this.readsFrom(chatId) !== undefined || members.every(hears);
-  }
-
   /** The turn's own work too: it could not be done unseen. */
   sees(task: Pick<Task, 'id' | 'parentId'>): boolean {
     const own = this.run.taskId ? this.services.tasks.repo.get(this.run.taskId) : undefined;
@@ -157,6 +154,32 @@ export class ColleagueView {
         ? outsiderMaySeeFile(db, id, fileId)
         : colleagueMaySeeFile(db, id, fileId, sight);
     });
+  }
+
+  /** Who works in the turn is known to those whom it works for. */
+  seesAgent(agent: Agent): boolean {
+    return agent.id === this.run.agentId || this.#all((reader) => reader.seesAgent(agent));
+  }
+
+  seesSpace(spaceId: string): boolean {
+    return this.#all((reader) => reader.seesSpace(spaceId));
+  }
+
+  seesPerson(person: Person): boolean {
+    return this.#all((reader) => reader.seesPerson(person));
+  }
+
+  #all(sees: (reader: Reader) => boolean): boolean {
+    this.#readers ??= this.standing.map((id) => this.#readerOf(id));
+    return this.#readers.every(sees);
+  }
+
+  #readerOf(id: string): Reader {
+    const { db, agents, people } = this.services;
+    if (id === ownerEntryId) return leaderReads;
+    if (isMailbox(id) || id === scriptId) return errandReads(agents.get(this.run.agentId)?.spaceId);
+    const colleague = people.repo.get(id);
+    return colleague ? colleagueReads(db, colleague) : chatMateReads(db, id);
   }
 
   /** On a member's PC the people of the company have no entry: they see the chats that they are in. */

@@ -4,6 +4,7 @@ import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { contextChatId, requireToolChat } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import type { Reach } from '../../visibility/whom-it-reaches.ts';
 import { hasOwner } from '../hub/call-people.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 
@@ -31,12 +32,22 @@ export function wantedDevices(devices: 'auto' | readonly string[] | undefined): 
 
 /** The call that an agent means: the named one, that of its chat, or the person's, when it takes part there. */
 export function callFor(context: ToolContext, callId?: string): LiveCall | undefined {
+  const call = meantCall(context, callId);
+  return call && openCall(context, call);
+}
+
+/** Whoever reads in its chat may hear the call. */
+export function hearersOfCall(context: ToolContext, callId?: string): Reach {
+  const call = meantCall(context, callId);
+  return { chats: call ? [call.state.conversationId] : [] };
+}
+
+function meantCall(context: ToolContext, callId?: string): LiveCall | undefined {
   const { services, agent } = context;
   const { hub } = services.calls.live;
   const takesPart = (call: LiveCall) => (call.agent(agent.id)?.role ?? 'out') !== 'out';
   const ofChat = hub.ofChat(contextChatId(context) ?? '');
-  const call = callId ? hub.get(callId) : (ofChat ?? hub.all().find((one) => hasOwner(one) && takesPart(one)));
-  return call && openCall(context, call);
+  return callId ? hub.get(callId) : (ofChat ?? hub.all().find((one) => hasOwner(one) && takesPart(one)));
 }
 
 /** Refuses a call that is closed to somebody for whom the agent works now. What it says there is theirs. */

@@ -3,7 +3,7 @@ import { is } from '../../../common/fields/is.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
-import { callFor, callIdField, cleanWords, noCallText } from './call-fields.ts';
+import { callFor, callIdField, cleanWords, hearersOfCall, noCallText } from './call-fields.ts';
 
 export const leaveTool = defineTool({
   name: 'call.leave',
@@ -16,7 +16,9 @@ export const leaveTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: ({ callId }, context) => hearersOfCall(context, callId),
   describe: ({ to, callId }) =>
     reversibleEffect(to === 'out' ? 'Leave the call' : 'Step back to the background of the call', callId),
   run({ callId, to: role, note }, context) {

@@ -12,6 +12,8 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { readerOfTurn } from '../../visibility/company-lists.ts';
+import { isOwnersAlone } from '../../visibility/whom-it-reaches.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringPerson } from '../ring/ring-request.ts';
 import { callAgentsOf, isNamed } from '../words/voice-agent.ts';
@@ -45,7 +47,9 @@ export const ringTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: ({ room, chatId }, context) => ({ chats: [room ?? chatId ?? contextChatId(context) ?? []].flat() }),
   describe: ({ why = '', chatId }, context) =>
     reversibleEffect(`Call the person: ${brief(why, 80)}`, chatId ?? contextChatId(context)),
   async run(args, context) {
@@ -64,8 +68,9 @@ export const ringTool = defineTool({
     const tried = to ? undefined : currentToolChat(context, chatId);
     const place = tried && chats.isMember(tried, humanId) ? tried : ownChat(context);
     const isMoved = tried !== undefined && place !== tried;
-    const view = colleagueView(context.services, context.runId);
-    if (view && !view.mayWriteTo(place)) throwBadRequest(`${view.why}. I ring nobody else.`);
+    const { services, runId } = context;
+    if (isOwnersAlone(services, runId, place))
+      throwBadRequest(`${colleagueView(services, runId)?.why}. I ring nobody else.`);
     return ring(context, place, { ...args, why }, isMoved);
   },
 });
@@ -93,7 +98,12 @@ async function ring(context: ToolContext, chatId: string, args: RingArgs, isMove
   const { why, alert = 'sound', urgent } = args;
   const say = cleanWords(args.say, 600) || undefined;
   const devices = wantedDevices(args.devices);
-  const rung = await ringPerson(services, {
+  const { isOwner } = readerOfTurn(services, context.runId);
+  const {
+    ringing: rings,
+    skipped,
+    ...rung
+  } = await ringPerson(services, {
     whose: wordsOfTurn(services, context.runId),
     conversationId: chatId,
     agentId: agent.id,
@@ -104,12 +114,22 @@ async function ring(context: ToolContext, chatId: string, args: RingArgs, isMove
     alert,
     urgent: urgent === true,
   });
-  if (rung.state === 'refused') return { ok: false, ...rung, chatId };
-  const list = rung.ringing.map(({ name, alert: how }) => `${name} (${how === 'sound' ? 'sound' : 'display only'})`);
-  const ringing = `It rings for 45 s on the devices in ringing. When they pick up, my live voice opens with my first sentence (say, else why) and carries the talk; their words reach me as their lines in this chat. A decline or no answer comes back to me as a turn. Ringing: ${list.join(', ')}.`;
+  // Others are not told what devices the owner has.
+  const devicesOf = isOwner ? { ringing: rings, skipped } : {};
+  if (rung.state === 'refused') return { ok: false, ...rung, ...devicesOf, chatId };
+  const list = rings.map(({ name, alert: how }) => `${name} (${how === 'sound' ? 'sound' : 'display only'})`);
+  const where = isOwner ? ` on ${list.join(', ')}` : '';
+  const ringing = `It rings for 45 s${where}. When they pick up, my live voice opens with my first sentence (say, else why) and carries the talk; their words reach me as their lines in this chat. A decline or no answer comes back to me as a turn.`;
   const moved = isMoved ? ' It rings in my 1:1 with them, as they are not in that chat.' : '';
   const untilIso = rung.until === undefined ? undefined : new Date(rung.until).toISOString();
-  return { ok: true, ...rung, chatId, untilIso, note: (rung.state === 'ringing' ? ringing : rung.note) + moved };
+  return {
+    ok: true,
+    ...rung,
+    ...devicesOf,
+    chatId,
+    untilIso,
+    note: (rung.state === 'ringing' ? ringing : rung.note) + moved,
+  };
 }
 
 function joinCall(context: ToolContext, chatId: string, why: string) {

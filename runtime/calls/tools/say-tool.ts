@@ -28,7 +28,13 @@ export const sayTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: ({ callId }, { services, agent }) => {
+    const { hub } = services.calls.live;
+    const call = callId ? hub.get(callId) : hub.ofAgent(agent.id)[0];
+    return { chats: call ? [call.state.conversationId] : [] };
+  },
   describe: ({ text }) => reversibleEffect(`Gives the call's voice: ${brief(text, 80)}`),
   run({ text: given, how = 'say', callId }, context) {
     const { services, agent } = context;

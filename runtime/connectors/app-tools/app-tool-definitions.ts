@@ -72,6 +72,7 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     shows: isMail ? lettersShown : tool.tool.annotations?.openWorldHint === false ? 'inside' : 'anything',
     ...(isMail && { hasWrittenTo: (address, { signal }) => hasSent(tool, address, signal) }),
     needs: needsOf(tool),
+    reaches: 'nobody',
     describe: (args, context) => ({
       summary: `${tool.app}: ${tool.title}${priceText ? ` (${priceText})` : ''}`,
       wish: (isMail && does === 'sends' && letterWish(tool, addresseesIn(tool, args))) || wishOf(tool, args, context),

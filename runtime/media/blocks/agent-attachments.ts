@@ -6,7 +6,14 @@ import { attachmentOf } from '../../../common/records/message.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
-import { blobIdOfPath, pathOf, resolveReadablePath, resolveWorkspacePath, shortened } from './deliverable-paths.ts';
+import {
+  blobIdOfPath,
+  notForAll,
+  pathOf,
+  resolveReadablePath,
+  resolveWorkspacePath,
+  shortened,
+} from './deliverable-paths.ts';
 import type { FileServices } from './slot-resolver.ts';
 import { fileSeenBy } from './slot-resolver.ts';
 import { storeHandedOver } from './store-handed-over.ts';
@@ -34,8 +41,8 @@ export interface RefOptions {
   folder?: string;
   /** Set when the gate has let this very step read each path: then files outside the workspace go, too. */
   mayRead?: boolean;
-  /** Asked of files that are stored already. */
-  maySee?(fileId: string): boolean;
+  /** Whether all who get the file may read it: a stored one by its id, any other by its real path. */
+  maySee?(file: string): boolean;
 }
 
 /** A stored file, or the words for why there is none. */
@@ -87,7 +94,8 @@ async function takeRef(
   if (!path) return `${quoted} is neither a workspace path nor a file id.`;
   const found = await (mayRead ? resolveReadablePath : resolveWorkspacePath)(services.paths, path, folder);
   if ('refusal' in found) return `${quoted} ${found.refusal.text}.`;
-  return storeHandedOver(services, found.real).catch(
+  if (!maySee(found.real)) return `${quoted} ${notForAll.text}. ${notForAll.hint}`;
+  return storeHandedOver(services, found.real, maySee).catch(
     (error) => `${quoted} could not be stored: ${shortened(errorText(error))}`,
   );
 }

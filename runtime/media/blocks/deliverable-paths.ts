@@ -24,6 +24,12 @@ const refusals = {
   notFile: { text: 'is a folder, not a file', hint: 'I name a file, not a folder.' },
 };
 
+/** Why a file that lies in the workspace goes along all the same only after a question. */
+export const notForAll = {
+  text: 'is not for everybody here to read',
+  hint: 'Attached with chat.send (files), the person is asked first.',
+};
+
 type Refusal = { text: string; hint: string };
 type Deliverable = { real: string; absolute: string } | { refusal: Refusal };
 

@@ -1,6 +1,9 @@
+import { isFileId } from '../../../common/ids.ts';
 import type { Services } from '../../services.ts';
 import { folderOfRun } from '../../splits/folder-of-run.ts';
-import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { isOutsider } from '../../visibility/colleague-ids.ts';
+import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
+import { othersIn } from '../../visibility/whom-it-reaches.ts';
 import { type Attached, attachmentsFromRefs } from './agent-attachments.ts';
 
 interface HandingOver {
@@ -9,29 +12,47 @@ interface HandingOver {
   /** The chat that gets them; without one, they leave the company. */
   chatId?: string;
   mayRead?: boolean;
+  /** The owner has let these very files go there. */
+  isAllowed?: boolean;
 }
 
-/** The files that an agent hands over in a turn. A colleague whom it works for gets none that they may not see. */
+/** The files that an agent hands over in a turn. Nobody gets one that they may not see. */
 export function filesOfTurn(
   services: Services,
-  { agentId, runId, chatId, mayRead }: HandingOver,
+  { agentId, runId, chatId, mayRead, isAllowed }: HandingOver,
   refs: string[],
 ): Promise<Attached> {
-  const maySee = openToTurn(services, { runId, chatId });
+  const maySee = isAllowed ? undefined : openToTurn(services, { runId, chatId });
   return attachmentsFromRefs(services, agentId, refs, { folder: folderOfRun(services, runId), mayRead, maySee });
 }
 
-/** Says of stored files whether a turn may hand them over. `lineId` is the line that shows them. */
+/**
+ * Says of a file whether a turn may hand it over: a stored one by its id, any other by its real path. `lineId` is the line
+ * that shows it.
+ */
 export function openToTurn(
   services: Services,
   { runId, chatId, lineId }: { runId?: string; chatId?: string; lineId?: string },
-): (fileId: string) => boolean {
+): (file: string) => boolean {
   const view = colleagueView(services, runId);
   const isForThem = view !== undefined && (chatId === undefined || view.readsFrom(chatId) !== undefined);
   return (fileId) => {
+    if (!isFileId(fileId)) return !view || !chatId || isPathForAll(services, { view, chatId, path: fileId });
     if (!isForThem || view.seesFile(fileId, { besides: lineId })) return true;
     // What the agent made in a chat of theirs stands in no line yet.
     const { conversationId, createdAt } = services.media.library.get(fileId) ?? {};
     return conversationId !== undefined && createdAt !== undefined && view.reads({ conversationId, createdAt });
   };
+}
+
+/** The workspace is open to members. Somebody outside gets what the turn has made, or what lies there for them. */
+function isPathForAll(
+  services: Pick<Services, 'chats' | 'security'>,
+  { view, chatId, path }: { view: ColleagueView; chatId: string; path: string },
+): boolean {
+  const { security } = services;
+  const { id: runId, agentId } = view.run;
+  const readers = othersIn(services, chatId);
+  if (readers.length === 0 || security.isMadeFor({ runId, agentId, path })) return true;
+  return !readers.some(isOutsider) && security.check({ runId, agentId, capability: 'read', path }) === 'open';
 }

@@ -8,7 +8,7 @@ import { absolutePath } from '../../security/real-path.ts';
 import type { Services } from '../../services.ts';
 import { mediaKindOf } from '../facts/file-types.ts';
 import { MediaRepo } from '../media-repo.ts';
-import { blobIdOfPath, pathOf, resolveWorkspacePath, shortened } from './deliverable-paths.ts';
+import { blobIdOfPath, notForAll, pathOf, resolveWorkspacePath, shortened } from './deliverable-paths.ts';
 import type { FileSlot } from './file-slots.ts';
 import { storeHandedOver } from './store-handed-over.ts';
 
@@ -24,7 +24,7 @@ export class SlotResolver {
     private readonly services: FileServices,
     private readonly agentId: string,
     private readonly folder = services.paths.workspace,
-    private readonly maySee: (fileId: string) => boolean = () => true,
+    private readonly maySee: (file: string) => boolean = () => true,
   ) {}
 
   /** `block` counts from 0. */
@@ -72,8 +72,9 @@ export class SlotResolver {
     const quoted = `"${shortened(path)}"`;
     const found = await resolveWorkspacePath(this.services.paths, path, this.folder);
     if ('refusal' in found) return this.note(block, `${quoted} ${found.refusal.text}`, found.refusal.hint);
+    if (!this.maySee(found.real)) return this.note(block, `${quoted} ${notForAll.text}`, notForAll.hint);
     try {
-      const file = this.stored.get(found.real) ?? (await storeHandedOver(this.services, found.real));
+      const file = this.stored.get(found.real) ?? (await storeHandedOver(this.services, found.real, this.maySee));
       this.stored.set(found.real, file);
       return file;
     } catch (error) {

@@ -11,11 +11,17 @@ import type { FileServices } from './slot-resolver.ts';
 
 /**
  * Stores a file that an agent hands over, by its real path. Whoever gets a web page has nothing of what lies beside it, so
- * its pictures go inside, as far as the agent could hand them over, too.
+ * its pictures go inside, as far as the agent could hand them over, too: `maySee` is asked of their real paths.
  */
-export async function storeHandedOver(services: FileServices, path: string): Promise<StoredFile> {
+export async function storeHandedOver(
+  services: FileServices,
+  path: string,
+  maySee: (file: string) => boolean = () => true,
+): Promise<StoredFile> {
   const page = /\.html?$/i.test(path) ? await readPage(path) : undefined;
-  const { html } = page ? await embedEach(page, (...picture) => readBeside(services, path, ...picture)) : {};
+  const { html } = page
+    ? await embedEach(page, (...picture) => readBeside(services, { page: path, maySee }, ...picture))
+    : {};
   if (html === undefined || html === page) return services.files.putPath(path);
   return services.files.put(Buffer.from(html), basename(path), 'text/html');
 }
@@ -27,11 +33,17 @@ async function readPage(path: string): Promise<string | undefined> {
   return attempt(() => new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes));
 }
 
-async function readBeside({ paths }: FileServices, page: string, address: string, maxChars: number): Promise<string> {
+async function readBeside(
+  { paths }: FileServices,
+  { page, maySee }: { page: string; maySee(file: string): boolean },
+  address: string,
+  maxChars: number,
+): Promise<string> {
   const path = pathOf(attempt(() => decodeURIComponent(address)) ?? address) ?? throwBadRequest('not a path');
   for (const folder of [dirname(page), paths.workspace]) {
     const found = await resolveWorkspacePath(paths, path, folder);
-    if (!('refusal' in found)) return pictureData(found.real, (await stat(found.real)).size, maxChars);
+    if (!('refusal' in found) && maySee(found.real))
+      return pictureData(found.real, (await stat(found.real)).size, maxChars);
   }
   return throwBadRequest('no file of the workspace');
 }

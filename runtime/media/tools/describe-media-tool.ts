@@ -19,7 +19,9 @@ export const describeMediaTool = defineTool({
   },
   category: 'write_local',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: 'nobody',
   describe: ({ fileId }) => mediaEffect('Describe media', fileId),
   run({ fileId, description, tags }, context) {
     const found = mediaForTool(context, fileId, 'describe');

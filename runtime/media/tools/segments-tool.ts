@@ -34,7 +34,9 @@ export const segmentsTool = defineTool({
   },
   category: 'write_local',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: 'nobody',
   describe: ({ fileId, text, remove }) =>
     mediaEffect(`${text ? 'Mark a part' : remove ? 'Remove a part' : 'Read the parts'} of media`, fileId),
   run({ fileId, text, remove, ...place }, context) {

@@ -77,7 +77,9 @@ export const writeMemoryTool = defineTool({
   fields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: 'nobody',
   describe: ({ title }) => reversibleEffect(`Write memory ${quoted(title, 60)}`),
   run(args, context) {
     const { services, agent, runId } = context;

@@ -17,7 +17,9 @@ export const noteSpendTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: 'nobody',
   describe: ({ amount, currency, what }) => reversibleEffect(`Book ${amount} ${currency}: ${cutText(what, 60)}`),
   run({ amount, currency, what, kind = 'purchase', receipt, renewal }, { services, agent }) {
     if (amount === 0) return errorResult('Nothing booked: the amount is 0.');

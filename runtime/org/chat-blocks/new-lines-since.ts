@@ -5,6 +5,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { belongToTurn, speakersOf } from '../../turns/input/speakers.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { lineMark } from '../agent-texts/lines/line-header.ts';
 import { memberDisplayName } from '../member-names.ts';
 
@@ -32,19 +33,24 @@ export function newLinesSince(
     kind === 'text' && authorId !== agentId && !silent && state !== 'streaming' && body.trim() !== '';
   const isApart = (line: Message) =>
     runId !== undefined && !belongToTurn(services, runId, speakersOf(services, agentId, [line]));
+  // A line may go into a chat of which the turn's people read nothing.
+  const view = colleagueView(services, runId);
+  const mayRead = !view || view.isMail || view.run.conversationId === chatId;
   const look = () => {
     const lines =
       seenSeq > 0
         ? services.chats.messages(chatId, { afterSeq: seenSeq })
         : services.chats.messages(chatId).filter(({ createdAt }) => createdAt >= startedAt);
-    return lines.filter(counts).map((line) => ({
-      author: memberDisplayName(services, line.authorId) || 'someone',
-      at: clockTime(line.createdAt, personZone(services)),
-      seq: line.seq,
-      text: cutText(line.body, 160),
-      isApart: isApart(line),
-      mark: lineMark(line),
-    }));
+    return lines
+      .filter((line) => counts(line) && (mayRead || view.reads(line)))
+      .map((line) => ({
+        author: memberDisplayName(services, line.authorId) || 'someone',
+        at: clockTime(line.createdAt, personZone(services)),
+        seq: line.seq,
+        text: cutText(line.body, 160),
+        isApart: isApart(line),
+        mark: lineMark(line),
+      }));
   };
   return guarded(services.log, 'the pre-send look failed', look, { chatId }) ?? [];
 }

@@ -11,6 +11,8 @@ interface BlockPost extends Omit<ChatBlock, 'to'> {
   runId: string;
   target: ChatTarget;
   clientId?: string;
+  /** The gate has let the line go there, with its files. */
+  isAllowed?: boolean;
 }
 
 /** Turns a block into a line of one chat. Files that cannot be attached do not hold the text back. */
@@ -38,10 +40,10 @@ export async function postChatBlock(
 
 async function attach(
   services: Services,
-  { agentId, runId, target, files }: BlockPost,
+  { agentId, runId, target, files, isAllowed }: BlockPost,
 ): Promise<{ attachments: Attachment[]; errors: string[] }> {
   try {
-    return await filesOfTurn(services, { agentId, runId, chatId: target.chatId }, files);
+    return await filesOfTurn(services, { agentId, runId, chatId: target.chatId, isAllowed }, files);
   } catch (error) {
     return { attachments: [], errors: [errorText(error)] };
   }

@@ -37,13 +37,20 @@ export const neverAlwaysForMail: readonly GateCapability[] = ['message', 'publis
 
 /**
  * Whether the owner may allow these people such steps for good: no outsider changes what was there, or is told more, and a
- * mail gets its answer only at the address that was named.
+ * mail gets its answer only at the address that was named, and its words to the members who were.
  */
 export function mayAllowForGood(
-  { capability, file, opens, replyTo }: Pick<GateRequest, 'capability' | 'file' | 'opens' | 'replyTo'>,
+  {
+    capability,
+    file,
+    opens,
+    replyTo,
+    hearer,
+  }: Pick<GateRequest, 'capability' | 'file' | 'opens' | 'replyTo' | 'hearer'>,
   people: readonly string[],
 ): boolean {
-  if (people.some(isMailbox) && neverAlwaysForMail.includes(capability)) return replyTo !== undefined;
+  if (people.some(isMailbox) && neverAlwaysForMail.includes(capability))
+    return replyTo !== undefined || hearer !== undefined;
   if (isAskedEachTime(capability, people) || (file === 'there' && people.some(isOutsider))) return false;
   return !opens || (opens.isLink && opens.tells.length === 0);
 }

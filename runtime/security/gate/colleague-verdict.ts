@@ -1,6 +1,7 @@
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import type { Services } from '../../services.ts';
+import { isMailbox } from '../../visibility/colleague-ids.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
 import { grantOf } from '../grants/grants.ts';
@@ -10,18 +11,19 @@ import { colleagueSecurity, mayAllowForGood, ownersOnly, placesFor } from './col
 import type { GateRequest, StepOfRun } from './gate-request.ts';
 import type { HiddenFilesNeeds } from './hidden-files.ts';
 import { whyHidden } from './hidden-files.ts';
+import { readInside } from './others-addresses.ts';
 
 const noPlaces = { open: { read: [], write: [] } };
 
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
-  services: HiddenFilesNeeds & Pick<Services, 'clock'>,
+  services: HiddenFilesNeeds & Pick<Services, 'clock' | 'ledger' | 'tools'>,
   view: ColleagueView,
   places: GatePlaces,
-  step: StepOfRun & Pick<GateRequest, 'file' | 'opens' | 'replyTo'>,
+  step: StepOfRun & Pick<GateRequest, 'file' | 'opens' | 'replyTo' | 'hearer'>,
   owners: Verdict,
 ): Verdict {
-  const { agentId, capability, mailbox, file, opens, site, replyTo } = step;
+  const { agentId, capability, mailbox, file, opens, site, replyTo, hearer } = step;
   if (owners.verdict === 'closed' || (capability === 'read' && file === 'own')) return owners;
   if (mailbox) return view.crowd.every((id) => id === mailbox) ? owners : { verdict: 'ask', capability: 'message' };
   // What only this PC, its network or the owner's sign-in can reach is no page for everybody.
@@ -40,8 +42,13 @@ export function colleagueVerdict(
   const asked = { ...step, capability: decided.capability };
   if (decided.verdict !== 'ask' || !mayAllowForGood(asked, view.standing)) return decided;
   const crowd = { agentId, people: view.crowd };
-  if (replyTo)
-    return grantOf(services, 'reply', { ...crowd, address: replyTo }) ? { ...decided, verdict: 'open' } : decided;
+  if (replyTo) {
+    // It was said of answers to a letter, and not of what the agent has read besides.
+    const isAllowed = grantOf(services, 'reply', { ...crowd, address: replyTo }) !== undefined;
+    return isAllowed && readInside(services, view).tells.length === 0 ? { ...decided, verdict: 'open' } : decided;
+  }
+  if (hearer && grantOf(services, 'hearer', { ...crowd, hearer: hearer.id })) return { ...decided, verdict: 'open' };
+  if (hearer && view.people.some(isMailbox)) return decided;
   const allowed = allowedFor(services, crowd);
   const opened = securityVerdict(allowed, { ...places, mayTell: undefined, ...noPlaces }, step);
   return opened.verdict === 'open' ? opened : decided;

@@ -36,6 +36,12 @@ export interface ToolPass {
   pays: boolean;
 }
 
+export interface Hearer {
+  /** A member's. */
+  id: string;
+  name: string;
+}
+
 /** What a step touches. */
 export interface StepFacts {
   /** The file or folder the step reads or writes; a relative one is taken from the workspace. */
@@ -72,6 +78,10 @@ export interface StepFacts {
   login?: LoginPass;
   /** Asked about in every mode and each time: it gives out what the vault holds, or lets somebody speak as the person. */
   eachTime?: true;
+  /** Somebody who gets words by the step, and is not whom its turn is for. */
+  hearer?: Hearer;
+  /** The files that they get: stored ones by id, others by path. A no to one of them holds until the turn ends. */
+  hands?: readonly string[];
   /** What it is about, where one answer is for all such steps of a turn: "first letters". */
   matter?: string;
 }

@@ -31,6 +31,8 @@ export interface Granted {
   people: Crowd & { opened?: Partial<SecuritySettings> };
   /** Replies to one address, in the matter of a mailbox. */
   reply: Crowd & { address: string };
+  /** Words, but no files, for one member in the matters of these people. */
+  hearer: Crowd & { hearer: string };
 }
 
 interface Kind<Given> {
@@ -90,6 +92,17 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
     told: (services, { address, ...crowd }) => ({
       title: askerName(services, crowd),
       detail: `Replies to ${address}`,
+    }),
+  },
+  hearer: {
+    of: (services, { hearer, ...crowd }) => [
+      hearer,
+      services.people.repo.get(hearer)?.revokedAt,
+      ...crowdFacts(services, crowd),
+    ],
+    told: (services, { hearer, ...crowd }) => ({
+      title: askerName(services, crowd),
+      detail: `Messages to ${namesOfColleagues(services, [hearer])}`,
     }),
   },
 };

@@ -193,6 +193,8 @@ function openForGood(
     const chosen = choice === 'place' ? place : undefined;
     if (chosen?.kind === 'reply') {
       if (crowd) keepGrant(services, 'reply', { ...crowd, address: chosen.value });
+    } else if (chosen?.kind === 'person') {
+      if (crowd && step?.hearer) keepGrant(services, 'hearer', { ...crowd, hearer: step.hearer.id });
     } else if (chosen && step?.connector) keepGrant(services, 'app', step.connector);
     else Object.assign(opened, widenSecurity({ ...section, ...opened }, capability, chosen));
   }

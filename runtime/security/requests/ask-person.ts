@@ -43,7 +43,9 @@ export async function askPerson(
   const said = [...new Set(needs.map(({ capability }) => capability))];
   const asked = askedNeeds(services, needs, (series) => turns.of(runId, series) === 'once');
   const answered = ({ series }: AskedNeed) => series.settledBy.flatMap((key) => turns.of(runId, key) ?? [])[0];
-  if (asked.some((one) => answered(one) === 'decline')) return { ok: false, text: declinedBeforeText(names) };
+  const files = needs.flatMap(({ hands = [] }) => hands.map((file) => `handed over ${file}`));
+  if (files.some((file) => turns.of(runId, file) === 'decline') || asked.some((one) => answered(one) === 'decline'))
+    return { ok: false, text: declinedBeforeText(names) };
   const open = asked.filter((one) => answered(one) !== 'once');
   const late = open.map((one) => one.late.find(({ fingerprint }) => pending.holdsGrant(agentId, fingerprint)));
   const unanswered = open.filter((_, at) => !late[at]);
@@ -83,6 +85,7 @@ export async function askPerson(
   switch (outcome) {
     case 'decline':
       noteAnswer('decline');
+      turns.note(runId, files, 'decline');
       return { ok: false, text: declinedText(names, request) };
     case 'waiting':
       if (isStoppedByPerson(first.need) && !pending.isWaitedFor(request.id)) {

@@ -12,11 +12,11 @@ export function requestPlace(
   step: GateStep & Pick<GateRequest, 'replyTo'>,
   workspace: string,
 ): RequestPlace | undefined {
-  const { capability, site = '', app = '', login, connector, elsewhere, replyTo = '' } = step;
+  const { capability, site = '', app = '', login, connector, elsewhere, replyTo = '', hearer } = step;
   const placeOf = (kind: RequestPlace['kind'], value: string) => (value ? { kind, value } : undefined);
   if (login) return placeOf('login', `${login.label} on ${login.site}`);
   if (connector) return placeOf('connector', connector.name);
-  if (capability === 'message') return placeOf('reply', replyTo);
+  if (capability === 'message') return hearer ? placeOf('person', hearer.name) : placeOf('reply', replyTo);
   if (capability === 'web') return placeOf('site', normalizeHost(site));
   if (capability === 'computer') {
     return app && elsewhere ? placeOf('elsewhere', `${appKey(app)} (${elsewhere})`) : placeOf('app', appKey(app));

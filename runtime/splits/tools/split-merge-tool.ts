@@ -23,7 +23,9 @@ export const splitMergeTool = defineTool({
   },
   category: 'write_local',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: 'nobody',
   describe(args, context) {
     const { services, agent } = context;
     const { action, idx, groupId } = args;

@@ -27,9 +27,10 @@ export const splitTool = defineTool({
   category: 'think',
   does: 'adds',
   // Whatever its parts have read comes back with their results.
-  shows: 'inside',
+  shows: 'company',
   needs: {},
   waits: true,
+  reaches: 'nobody',
   describe({ parts }) {
     const titles = parts.map(({ title }) => title).join(', ');
     return reversibleEffect(cutText(`Split into ${countOf(parts.length, 'part')}: ${titles}`, 200));

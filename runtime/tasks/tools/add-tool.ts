@@ -33,6 +33,7 @@ import { checkDoneWhen, readOwner } from './read-owner.ts';
 import { readTime, refuseDayLength, refuseQuestTime } from './read-time.ts';
 import { readWait } from './read-wait.ts';
 import { priorityNumber } from './task-fields.ts';
+import { reachOfNew } from './task-reach.ts';
 import { taskResult } from './task-result.ts';
 
 const linesRead = 200;
@@ -45,7 +46,9 @@ export const addTaskTool = defineTool({
   fields: addFields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: reachOfNew,
   describe({ title, again, quest, for: owner }, context) {
     const verb = again ? 'Run again' : quest === 'new' ? 'Start quest' : 'Add to-do';
     return reversibleEffect(`${verb} ${quoted(title, 80)}${owner ? ` for ${owner}` : ''}`, contextChatId(context));

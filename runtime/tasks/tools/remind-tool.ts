@@ -62,9 +62,11 @@ export const remindTool = defineTool({
   fields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   refusedNow: ({ fromPc }) =>
     fromPc ? 'My notes reach me only in my own company, on my own PC: I set them there.' : undefined,
+  reaches: 'nobody',
   describe: ({ list, cancel, text = '' }) =>
     reversibleEffect(list ? 'List my notes' : cancel ? `Cancel note ${cancel}` : `Note: ${brief(text, 60)}`, cancel),
   run(args, context) {

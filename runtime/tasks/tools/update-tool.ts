@@ -13,6 +13,7 @@ import { checkUpdate } from './check-update.ts';
 import { closeTask } from './close-task.ts';
 import { currentTask, findTask } from './find-task.ts';
 import { handOverPoints } from './hand-over-points.ts';
+import { reachOfUpdate } from './task-reach.ts';
 import { taskResult } from './task-result.ts';
 import { updateFields } from './update-fields.ts';
 
@@ -24,7 +25,9 @@ export const updateTaskTool = defineTool({
   fields: updateFields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: reachOfUpdate,
   describe({ id: given, status }, context) {
     const id = given ?? currentTask(context)?.id;
     return reversibleEffect(

@@ -18,5 +18,6 @@ export function namedFiles(tool: ToolDefinition, args: JsonObject, needs: readon
       : placesOf(path).map((real) => (capability === 'read' && !isLook ? stateOfPath(real) : real)),
   );
   const run = tool.needs?.runs?.(args, context) ?? [];
-  return [...new Set([...named, ...run.flatMap(placesOf).map(stateOfPath)])].sort();
+  const whole = [...run, ...needs.flatMap(({ hands = [] }) => hands)];
+  return [...new Set([...named, ...whole.flatMap(placesOf).map(stateOfPath)])].sort();
 }

@@ -56,6 +56,6 @@ export function verdictFor({ services, agent, runId }: ToolContext, need: Need) 
 }
 
 function distinct(needs: Need[]): Iterable<Need> {
-  const keyOf = ({ about: _, ...need }: Need) => JSON.stringify(need, Object.keys(need).sort());
+  const keyOf = ({ about: _, ...need }: Need) => JSON.stringify(Object.entries(need).sort());
   return new Map(needs.map((need) => [keyOf(need), need])).values();
 }

@@ -54,8 +54,10 @@ export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolD
     fields: spec.fields,
     category: 'write_local',
     does: 'adds',
+    shows: 'theirs',
     needs: {},
 
+    reaches: 'nobody',
     describe(args, context) {
       const first = attempt(() => routesFor(context, spec.kind).first);
       const target = first?.via === 'model' ? first.target : undefined;

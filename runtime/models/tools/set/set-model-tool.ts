@@ -44,8 +44,10 @@ export const setModelTool = defineTool({
   category: 'think',
   // A colleague may choose what the agent thinks with, as they may tell it how to work for them.
   does: 'adds',
+  shows: 'theirs',
   ownersAlone: true,
   needs: {},
+  reaches: 'nobody',
   describe({ need, model, effort, temperature, for: scope, task, now }) {
     const when = task ? `Task ${task}` : scope === 'task' ? 'This task' : 'Next step';
     const target = need ? needPhrases[need] : model || 'same model';

@@ -1,12 +1,13 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { humanId } from '../../../../common/ids.ts';
-import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import { displayNameOf, toolChatTitle } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
+import { isOwnersAlone, strangersReached } from '../../../visibility/whom-it-reaches.ts';
 
 const maxListed = 100;
 
@@ -24,10 +25,18 @@ export const listChatsTool = defineTool({
     const { services, agent, runId } = context;
     const view = colleagueView(services, runId);
     const reads = ({ id }: ChatSummary) => !view || view.readsFrom(id) !== undefined;
+    const isHidden = ({ memberId }: Member) => {
+      const member = services.agents.get(memberId);
+      return member !== undefined && view?.seesAgent(member) === false;
+    };
+    const isFree = ({ id, members }: ChatSummary) =>
+      !isOwnersAlone(services, runId, id) &&
+      strangersReached(services, runId, { chats: [id] }).length === 0 &&
+      !members.some(isHidden);
     return (
       services.chats
         .list({ forMember: agent.id, includeHidden: true, search })
-        .filter((chat) => reads(chat) || (!search && view?.mayWriteTo(chat.id)))
+        .filter((chat) => reads(chat) || (!search && isFree(chat)))
         .slice(0, maxListed)
         // The agent may ask its colleagues there, whatever they talk about with the owner.
         .map((chat) => listedChat(context, reads(chat) ? chat : { ...chat, title: '' }))

@@ -45,7 +45,9 @@ export const writeNotesTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: ({ chatId }, context) => ({ chats: [requireToolChat(context, chatId)] }),
   describe({ chatId: given, append }, context) {
     const chatId = given ?? contextChatId(context);
     return reversibleEffect(`${append ? 'Add to' : 'Rewrite'} the notes of chat ${chatId ?? '?'}`, chatId);

@@ -1,9 +1,9 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
-import { humanId, isOtherHuman } from '../../../../common/ids.ts';
+import { humanId, isOtherHuman, isPersonId } from '../../../../common/ids.ts';
 import type { ChatSettings } from '../../../../common/records/conversation.ts';
-import { memberIdList, toolChatTitle } from '../../../tools/chat-context.ts';
+import { displayNameOf, memberIdList, toolChatTitle } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { isAgentMemberId, requireMemberIds, spacesCheck } from '../../../tools/resolve-members.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -27,7 +27,9 @@ export const createChatTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: ({ members }, context) => ({ people: requireMemberIds(context, memberIdList({ members })) }),
   describe: ({ title = '' }) => reversibleEffect(`Create chat ${title.trim()}`.trim()),
   run({ title = '', members, room, hidden, parent }, context) {
     const { services, agent } = context;
@@ -64,8 +66,13 @@ export const directChatTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
-  describe: ({ with: other, topic }) => reversibleEffect(`1:1 chat with ${other}${topic ? ` about "${topic}"` : ''}`),
+  reaches: ({ with: named }, context) => ({ people: requireMemberIds(context, memberIdList({ members: [named] })) }),
+  describe: ({ with: other, topic }, context) =>
+    reversibleEffect(
+      `1:1 chat with ${isPersonId(other) ? displayNameOf(context, other) : other}${topic ? ` about "${topic}"` : ''}`,
+    ),
   run({ with: named, topic = '' }, context) {
     const [other] = requireMemberIds(context, memberIdList({ members: [named] }));
     if (!other || other === context.agent.id) throwBadRequest('Choose someone else: a 1:1 is with another member.');

@@ -26,7 +26,9 @@ export const editMessageTool = defineTool({
   fields: { ...pickFields, text: filledText(maxLineChars) },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: (pick, context) => ({ chats: [pickOwnMessage(context, pick).conversationId] }),
   describe: (pick, context) => pickEffect('Edit', pick, context),
   run({ text, ...pick }, context) {
     const { id, kind, seq, conversationId } = pickOwnMessage(context, pick);
@@ -42,7 +44,9 @@ export const deleteMessageTool = defineTool({
   fields: pickFields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: (pick, context) => ({ chats: [pickOwnMessage(context, pick).conversationId] }),
   describe: (pick, context) => pickEffect('Delete', pick, context),
   run(pick, context) {
     const { id, seq, conversationId } = pickOwnMessage(context, pick);

@@ -2,10 +2,12 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { readStringList } from '../../../../common/fields/params.ts';
+import { rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { contextChatId } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
+import { givenText } from '../../../tools/given-text.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
@@ -65,10 +67,14 @@ export const sendChatTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   waitsOn: 'none',
-  describe: ({ to }, context) =>
-    reversibleEffect('Send a message', to ? [to].flat().join(', ') : contextChatId(context)),
+  reaches: ({ to, files }, context) => ({ chats: sendTargets(context, to).map(roomOf(context)), files }),
+  describe: ({ to, text, files }, context) => ({
+    ...reversibleEffect('Send a message', to ? [to].flat().join(', ') : contextChatId(context)),
+    given: givenText(dropUndefined({ text, files })),
+  }),
   async run({ to, text, level = 'normal', files = [], force = false }, context) {
     const body = text.trim() || throwBadRequest('Nothing to send: text is empty.');
     const outcome: Outcome = { sent: [], heldIn: [], quotes: '', failed: [], fileProblems: new Set() };
@@ -84,11 +90,19 @@ function sendTargets(context: ToolContext, to: string | string[] = contextChatId
   return targets.length > maxTargets ? throwBadRequest(`At most ${maxTargets} chats at once.`) : targets;
 }
 
+/** A task stands for the room of its quest. */
+function roomOf({ services }: ToolContext) {
+  return (id: string) => {
+    const task = services.tasks.repo.get(id);
+    return task ? rootTaskId(task) : id;
+  };
+}
+
 async function sendTo(context: ToolContext, to: string, { force, ...line }: Line, outcome: Outcome): Promise<void> {
   const { services, agent, runId } = context;
   const target = chatBlockTarget(
     services,
-    { agentId: agent.id, runId },
+    { agentId: agent.id, runId, isAllowed: true },
     to,
     'chat.list shows mine; chat.direct opens my 1:1 with a colleague',
   );
@@ -105,7 +119,13 @@ async function sendTo(context: ToolContext, to: string, { force, ...line }: Line
     return;
   }
   try {
-    const { message, fileErrors } = await postChatBlock(services, { ...line, agentId: agent.id, runId, target });
+    const { message, fileErrors } = await postChatBlock(services, {
+      ...line,
+      agentId: agent.id,
+      runId,
+      target,
+      isAllowed: true,
+    });
     outcome.sent.push(dropUndefined({ chatId, seq: message.seq, messageId: message.id, task: taskId }));
     for (const problem of fileErrors) outcome.fileProblems.add(problem);
   } catch (error) {

@@ -46,7 +46,9 @@ export const splitTellTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches: 'nobody',
   describe({ to, text = '', stop, ...settings }) {
     if (to === 'origin') return reversibleEffect(cutText(`${toOriginPrefix} ${text}`, 300));
     const whom = to === 'all' ? 'my other parts' : `my part #${to}`;

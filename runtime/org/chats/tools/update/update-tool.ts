@@ -4,8 +4,9 @@ import { is } from '../../../../../common/fields/is.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import type { Conversation } from '../../../../../common/records/conversation.ts';
 import { replyModes } from '../../../../../common/records/conversation.ts';
-import { contextChatId, requireToolChat } from '../../../../tools/chat-context.ts';
+import { contextChatId, memberIdList, requireToolChat } from '../../../../tools/chat-context.ts';
 import { defineTool } from '../../../../tools/define-tool.ts';
+import { resolveMemberIds } from '../../../../tools/resolve-members.ts';
 import type { ToolContext } from '../../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../../tools/tool-effect.ts';
 import { filledText } from '../../../../tools/tool-fields.ts';
@@ -60,7 +61,12 @@ export const updateChatTool = defineTool({
   fields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
+  reaches({ chatId, add }, context) {
+    const joining = resolveMemberIds(context, memberIdList({ members: add }));
+    return { chats: [requireToolChat(context, chatId)], people: Array.isArray(joining) ? joining : [] };
+  },
   describe: ({ chatId, leave }, context) =>
     reversibleEffect(leave ? 'Update chat (leave)' : 'Update chat', chatId ?? contextChatId(context)),
   run(args, context) {
