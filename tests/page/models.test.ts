@@ -155,7 +155,6 @@ test('whoever adds a server on the web is asked whose it is, and can answer anew
   await button(page, 'Add').click();
   const question = page.getByRole('dialog', { name: 'Is this your own server?' });
   await question.getByText('Yes, it is mine').click();
-  await page.screenshot({ path: '/tmp/own-server.png' });
   await button(question, 'Save').click();
   const answer = async () => (await runtime.call('accounts.list')).find(({ baseUrl }) => /example/.test(baseUrl ?? ''));
   await expect.poll(answer).toMatchObject({ ownServer: true });
