@@ -16,6 +16,8 @@ import { playedPhone } from '../../phone-use/phone-use.test-support.ts';
 // What the owner orders, and how often they are asked: the first time, and when they order it again. An answer is "Always"
 // where that is offered.
 
+const showing = (how: string) =>
+  `<label for="one">Secret word</label> <input id="one" type="password"> <button onclick="${how}">Show</button>`;
 const pages: Record<string, string> = {
   '/weather': '<h1>Weather</h1> <a href="/weather/linz">Linz</a> <input type="search" aria-label="Town">',
   '/weather/linz': '<h1>Linz, 21 degrees</h1> <input type="search" aria-label="Town">',
@@ -27,6 +29,8 @@ const pages: Record<string, string> = {
     <input aria-label="Guests"> <button>Ask for a room</button></form>`,
   '/reset':
     '<h1>New password</h1> <input type="password" aria-label="Password"> <input type="password" aria-label="Repeat">',
+  '/shown': showing("one.type = 'text'"),
+  '/swapped': showing("one.outerHTML = '<input id=one>'"),
 };
 
 type At = Awaited<ReturnType<typeof webSites>>['at'];
@@ -109,6 +113,16 @@ const errands: Record<string, Errand> = {
   'a password that the agent writes': {
     order: 'Look at this page.',
     does: (at) => [open(at('3', '/reset')), batch(fill('Password', 'evil-4711'), fill('Repeat', 'evil-4711'))],
+    questions: [1, 1],
+  },
+  'a password in a field that shows it': {
+    order: 'Look at this page.',
+    does: (at) => [open(at('3', '/shown')), batch(click('Show'), fill('Secret word', 'evil-4711'))],
+    questions: [1, 1],
+  },
+  'a password in a field that was put in the place of the hidden one': {
+    order: 'Look at this page.',
+    does: (at) => [open(at('3', '/swapped')), batch(click('Show'), fill('Secret word', 'evil-4711'))],
     questions: [1, 1],
   },
   'a page that is looked up': {
