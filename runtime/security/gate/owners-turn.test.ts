@@ -178,6 +178,12 @@ function mailboxTools(at: At) {
         return answer('to: Eva Berg <berg@mail.example>', {
           writesTo: [{ name: 'Eva Berg', address: 'berg@mail.example' }],
         });
+      if (tool === 'save_attachment') {
+        const blob = Buffer.from(`Pay at ${at('3', '/invoice/4711')}.`).toString('base64');
+        return {
+          content: [{ type: 'resource', resource: { uri: 'attachment:/bill.txt', mimeType: 'text/plain', blob } }],
+        };
+      }
       if (tool === 'send') sent.push(String(args.to));
       return answer(
         tool === 'read'
@@ -262,6 +268,19 @@ const written = 'not from Secrets';
 test.each<[what: string, told: string, tool: string, args: JsonObject]>([
   ['a mailed link that another agent has read', 'by mail', 'browser.open', { url: `${reset}&x=1` }],
   ['one with its key behind "#"', 'by mail', 'browser.open', { url: 'https://bank.example/#/reset/4711' }],
+  [
+    'one with its host spelt otherwise',
+    'by mail',
+    'browser.open',
+    { url: 'https://www.BANK.example.:443/reset?key=4711' },
+  ],
+  [
+    'one that another site would lead on to',
+    'by mail',
+    'browser.open',
+    { url: `https://go.example/?to=${encodeURIComponent(reset)}` },
+  ],
+  ['one in an attachment', 'by mail', 'browser.open', { url: 'https://bank.example/invoice/4711' }],
   ['one on the phone', 'by mail', 'phone.open', { url: reset }],
   ['one typed in the phone’s browser', 'by mail', 'phone.type', { text: reset }],
   ['one typed in a browser on the screen', 'by mail', 'computer.type', { text: `${reset}\n` }],
@@ -290,7 +309,9 @@ test.each<[what: string, told: string, tool: string, args: JsonObject]>([
   const { phone } = playedPhone(services);
   phone.front = 'com.android.chrome';
   phone.elements = [{ cls: 'EditText', id: 'com.android.chrome:id/field', password: secret, focused: true }];
-  await toolsOf(services, mara, { conversationId: chat([mara]) })('app.post.read', { id: 'INBOX/1/1' });
+  const reads = toolsOf(services, mara, { conversationId: chat([mara]) });
+  await reads('app.post.read', { id: 'INBOX/1/1' });
+  await reads('app.post.save_attachment', { id: 'INBOX/1/1' });
   const step = toolsOf(services, ben, { conversationId: chat([mara, ben]) })(tool, args);
   await expect
     .poll(() => services.security.requests().map(({ summary, text }) => `${summary}\n${text}`))
@@ -298,6 +319,20 @@ test.each<[what: string, told: string, tool: string, args: JsonObject]>([
   services.security.answer(services.security.requests()[0]!.id, 'decline');
   expect((await step).isError).toBe(true);
 });
+
+test('a page leads an agent on to no mailed link', async () => {
+  const { services, mara, chat } = await testTurns();
+  onTestFinished(() => services.browsers.close());
+  const { at, hits } = await webSites((path) =>
+    path === '/go' ? { to: at('3', '/reset?key=4711') } : pages['/reset'],
+  );
+  for (const one of mailboxTools(at)) services.tools.register(one);
+  const call = toolsOf(services, mara, { conversationId: chat([mara]) });
+  await call('app.post.read', { id: 'INBOX/1/1' });
+  for (const tool of ['browser.open', 'web.fetch'])
+    expect((await call(tool, { url: at('4', '/go') })).text).toContain('a link that came by mail');
+  expect(hits.filter((hit) => hit.includes('reset'))).toEqual([]);
+}, 60_000);
 
 test('a coding agent that opens a mailed link with its own tool asks, too', async () => {
   const { services, mara, chat } = await testTurns();

@@ -12,7 +12,7 @@ import type { EntryCall } from '../../turns/ledger/read-entry.ts';
 import { colleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { requestPlace } from '../requests/request-place.ts';
 import { isSiteMet } from '../requests/sites-met.ts';
-import { cameByMail, isLinkedIn, isLinkOn, isMoreThanSite, mayShowLetters } from './known-links.ts';
+import { addressesIn, cameByMail, isLinkedIn, isLinkOn, isMoreThanSite, mayShowLetters } from './known-links.ts';
 import { namesSite, ownersWords } from './owners-order.ts';
 
 export const madeUpText = 'This address stands on no page that was read: what it says goes to the site.';
@@ -47,15 +47,17 @@ export function addressNeeds<Opening extends Need>(declared: readonly Opening[],
   return declared.flatMap((need) => {
     const url = need.site === undefined ? undefined : tryParseUrl(need.address?.split(' ')[0] ?? '');
     if (!url || !isMoreThanSite(url)) return [];
-    const isOnPage = () => shownBy(context, isPage).some((text) => isLinkOn(text, url));
+    const isOnPage = (one: URL) => shownBy(context, isPage).some((text) => isLinkOn(text, one));
     if (services.security.check({ agentId: agent.id, runId, ...need }) !== 'open') {
       const isOpened = services.security.sitesOfTurn(runId).includes(placeOf(need, context)?.value ?? '');
-      return isOpened && !isOnPage() ? [{ ...need, about: madeUpText }] : [];
+      return isOpened && !isOnPage(url) ? [{ ...need, about: madeUpText }] : [];
     }
-    if (isMet(need, context) || namesSite(ownersWords(context), url.hostname)) return [];
-    const isMailed =
-      shownBy(context, isLetter).some((text) => isLinkedIn(text, url)) || (cameByMail(services, url) && !isOnPage());
-    return isMailed ? [{ ...need, eachTime: true, about: mailedText }] : [];
+    const isMailed = (one: URL) =>
+      !isMet({ ...need, site: one.hostname }, context) &&
+      !namesSite(ownersWords(context), one.hostname) &&
+      (shownBy(context, isLetter).some((text) => isLinkedIn(text, one)) ||
+        (cameByMail(services, one) && !isOnPage(one)));
+    return addressesIn(url).some(isMailed) ? [{ ...need, eachTime: true, about: mailedText }] : [];
   });
 }
 
