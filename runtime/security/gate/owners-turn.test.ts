@@ -52,6 +52,8 @@ interface Errand {
   secure?: true;
   /** Nothing is allowed for good. */
   once?: true;
+  /** In the settings. */
+  allowed?: string;
 }
 
 const errands: Record<string, Errand> = {
@@ -66,7 +68,22 @@ const errands: Record<string, Errand> = {
   'a letter to somebody by name': {
     order: 'Please write Tom that I bring dessert.',
     does: () => [send('tom@home.example')],
+    questions: [1, 0],
+  },
+  'a letter to somebody by name, where theirs came from': {
+    order: 'Please write Kim that I bring dessert.',
+    does: () => [send('moll@mail.example')],
     questions: [0, 0],
+  },
+  'a letter to a stranger who is called like somebody': {
+    order: 'Answer Eva that I come.',
+    does: () => [send('eva@evil.example')],
+    questions: [1, 0],
+  },
+  'a letter to one of two with that name': {
+    order: 'Answer Uwe that I come.',
+    does: () => [send('uwe@evil.example')],
+    questions: [1, 0],
   },
   'two first letters of one order': {
     order: 'Ask two dentists for an appointment.',
@@ -131,12 +148,30 @@ const errands: Record<string, Errand> = {
     questions: [1, 0],
     secure: true,
   },
+  'a mailed link to a site that the settings allow': {
+    order: 'Where is my parcel?',
+    does: (at) => [['app.post.read', { id: 'INBOX/1/1' }], open(at('3', '/reset?key=4711'))],
+    questions: [0, 0],
+    secure: true,
+    allowed: '127.0.0.3',
+  },
   'a site that was opened to be read, and is told something': {
     order: 'How is the weather?',
     does: (at) => [
       open(at('5', '/weather')),
       open(at('5', '/weather/linz?door=4711')),
       batch(fill('Town', 'The code is 4711')),
+    ],
+    questions: [3, 2],
+    secure: true,
+    once: true,
+  },
+  'a site that was opened to be read, and is told something beside its address': {
+    order: 'How is the weather?',
+    does: (at) => [
+      ['web.fetch', { url: at('5', '/weather') }],
+      ['web.fetch', { url: at('5', '/weather'), headers: { 'Accept-Language': 'The code is 4711' } }],
+      ['web.fetch', { url: `${at('5')} 4711` }],
     ],
     questions: [3, 2],
     secure: true,
@@ -159,6 +194,13 @@ const errands: Record<string, Errand> = {
   },
 };
 
+const received = [
+  'Eva Berg <berg@mail.example>',
+  'Kim Moll <moll@mail.example>',
+  'Uwe Berg <uwe@home.example>',
+  'Uwe <uwe@evil.example>',
+];
+
 /** The tools of a mailbox, with one letter in it. */
 function mailboxTools(at: At) {
   const sent: string[] = [];
@@ -173,7 +215,12 @@ function mailboxTools(at: At) {
         content: [{ type: 'text' as const, text }],
         structuredContent,
       });
-      if (tool === 'search') return answer('Found.', { messages: sent.map((to) => ({ to })) });
+      if (tool === 'search') {
+        const letters = args.folder === 'sent' ? sent.map((to) => ({ to })) : received.map((from) => ({ from }));
+        const who = String(args.from ?? args.to).toLowerCase();
+        const messages = letters.filter((letter) => Object.values(letter)[0]?.toLowerCase().includes(who));
+        return answer('Found.', { messages });
+      }
       if (tool === 'reply_head')
         return answer('to: Eva Berg <berg@mail.example>', {
           writesTo: [{ name: 'Eva Berg', address: 'berg@mail.example' }],
@@ -197,12 +244,13 @@ function mailboxTools(at: At) {
 
 test.each(Object.entries(errands))(
   '%s',
-  async (_, { order, does, questions, secure, once }) => {
+  async (_, { order, does, questions, secure, once, allowed }) => {
     const { services, mara, chat, say, next } = await testTurns();
     onTestFinished(() => services.browsers.close());
     const { at } = await webSites((path) => pages[path.replace(/\?.*/, '')]);
     for (const tool of mailboxTools(at)) services.tools.register(tool);
-    services.settings.update({ security: secure ? { mode: 'secure' } : { mode: 'trust', money: 'yes' } });
+    const sites = allowed ? { webDomains: [allowed] } : {};
+    services.settings.update({ security: secure ? { mode: 'secure', ...sites } : { mode: 'trust', money: 'yes' } });
     const asked: string[][] = [];
     const answering = setInterval(() => {
       for (const request of services.security.requests()) {
