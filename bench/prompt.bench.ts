@@ -1,6 +1,7 @@
 import { humanId } from '../common/ids.ts';
 import type { Agent } from '../common/records/agent.ts';
 import type { Services } from '../runtime/services.ts';
+import { ownerReads } from '../runtime/visibility/readers.ts';
 import { medianTime, report } from './measure.ts';
 import { fillWithWork } from './much-work.ts';
 import { withFolder } from './with-runtime.ts';
@@ -16,7 +17,14 @@ async function measure(services: Services): Promise<void> {
     const conversationId = services.chats.create({ agentIds: [agent.id], createdBy: humanId }).id;
     services.chats.send({ conversationId, authorId: humanId, body });
     const route = { engine: 'compatible', modelId: '', effort: 'medium' } as const;
-    const request = { agent, mode: services.modes.get(agent.mode), route, conversationId, thread: 'main' };
+    const request = {
+      agent,
+      mode: services.modes.get(agent.mode),
+      route,
+      conversationId,
+      thread: 'main',
+      reader: ownerReads,
+    };
     return medianTime(41, async () => services.prompts.prompt(request));
   };
   const empty = { label: 'an empty company', value: await promptTime(manager, 'How is shop12 doing?') };

@@ -50,6 +50,7 @@ async function measurePipeline(services: Services, agentId: string): Promise<voi
       inputSchema: { type: 'object', properties: { text: { type: 'string' } } },
       category: 'read',
       does: 'reads',
+      shows: 'inside',
       needs,
       describe: () => reversibleEffect('Echo'),
       run: ({ text }) => text,

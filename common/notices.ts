@@ -5,6 +5,12 @@ export const noticeKinds = ['info', 'todo', 'blocker', 'important', 'reply', 'do
 
 export type NoticeKind = (typeof noticeKinds)[number];
 
+/**
+ * Who hears of something: a person, at each of their PCs and on their phones. What is about this PC alone, such as a file that
+ * stays on it, is for whoever sits at it.
+ */
+export type Hearer = { person: string } | 'this PC';
+
 /** What a notice is about, and so what a press on it opens. */
 export interface NoticePlace {
   conversationId?: string;
@@ -27,8 +33,6 @@ export interface Notice extends NoticePlace {
   due?: true;
   /** The chat whose turn gave the person this to-do: the agent tells of it there. */
   toldIn?: string;
-  /** Of the company, not of this PC: it shows on all of the person's PCs. */
-  everywhere?: true;
 }
 
 /** Rings that were over before this PC heard of them. */

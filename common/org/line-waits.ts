@@ -22,6 +22,8 @@ const lineWaits = {
   paused: { why: () => 'Paused', end: 'answers when resumed' },
   elsewhere: { why: ({ name }) => `Busy with ${name}`, end: 'answers as soon as it can' },
   crowded: { why: ({ count }) => `Waits: ${count} agents are at work`, end: 'answers when one is done' },
+  /** On a member's PC. */
+  companyAway: { why: () => "The company's PC cannot be reached right now", end: 'sent once it is on' },
   offline: { why: ({ name }) => `${name} cannot be reached`, end: 'answers when the network is back' },
   notRunning: { why: ({ name }) => `${name} is not running`, end: 'answers once it is started' },
   resting: { why: () => 'The model is slow or busy', end: 'tries again by itself' },
@@ -37,7 +39,7 @@ const lineWaits = {
 export type WaitCause = keyof typeof lineWaits;
 
 /** Of these the runtime alone knows; the page sees the others itself. */
-export type HeldCause = Exclude<WaitCause, 'paused' | 'elsewhere'>;
+export type HeldCause = Exclude<WaitCause, 'paused' | 'elsewhere' | 'companyAway'>;
 
 export function waitReason(cause: WaitCause, facts: WaitFacts = {}): string {
   return lineWaits[cause].why(facts);

@@ -18,6 +18,8 @@ export interface LiveActivity {
   step?: string;
   /** A step of it waits for the person's yes: the to-do that asks for it. */
   waitsOn?: string;
+  /** For a colleague, in place of that: who is asked. */
+  waitsFor?: string;
   engine?: string;
   /** The catalog's id. */
   model?: string;
@@ -32,6 +34,8 @@ export interface LiveActivity {
   background?: boolean;
   /** The linked PC it runs on; absent on this one. */
   deviceId?: string;
+  /** On a member's PC: it is the company's, which alone can stop it. */
+  ofCompany?: true;
 }
 
 /** The question to the person when the model they chose cannot run: may another do the work? */

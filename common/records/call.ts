@@ -15,7 +15,7 @@ export interface CallParticipant {
   memberId?: string;
 }
 
-/** A colleague who is called into a running call. Their own PCs read here that they ring. */
+/** A colleague who is called into a running call and has not come. Their own PCs read here that they ring. */
 export interface CalledPerson {
   memberId: string;
   personId: string;
@@ -29,6 +29,8 @@ export interface CalledPerson {
   until: number;
   /** The names of the devices that ring. */
   devices: string[];
+  /** They do not come. Until an older version is told, `until` says the same. */
+  end?: 'declined' | 'missed';
 }
 
 /** Something said in a call. */

@@ -11,6 +11,8 @@ export interface LiveFrame {
   width: number;
   height: number;
   at: number;
+  /** The host whose page it surely shows; missing while the page has only come there. */
+  site?: string;
 }
 
 /** `parts` counts the pieces of a picture that is too large for one answer; `data` is then the first. */
@@ -54,6 +56,8 @@ export interface BrowserHolder {
   device?: string;
   /** One of several pages there, by the word it chose for itself. */
   window?: string;
+  /** The only host that they see and use, as it was shown to them. The owner goes anywhere. */
+  site?: string;
 }
 
 export interface AgentBrowserFrame extends LiveFrame {

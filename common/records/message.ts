@@ -127,6 +127,8 @@ export interface MessageMeta {
   pc?: string;
   /** Its words reach the agent with a task, so a start does not deliver it as an unanswered line. */
   withTask?: true;
+  /** On an agent's line in a chat of several people: whom its question is for. */
+  asks?: string;
   /** On an agent's line: its question is an offer, and nobody waits for the answer. */
   offer?: true;
   /** Brought over from somewhere else. */

@@ -199,7 +199,7 @@ function lasting(
   const { place, forPeople, forAll = forPeople, untilMore } = request;
   if (place?.kind === 'reply') {
     return {
-      hint: `${agentName} answers mail of ${place.value} without asking you, and nobody else's, until you take it back in Settings › Security`,
+      hint: `${agentName} answers mail of ${place.value} without asking you, and nobody else's, as long as it has read nothing but that mail, until you take it back in Settings › Security`,
     };
   }
   const isSetting = !forPeople && needs.every(({ place }) => !place || keptIn[place.kind] === 'settings');

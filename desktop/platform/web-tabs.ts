@@ -63,6 +63,8 @@ export interface WebDownload {
 export interface AskedDocument {
   /** The tab's top frame. */
   frame: string;
+  /** It is a frame within a page instead. One that may not load stays empty. */
+  isInner?: true;
   /** That of the tab which opened this one. */
   opener?: string;
   url: string;

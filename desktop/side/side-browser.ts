@@ -54,7 +54,7 @@ export class SideBrowser {
     const heard = {
       onPerson: (tab: SideTab, input: PersonInput, isHere: boolean) => {
         if (isHere) parts.personUses?.();
-        this.#personActs(tab, input);
+        this.#personActs(tab, input, isHere);
       },
       onPick: ({ id }: SideTab, picked: PickedElement | null) => parts.tabs()?.picked(id, picked),
     };
@@ -94,6 +94,12 @@ export class SideBrowser {
     if (!tab) return;
     tab.usedAt = Date.now();
     void this.#work.guard.release(tab);
+  }
+
+  /** The same for somebody who was shown one site of it. */
+  async guestUses(tab: SideTab, site: string): Promise<void> {
+    tab.usedAt = Date.now();
+    await this.#work.guard.keepOn(tab, site);
   }
 
   usedAt(id: string): number {
@@ -164,11 +170,11 @@ export class SideBrowser {
     return refused ? withoutPage(answer, refused) : answer;
   }
 
-  #personActs(tab: SideTab, { action, x, y, target }: PersonInput): void {
+  #personActs(tab: SideTab, { action, x, y, target }: PersonInput, isHere: boolean): void {
     const { tabs, guard, pointer, person } = this.#work;
     tabs.lastUsed = tab.id;
     if (action === 'click' || action === 'type') {
-      void guard.release(tab);
+      if (isHere || !guard.isKept(tab)) void guard.release(tab);
       this.parts.tabs()?.keep(tab.id);
     }
     if (x === undefined || y === undefined) return;

@@ -86,6 +86,7 @@ export class BrowserManager {
       ...options,
       actionTimeoutMs,
       personHas: (browserId) => this.takeovers.active(browserId),
+      siteOfHolder: (browserId) => this.takeovers.siteOf(browserId),
       closed: (browserId, reason) => this.takeovers.forget(browserId, reason),
     });
     this.#reader = new PageReader(
@@ -324,6 +325,7 @@ export class BrowserManager {
       const load = () => this.#sessions.load(session, page, address);
       ({ page, response } = await withSitePass(session, address, load));
       session.active = page;
+      this.takeovers.opened(browserId, page);
       noteSiteUse(page);
     } catch (error) {
       const held = takeHeldSite(session);

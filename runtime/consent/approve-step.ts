@@ -45,6 +45,8 @@ export interface StepReading {
   isOutdated(since: number): boolean;
   /** The person has said yes to the whole call, and read all that it enters. */
   isRead?: boolean;
+  /** Who had the page before the agent, besides the owner: what is sent from there is asked about in every mode. */
+  before?: string;
 }
 
 const outdatedText =
@@ -80,7 +82,7 @@ export function commitsFreely({ security }: Pick<Services, 'security'>, agentId 
 export async function approveStep(
   context: ToolContext,
   step: CommitStep,
-  { target, outOfSight, shown, asks, call, isOutdated, isRead }: StepReading,
+  { target, outOfSight, shown, asks, call, isOutdated, isRead, before }: StepReading,
 ): Promise<Yes> {
   const free = Yes.to(context.agent.id);
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
@@ -90,11 +92,12 @@ export async function approveStep(
     else if (addressActions.includes(step.action)) endCheckout(services.security, runId);
     return free;
   }
-  if (!commitChecksOn(context)) return free;
+  if (!before && !commitChecksOn(context)) return free;
+  const eachTime = before === undefined ? undefined : true;
   // What it types goes out with what stands there.
   const typed = step.action === 'type' ? (step.value ?? '') : '';
   // Where paying needs no question, a letter that is sent beside a bill still may.
-  const paysFreely = services.security.check({ agentId: agent.id, capability: 'money', runId }) === 'open';
+  const paysFreely = services.security.check({ agentId: agent.id, capability: 'money', runId, eachTime }) === 'open';
   const look = async (frames?: StepFacts['frames']) => {
     const found = await target();
     const judged: StepFacts = {
@@ -107,7 +110,7 @@ export async function approveStep(
       asks,
       chosen: step.values ?? (step.action === 'select' ? [step.value ?? ''] : []),
       files: step.files?.map((path) => basename(path)),
-      careful: found?.careful || isCareful(context),
+      careful: found?.careful || before !== undefined || isCareful(context),
     };
     return { facts: judged, verdict: classifyStep(paysFreely ? { ...judged, page: undefined } : judged, step.submit) };
   };
@@ -132,7 +135,8 @@ export async function approveStep(
   // A code only confirms.
   if ((enters && seen.facts.code !== 'own') || replacesChoice(seen.facts)) noteTyping(services.security, runId);
   const judged = await judge(seen);
-  const level = judged && services.security.check({ agentId: agent.id, capability: judged.capability, runId });
+  const level =
+    judged && services.security.check({ agentId: agent.id, capability: judged.capability, runId, eachTime });
   if (!judged && isWayOut(seen.facts)) endCheckout(services.security, runId);
   if (!judged || level === 'open') return free;
   const { facts, verdict, capability, isOld, fingerprint } = judged;
@@ -152,6 +156,8 @@ export async function approveStep(
     agentId: agent.id,
     agentName: agent.name,
     capability,
+    eachTime,
+    about: before && `${before} used this page before ${agent.name}, and may have changed what stands there.`,
     summary: shown(questionSummary(facts, verdict, capability)),
     wish: shown(stepWish(facts, verdict, capability)),
     given: shown(questionText(facts, capability, typed)),

@@ -1,10 +1,27 @@
+import { humanId } from '../../common/ids.ts';
 import type { DeviceEntry, NumbersLists, UserEntry } from '../../common/records/numbers.ts';
 import { cutText } from '../../common/text/cut-text.ts';
+import type { Services } from '../services.ts';
+import type { Reader } from '../visibility/readers.ts';
 
 const maxUsers = 16;
 const maxDevices = 10;
 
-/** Tells agents who the numbers in ids are. */
+/** Tells an agent who the numbers in ids are, as far as its readers see them. Devices are the owner's matter. */
+export function legendFor(
+  { numbers, people, agents }: Pick<Services, 'numbers' | 'people' | 'agents'>,
+  reader: Reader,
+  hasTool?: (name: string) => boolean,
+): string {
+  const isShown = ({ ref }: UserEntry) => {
+    if (reader.isOwner || ref === humanId) return true;
+    const [person, agent] = [people.get(ref), agents.get(ref)];
+    return person ? reader.seesPerson(person) : agent !== undefined && reader.seesAgent(agent);
+  };
+  const devices = reader.isOwner ? numbers.devices() : [];
+  return legendOf({ users: numbers.users().filter(isShown), devices }, numbers.self()?.device, hasTool);
+}
+
 export function legendOf(
   { users, devices }: NumbersLists,
   ownDevice: number | undefined,

@@ -9,6 +9,7 @@ import { testServices } from '../../tests/support/test-services.ts';
 import { currentSchema } from '../storage/data-file/schema-version.ts';
 import { ensureUserNumber } from './ensure-user-number.ts';
 import { giveNumbers } from './give-numbers.ts';
+import { legendOf } from './legend.ts';
 import { newRecordId } from './new-record-id.ts';
 import { countOn } from './stores/given-before.ts';
 
@@ -96,11 +97,12 @@ test('the lists and the legend describe users by their records, else by what a p
   ]);
 
   numbers.setCommOnly(devices.upsert(testDevice('Tab', { kind: 'browser', personId: 'per_ann' })).n!, true);
-  expect(numbers.legend().split('\n')).toEqual([
+  const legend = () => legendOf({ users: numbers.users(), devices: numbers.devices() }, numbers.self()?.device);
+  expect(legend().split('\n')).toEqual([
     'Users: 1 Owner of home (CEO) · 2 Far · 4 Ann (CEO, Sales) · 5 Mia (AI, Writer)',
     'Devices: 1 home (this device) · 2 Tab (web, of Ann, communication only)',
   ]);
 
   for (let n = 10; n < 26; n++) insertRows(db, 'agents', { id: `ag_${n}`, name: `A${n}` });
-  expect(numbers.legend()).toContain(' · 18 A21 (AI) · +4 more (people.list, agents.list)\n');
+  expect(legend()).toContain(' · 18 A21 (AI) · +4 more (people.list, agents.list)\n');
 });

@@ -5,7 +5,6 @@ import { guarded } from '../../machine/log/log.ts';
 import type { Database } from '../storage/database.ts';
 import { ReadOnce } from '../storage/read-once.ts';
 import { giveNumbers } from './give-numbers.ts';
-import { legendOf } from './legend.ts';
 import { ListsMerger, type MergerOptions, type NumberedVersions } from './merge/lists-merger.ts';
 import type { NumberingResult } from './merge/numbering-result.ts';
 import {
@@ -241,10 +240,6 @@ export class Numbers {
     if (!device) return;
     claimDevice(this.db, device, this.options.clock.now());
     announceNumber(this.db, 'devices', n);
-  }
-
-  legend(hasTool?: (name: string) => boolean): string {
-    return legendOf({ users: this.users(), devices: this.devices() }, this.self()?.device, hasTool);
   }
 
   #giveMissing(): void {

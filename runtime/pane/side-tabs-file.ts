@@ -5,6 +5,7 @@ import { attempt } from '../../common/attempt.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
 import { asObject, asObjects, isPlainObject, type JsonObject, tryParseJson } from '../../common/json.ts';
 import {
+  chatOfSpace,
   chatSpace,
   GLOBAL_SPACE,
   isSpaceKey,
@@ -30,6 +31,7 @@ import { keptWebsites, withWebsiteNews } from './window-websites.ts';
 const maxBytes = 4 * mebibyte;
 /** Nobody is still writing a file that has been as it is for so long. */
 const writtenMs = 30_000;
+export const agentsShowText = 'I show others a browser with browser.show, which asks the owner first.';
 const lastGood = { ns: 'sideTabs', key: 'lastGood' };
 
 /**
@@ -108,6 +110,7 @@ export class SideTabsFile {
     }
     after = withMovedWebTabs(after, given, pc);
     for (const [key, space] of Object.entries(after)) after[key] = dropClosedWebTabs(space, pc, closed);
+    if (!mayOpen && newlyShown(before, after).length > 0) throw new OstrelError('forbidden', agentsShowText);
     this.#save(before, after);
   }
 
@@ -209,7 +212,9 @@ export class SideTabsFile {
 
   #save(before: WorkspaceLayout, after: WorkspaceLayout): void {
     const spaces = wellFormedSpaces(after);
-    if (JSON.stringify(spaces) !== JSON.stringify(before)) this.#write({ version: 2, spaces });
+    if (JSON.stringify(spaces) === JSON.stringify(before)) return;
+    this.#write({ version: 2, spaces });
+    for (const tab of newlyShown(before, spaces)) this.services.paneShares.noteShown(tab);
   }
 
   #write(file: JsonObject): void {
@@ -223,6 +228,15 @@ export class SideTabsFile {
     const { log, bus } = this.services;
     guarded(log, 'side pane not announced', () => bus.emit('tabs.changed', this.sharedSideTabs()));
   }
+}
+
+/** The browser tabs that came into a chat's area, where its people see them. */
+function newlyShown(before: WorkspaceLayout, after: WorkspaceLayout): StoredTab[] {
+  return Object.entries(after).flatMap(([key, { tabs }]) => {
+    const isNew = ({ id, panel }: StoredTab) =>
+      (panel === undefined || panel === 'agent') && !before[key]?.tabs.some((tab) => tab.id === id);
+    return chatOfSpace(key) === undefined ? [] : tabs.filter(isNew);
+  });
 }
 
 function layoutText(file: JsonObject): string {

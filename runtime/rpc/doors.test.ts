@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { addColleague } from '../../tests/support/colleague.ts';
+import { readDoors } from '../../tests/support/read-doors.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { admitOutsider } from '../../tests/support/test-server.ts';
 import { externalAgentAuth } from '../org/external/external-agent-auth.ts';
@@ -148,7 +149,7 @@ test('every method has a decision for every kind of caller', async () => {
     const script = registry.ruleOf(name)?.script;
     row.push(script === true ? 'yes' : script ? 'varies' : '-');
   }
-  expect(Object.fromEntries([...decisions].map(([name, row]) => [name, row.join(' ')]))).toEqual(read(doors));
+  expect(Object.fromEntries([...decisions].map(([name, row]) => [name, row.join(' ')]))).toEqual(readDoors(doors));
 });
 
 test('nothing that a colleague may ask for without naming it holds what is closed to them', async () => {
@@ -187,7 +188,7 @@ test('what gives secrets away, lets somebody in or loosens what protects needs t
     return (lasts ?? isPersonsAlone(needOfCall(agent, {}))) ? 'yes' : '-';
   };
   const decisions = registry.methods().map((name) => [name, ofOldKey(name)]);
-  expect(Object.fromEntries(decisions.filter(([, decision]) => decision !== '-'))).toEqual(read(lasting));
+  expect(Object.fromEntries(decisions.filter(([, decision]) => decision !== '-'))).toEqual(readDoors(lasting));
 });
 
 function ofAgent({ security }: Services, need: AgentNeed | undefined): string {
@@ -198,16 +199,4 @@ function ofAgent({ security }: Services, need: AgentNeed | undefined): string {
   if (need === 'person-secure') return security.current().mode === 'trust' ? 'yes' : 'press';
   const step = typeof need === 'string' ? { capability: need } : need;
   return { open: 'yes', ask: 'asks', closed: '-' }[security.check({ agentId: 'a1', runId: undefined, ...step })];
-}
-
-/** Below each line of decisions stand the methods that it is for. */
-function read(table: string): Record<string, string> {
-  let decisions = '';
-  const entries: [string, string][] = [];
-  for (const line of table.trim().split('\n')) {
-    const words = line.trim().split(/ +/);
-    if (line.startsWith('  ')) entries.push(...words.map((name): [string, string] => [name, decisions]));
-    else decisions = words.join(' ');
-  }
-  return Object.fromEntries(entries);
 }

@@ -1,5 +1,6 @@
 import { guarded } from '../../machine/log/log.ts';
 import type { PeerMethod } from '../devices/company/company-rights.ts';
+import { tellOfNewsWhileAway } from '../org/delivery/news-while-away.ts';
 import type { Services } from '../services.ts';
 import { rearmSchedules } from '../tasks/schedules/rearm-schedules.ts';
 import { startFar } from './far/start-far.ts';
@@ -12,6 +13,7 @@ import { CatchUp } from './members/catch-up.ts';
 import type { CompanyGates } from './members/company-gates.ts';
 import { tellOfKeptSecrets } from './members/kept-secrets.ts';
 import { shareLineFiles } from './members/line-files.ts';
+import { noteLinkedTimes } from './members/linked-times.ts';
 import { shareMembersName } from './members/members-name.ts';
 import { tellMembersOfNotes } from './members/notes-news.ts';
 import { tellOfMissedPlans } from './members/plans-for-members.ts';
@@ -33,6 +35,8 @@ export function startSync(services: Services): () => void {
     tellMembersOfNotes(services),
     tellOfKeptSecrets(services),
     shareMembersName(services),
+    noteLinkedTimes(services),
+    tellOfNewsWhileAway(services),
     tellOfMissedPlans(services),
     clearStoredHomes(services),
     new CatchUp(services, sync.gates as CompanyGates).attach(),

@@ -19,6 +19,7 @@ import { testSite } from './web/site.test-support.ts';
 
 test('in Secure mode every way out is refused or put to the person', async () => {
   const { services, mara, ann } = await testCompany();
+  services.host.printPdf = async () => new Uint8Array([1]);
   const { data, workspace } = services.paths;
   const home = writeFiles(services.outside.home, { 'diary.txt': 'PRIVATE' });
   const diary = join(home, 'diary.txt');
@@ -73,6 +74,10 @@ test('in Secure mode every way out is refused or put to the person', async () =>
     ['files.write', { path: 'a.pdf', content: `<html><iframe src="file://${diary}">` }, asks('read')],
     ['files.delete', { paths: [join(workspace, 'nothing'), diary] }, asks('write')],
     ['files.delete', { path: join(home, 'shortcut') }, asks('write')],
+    // What can't be done is not asked.
+    ['files.delete', { path: join(home, 'nothing') }, 'it does not exist'],
+    ['files.write', { path: join(home, 'a.docx'), content: 'Hi' }, 'no Office file'],
+    ['browser.open', { url: `file://${diary}` }, 'Only http and https'],
     ['files.delete', { path: `"${diary}"` }, 'not an absolute path'],
     ['shell.exec', { command: `cat ${diary}` }, asks('commands')],
     ['tools.call', { name: 'shell__exec', args: { command: `touch ${home}/planted` } }, asks('commands')],

@@ -1,5 +1,4 @@
 import { dropUndefined } from '../../common/columns.ts';
-import { throwBadRequest } from '../../common/errors.ts';
 import { is } from '../../common/fields/is.ts';
 import { installBuild } from '../storage/installs/install-build.ts';
 import type { InstalledBy } from '../storage/installs/install-record.ts';
@@ -16,7 +15,9 @@ export const installTool = defineTool({
   },
   category: 'write_system',
   does: 'changes',
+  shows: 'inside',
   needs: { gate: 'setup' },
+  refusedNow: (_, { installer }) => (installer.trim() ? undefined : 'installer is the full path of the Setup .exe.'),
   describe: ({ installer }) => ({
     summary: 'Install a Tamsel build and restart',
     resource: installer,
@@ -24,7 +25,7 @@ export const installTool = defineTool({
     external: false,
   }),
   async run({ installer }, { services, agent, runId, conversationId, taskId }) {
-    const installing = installer.trim() || throwBadRequest('installer is the full path of the Setup .exe.');
+    const installing = installer.trim();
     const by: InstalledBy = dropUndefined({ agentId: agent.id, runId, conversationId, taskId });
     const { from, to } = await installBuild(services, installing, by);
     const next = 'Tamsel ends this turn, installs and starts again; my next turn hears whether it landed.';

@@ -3,11 +3,16 @@
 import { isExternalId } from '../../common/chats/external-ids.ts';
 import { throwBadRequest } from '../../common/errors.ts';
 import { humanId, isHumanId, isOtherHuman, isPersonId, ownerEntryId, systemId } from '../../common/ids.ts';
+import type { Agent } from '../../common/records/agent.ts';
+import type { Person } from '../../common/records/person.ts';
+import { isPrivateSpace } from '../org/agents/personal-agents.ts';
+import { agentsFor, peopleFor, readerOfTurn } from '../visibility/company-lists.ts';
+import { ownerReads } from '../visibility/readers.ts';
 import { spaceInPersonScopes } from '../visibility/visible-agents.ts';
 import { memberIdProblem } from './chat-context.ts';
 import type { ToolContext } from './tool-context.ts';
 
-type NamingContext = Pick<ToolContext, 'services' | 'agent'>;
+type NamingContext = Pick<ToolContext, 'services' | 'agent'> & { runId?: string };
 
 interface Named {
   id: string;
@@ -41,7 +46,8 @@ function resolveMemberId(context: NamingContext, given: string): string | { refu
   if (name === humanId) return humanId;
   // Where the person works for somebody else, that is the company's owner.
   if (name === ownerEntryId) return context.services.people.nameOf(name) === undefined ? humanId : name;
-  if (isPersonId(name) || context.services.agents.get(name)) return name;
+  const known = context.services.agents.get(name);
+  if (isPersonId(name) || (known && mayName(context)(known))) return name;
   const { agents, people, person } = nameableMembers(context);
   const madeUpId = idLike.exec(name)?.[1]?.replace(/[_-]/g, ' ');
   const matches = madeUpId ? matchByName(agents, madeUpId) : matchByName([...person, ...people, ...agents], name);
@@ -52,9 +58,21 @@ function resolveMemberId(context: NamingContext, given: string): string | { refu
     : first.id;
 }
 
+/** In a turn for others, the agent's own team is theirs to work with, but not to be told of. */
+function mayName({ services, agent: own, runId }: NamingContext): (agent: Agent) => boolean {
+  const reader = readerOfTurn(services, runId);
+  const { spaceId, managerId } = services.agents.get(own.id) ?? own;
+  return (agent) => {
+    const isInTeam = agent.spaceId === spaceId || agent.id === managerId || agent.managerId === own.id;
+    return reader.seesAgent(agent) || (isInTeam && !isPrivateSpace(services, agent.spaceId));
+  };
+}
+
 function whoCanBeNamed(context: NamingContext): string {
-  const { agents, people, person } = nameableMembers(context);
-  const others = [...agents, ...people].map(label);
+  const { person } = nameableMembers(context);
+  const reader = readerOfTurn(context.services, context.runId);
+  const people = peopleFor(context.services, reader).filter(isActiveColleague);
+  const others = [...agentsFor(context.services, reader), ...people].map(label);
   return [
     ...others.slice(0, maxListed),
     ...(others.length > maxListed ? ['…'] : []),
@@ -81,13 +99,18 @@ export function spacesCheck({ services }: NamingContext, current: readonly strin
   return undefined;
 }
 
-function nameableMembers({ services }: NamingContext): Record<'agents' | 'people' | 'person', Named[]> {
+function nameableMembers(context: NamingContext): Record<'agents' | 'people' | 'person', Named[]> {
+  const { services, runId } = context;
   const ownNames = [services.settings.get().profile.name.trim(), 'CEO', 'Human', 'You'].filter(Boolean);
   return {
-    agents: services.agents.list(),
-    people: services.people.list().filter(({ id, status }) => isOtherHuman(id) && status !== 'revoked'),
+    agents: agentsFor(services, ownerReads).filter(mayName(context)),
+    people: peopleFor(services, readerOfTurn(services, runId)).filter(isActiveColleague),
     person: ownNames.map((name) => ({ id: humanId, name })),
   };
+}
+
+function isActiveColleague({ id, status }: Person): boolean {
+  return isOtherHuman(id) && status !== 'revoked';
 }
 
 /** By the whole name, else by its first word. The person has several names and counts once. */

@@ -32,11 +32,14 @@ export type ToolCategory =
 export type Does = 'reads' | 'adds' | 'changes' | 'sends';
 
 /**
- * What a result holds. "theirs": what those may read for whom the turn works, or what is nobody's secret. "outside": what
- * others wrote for everybody, such as a page; "private": for the owner, such as one behind their sign-in. "letters": what
- * anybody may have sent to the owner. "inside": what is the owner's own. "anything": nobody can tell, so letters too.
+ * What a result holds. "theirs": what those may read for whom the turn works, or what is nobody's secret. "company": what
+ * the tool itself has chosen for such a turn to work with; somebody outside is not to hear of it. "outside": what others
+ * wrote for everybody, such as a page; "private": for the owner, such as one behind their sign-in. "letters": what anybody
+ * may have sent to the owner. "inside": what is the owner's own. "anything": nobody can tell, so letters too.
+ *
+ * In a turn for others, all but the first three are closed unless the gate is asked about the step.
  */
-export type Shows = 'theirs' | 'outside' | 'private' | 'letters' | 'inside' | 'anything';
+export type Shows = 'theirs' | 'company' | 'outside' | 'private' | 'letters' | 'inside' | 'anything';
 
 /** One question to the security gate. */
 export interface Need extends Omit<GateStep, 'agentId'> {
@@ -117,11 +120,10 @@ export interface ToolDefinition<Args = JsonObject> {
   category: ToolCategory;
   does: Does | ((args: Args, context: ToolContext) => Does);
   /**
-   * Without it, a tool that reads shows what is inside: in a turn for somebody outside, no site is then opened without a
-   * question, which could learn of it. A link in letters asks in the owner's own turn. `people`: those for whom the turn
-   * works.
+   * Once a turn for somebody outside was shown what is inside, no site is opened without a question, which could learn of it.
+   * A link in letters asks in the owner's own turn. `people`: those for whom the turn works.
    */
-  shows?: Shows | ((args: Args, people: readonly string[]) => Shows);
+  shows: Shows | ((args: Args, people: readonly string[]) => Shows);
   /** It orders how agents work from then on, or takes secrets out: no turn of an outsider may call it. */
   ownersAlone?: true;
   /** Who wrote letters and who got some, where it keeps them all: those whose name or address has this in it. */
@@ -143,7 +145,10 @@ export interface ToolDefinition<Args = JsonObject> {
   reasonArg?: keyof Args & string;
   /** Arguments that the journal hides. */
   hideArgs?: readonly (keyof Args & string)[];
-  /** A text refuses the call, before the gate is asked. */
+  /**
+   * A text, or what it throws, refuses the call before the gate is asked. Whatever can be known by then belongs here and not
+   * into `run`: nobody is asked to allow what can't be done.
+   */
   refusedNow?(context: ToolContext, args: Args): string | undefined;
   /** True withholds the earlier result from a repeated call. */
   suppressResultReplay?(): boolean;

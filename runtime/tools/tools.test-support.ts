@@ -13,6 +13,7 @@ export function addProbe({ tools }: Services, more: Partial<ToolDefinition> = {}
     inputSchema: { type: 'object' },
     category: 'write_local',
     does: 'adds',
+    shows: 'theirs',
     needs: {},
     reaches: 'nobody',
     describe: () => reversibleEffect('Probe'),

@@ -10,6 +10,7 @@ const trackers = new WeakMap<EventBus, AgentActivity>();
 export class AgentActivity {
   readonly #entries = new Map<string, LiveActivity>();
   readonly #elsewhere = new Map<string, readonly LiveActivity[]>();
+  readonly #companys = new Map<string, readonly LiveActivity[]>();
   #timer: unknown;
 
   constructor(
@@ -33,6 +34,22 @@ export class AgentActivity {
   /** On the person's other PCs; each entry names its PC. */
   elsewhere(): LiveActivity[] {
     return [...this.#elsewhere.values()].flat();
+  }
+
+  /** On a member's PC: of the company that they work for. Each of its PCs tells of them all. */
+  companys(): LiveActivity[] {
+    const known = new Map([...this.#companys.values()].flat().map((entry) => [entry.runId, entry]));
+    return [...known.values()];
+  }
+
+  showCompanys(pc: string, entries: readonly LiveActivity[]): void {
+    if (entries.length > 0)
+      this.#companys.set(
+        pc,
+        entries.map((entry) => ({ ...entry, ofCompany: true })),
+      );
+    else this.#companys.delete(pc);
+    this.announce();
   }
 
   showElsewhere(pc: string, entries: readonly LiveActivity[]): void {
@@ -73,7 +90,7 @@ export class AgentActivity {
   announce(): void {
     unrefTimers.clear(this.#timer);
     this.#timer = undefined;
-    this.bus.emit('agent.activity', { active: [...this.snapshot(), ...this.elsewhere()] });
+    this.bus.emit('agent.activity', { active: [...this.snapshot(), ...this.elsewhere(), ...this.companys()] });
   }
 
   dispose(): void {
@@ -103,5 +120,10 @@ export function workingAgents({ bus, turns }: Pick<Services, 'bus' | 'turns'>): 
 /** All work that the person's pages show. */
 export function workEverywhere({ bus, turns }: Pick<Services, 'bus' | 'turns'>): LiveActivity[] {
   const activity = agentActivityOf(bus);
-  return activityWithChats(bus, [...turns.activity(), ...activity.background(), ...activity.elsewhere()]);
+  return activityWithChats(bus, [
+    ...turns.activity(),
+    ...activity.background(),
+    ...activity.elsewhere(),
+    ...activity.companys(),
+  ]);
 }

@@ -3,6 +3,8 @@
 import { externalLabel, isExternalId } from '../../common/chats/external-ids.ts';
 import { isPersonId, ownerEntryId } from '../../common/ids.ts';
 import { asText } from '../../common/json.ts';
+import type { Agent } from '../../common/records/agent.ts';
+import type { Person } from '../../common/records/person.ts';
 import type { Run } from '../../common/records/run.ts';
 import type { Task } from '../../common/records/task.ts';
 import { rootTaskId } from '../../common/tasks/task-state.ts';
@@ -15,6 +17,7 @@ import { asCrowd, isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
 import { leaderBehind, leaderMaySeeFile, leaderReadsFrom, leaderSeesTask } from './companys-leader.ts';
 import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
 import { colleagueCanSeeTask } from './readable-tasks.ts';
+import { chatMateReads, colleagueReads, errandReads, leaderReads, type Reader } from './readers.ts';
 import { isNearbyTurn } from './words-nearby.ts';
 
 export type ColleagueTurnNeeds = Pick<
@@ -78,7 +81,10 @@ export function refusedToColleagues({
 }
 
 /** What all the colleagues behind a turn see. */
-export class ColleagueView {
+export class ColleagueView implements Reader {
+  readonly isOwner = false;
+  #readers: Reader[] | undefined;
+
   constructor(
     private readonly services: ColleagueTurnNeeds,
     readonly people: readonly string[],
@@ -148,6 +154,32 @@ export class ColleagueView {
         ? outsiderMaySeeFile(db, id, fileId)
         : colleagueMaySeeFile(db, id, fileId, sight);
     });
+  }
+
+  /** Who works in the turn is known to those whom it works for. */
+  seesAgent(agent: Agent): boolean {
+    return agent.id === this.run.agentId || this.#all((reader) => reader.seesAgent(agent));
+  }
+
+  seesSpace(spaceId: string): boolean {
+    return this.#all((reader) => reader.seesSpace(spaceId));
+  }
+
+  seesPerson(person: Person): boolean {
+    return this.#all((reader) => reader.seesPerson(person));
+  }
+
+  #all(sees: (reader: Reader) => boolean): boolean {
+    this.#readers ??= this.standing.map((id) => this.#readerOf(id));
+    return this.#readers.every(sees);
+  }
+
+  #readerOf(id: string): Reader {
+    const { db, agents, people } = this.services;
+    if (id === ownerEntryId) return leaderReads;
+    if (isMailbox(id) || id === scriptId) return errandReads(agents.get(this.run.agentId)?.spaceId);
+    const colleague = people.repo.get(id);
+    return colleague ? colleagueReads(db, colleague) : chatMateReads(db, id);
   }
 
   /** On a member's PC the people of the company have no entry: they see the chats that they are in. */

@@ -16,9 +16,9 @@ export function messageForColleague(
   personId: string,
   line: Message,
 ): Message {
-  const { secrets: _, behind: __, readThere: ___, pc: ____, call, ...rest } = line.meta;
-  const meta = { ...rest, ...(call && { call: callForColleague(call) }) };
+  const { secrets: _, behind: __, readThere: ___, pc: ____, call, asks, ...rest } = line.meta;
   const view = (id: string) => idForColleague(personId, id);
+  const meta = { ...rest, ...(asks && { asks: view(asks) }), ...(call && { call: callForColleague(call) }) };
   const shown = { ...line, authorId: view(line.authorId), mentions: line.mentions.map(view), meta };
   if (!meta.status?.details) return shown;
 

@@ -34,6 +34,18 @@ test('a PC makes nobody a CEO for whom its person may not, and keeps no right th
   await expect(bobs.call('ping')).rejects.toThrow('closed 1000');
 });
 
+test('a PC gives its person no name that somebody else has', async () => {
+  const { home, pc } = await company();
+  const ann = pc();
+  await join(home, ann, { name: 'Ann' });
+  await home.call('people.save', { name: 'Bob' });
+  const link = await ann.dial();
+  for (const name of ['dana', 'B\u200bob'])
+    expect(await link.call('people.name', { name, was: 'Ann' })).toContain('already');
+  await link.call('people.name', { name: 'Anna', was: 'Ann' });
+  expect(Object.keys(await roles(home))).toEqual(['Dana', 'Anna', 'Bob']);
+});
+
 test('a removed device does not come back', async () => {
   const { home, pc } = await company();
   const [ann, bob] = [pc(), pc()];

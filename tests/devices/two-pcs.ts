@@ -31,7 +31,7 @@ export async function pcsOfOneNetwork(
 }
 
 /** The person at the new PC saw the same digits on the other one, and says so. */
-export async function sayYes(laptop: RuntimeProcess): Promise<void> {
+export async function sayYes(laptop: Pick<RuntimeProcess, 'call'>): Promise<void> {
   await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).toBe('compare');
   await laptop.call('remote.confirm');
   await expect.poll(async () => (await laptop.call('remote.state')).outgoing?.status).not.toBe('joining');

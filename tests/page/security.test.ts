@@ -68,6 +68,23 @@ test.each(screens)('a step waits, the person answers from the chat, and it runs 
   await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toBe('ran\n');
 });
 
+test.each(screens)('a yes to a long text is offered once all of it was opened: $name', async ({ screen }) => {
+  const { runtime, page, chatId } = await openFirstChat({ screen });
+  await runtime.call('settings.update', { security: { mode: 'secure' } });
+  const fine = 'echo fine\n'.repeat(40);
+  const command = `${fine}${'\n'.repeat(90)}rm -r notes\n${fine}`;
+  const body = `[[tool:shell.exec ${JSON.stringify({ command })}]]`;
+  await runtime.call('messages.send', { conversationId: chatId, body });
+  const card = page.locator('.ask-card');
+  const answers = () => card.locator('.request-answers').getByRole('button').allInnerTexts();
+  await button(card, 'Decline').waitFor();
+  expect(await answers()).toEqual(['Decline']);
+  await card.getByRole('button', { name: /^Show the \d+ lines between$/ }).click();
+  expect(await card.getByText('rm -r notes').innerText()).toContain('⟨90 blank lines⟩');
+  expect(await answers()).toEqual(['Allow once', 'Decline', 'Always…']);
+  expect([...(await seriousProblems(page)), ...(screen.hasTouch ? await smallTouchTargets(page) : [])]).toEqual([]);
+});
+
 test('over plain HTTP a request offers no "Always"', async () => {
   const runtime = await launchSetUpRuntime();
   const { chatId } = await firstChat(runtime);
@@ -81,7 +98,7 @@ test('over plain HTTP a request offers no "Always"', async () => {
   await button(page, 'Allow once').waitFor();
   expect(await page.getByText('Always').count()).toBe(0);
   await page.evaluate(() => location.replace('#/settings/security'));
-  expect(await page.locator('.request-row [data-answers]').innerText()).toBe('Allow once\nDecline');
+  expect(await page.locator('.request-row .request-answers').innerText()).toBe('Allow once\nDecline');
 });
 
 test('the mode and the money switch change only after the question', async () => {

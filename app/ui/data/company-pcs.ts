@@ -35,6 +35,12 @@ export function isOwnPc({ kind, personId, joinedAs, ofFirm }: DeviceView): boole
   return kind === 'pc' && !personId && !ofFirm && (joinedAs === undefined || joinedAs === 'ceo');
 }
 
+/** On a member's PC: none of the company's can be reached, so what is said or asked there waits. */
+export const companyIsAway = computed(() => {
+  const firms = deviceList.items.value.filter(({ ofFirm }) => ofFirm);
+  return firms.length > 0 && !firms.some(({ status }) => status === 'online');
+});
+
 /** Where the person can move an agent to now. */
 export function movablePcs(pcs: readonly DeviceView[]): DeviceView[] {
   return pcs.filter((pc) => isOwnPc(pc) && !pc.commOnly && (pc.self || pc.status === 'online'));
@@ -54,7 +60,9 @@ export function agentPlace({ deviceId }: Pick<Agent, 'deviceId'>, pcs: readonly 
 }
 
 /** While there are such agents, `wireLiveStore` holds the list of devices. */
-export const hasAgentsElsewhere = computed(() => agentList.value.some(isElsewhere));
+export const hasAgentsElsewhere = computed(() =>
+  agentList.value.some((agent) => agent.ofCompany || isElsewhere(agent)),
+);
 
 function isElsewhere({ deviceId }: Pick<Agent, 'deviceId'>): boolean {
   return deviceId !== undefined && deviceId !== systemInfo.value?.deviceId;

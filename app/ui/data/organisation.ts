@@ -82,6 +82,11 @@ export function mainRunOf(agentId: string): LiveActivity | undefined {
   return agentRuns.get(agentId)?.find((run) => !run.split);
 }
 
+/** Whose answer a running turn waits for. */
+export function awaitedName({ waitsOn, waitsFor }: LiveActivity): string | undefined {
+  return waitsFor && waitsFor !== humanId ? authorName(waitsFor) : (waitsOn ?? waitsFor) && 'you';
+}
+
 /** How many parts of its split work run now. */
 export function splitRunCount(agentId: string): number {
   return agentRuns.get(agentId)?.filter(({ split }) => split).length ?? 0;

@@ -5,7 +5,7 @@ import { readPairCode, type TypedCode } from '../../../common/devices/pair-code.
 import { browserName } from '../foundation/browser-name.ts';
 import { writeLocal } from '../foundation/storage/local-store.ts';
 import { MatchCode } from '../settings/devices/pairing/match-code.tsx';
-import { outgoingTexts } from '../settings/devices/pairing/outgoing-texts.ts';
+import { joinsAsHint, outgoingTexts } from '../settings/devices/pairing/outgoing-texts.ts';
 import { ProposedName } from '../settings/devices/pairing/proposed-name.tsx';
 import { Joining, type JoinView } from './joining.ts';
 
@@ -71,7 +71,7 @@ function Request({ typed }: { typed: TypedCode }) {
         )}
       </Row>
       {isShown && view.kind === 'company' && (
-        <Row label="Your name" hint="The device that accepts sees it and makes you a person of the company">
+        <Row label="Your name" hint={joinsAsHint}>
           <ProposedName send={(name) => joining.rename(name).catch(() => {})} />
         </Row>
       )}

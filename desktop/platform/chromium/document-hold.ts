@@ -63,16 +63,16 @@ export class DocumentHold {
     const tell = (method: string, params: JsonObject) =>
       void this.browser.call(method, params, session).catch(() => {});
     const frame = asText(frameId);
-    // A frame within a page loads what it likes.
     const page = this.#pages.get(frame);
+    const document = { frame, opener: page?.opener, url: asText(asObject(request).url) };
     if (page?.blank === 'loads' && redirected === undefined) page.blank = undefined;
-    if (!page || this.#mayLoad?.({ frame, opener: page.opener, url: asText(asObject(request).url) }) !== false) {
+    if (this.#mayLoad?.(page ? document : { ...document, isInner: true }) !== false) {
       if (page?.blank) page.blank = 'loads';
       tell('Fetch.continueRequest', { requestId });
       return;
     }
     // Any other reason would put an error page in the place of what stands there.
     tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-    if (page.blank) tell('Target.closeTarget', { targetId: frame });
+    if (page?.blank) tell('Target.closeTarget', { targetId: frame });
   }
 }

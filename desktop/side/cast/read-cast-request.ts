@@ -1,4 +1,5 @@
 import type { InputCommand } from '../../../common/browser/input-commands.ts';
+import type { ShownSite } from '../../../common/browser/shown-site.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { isWebTabId } from '../../../common/records/side-tabs.ts';
@@ -18,6 +19,11 @@ const longestParams = 8192;
 
 export function readTab({ tab }: JsonObject): string {
   return isWebTabId(tab) ? tab : refuse('tab');
+}
+
+/** The only site that whoever asks may see and use; nothing for the owner. */
+export function readSite({ site }: JsonObject): ShownSite {
+  return site === undefined || typeof site === 'string' ? site : refuse('site');
 }
 
 export function readView({ view }: JsonObject): ViewSize | undefined {

@@ -52,6 +52,40 @@ test('a person on another device watches a tab and steers it', async () => {
   side.dispose();
 });
 
+test('whoever was shown one site of a tab stays there, whatever they press', async () => {
+  const { at, hits } = await webSites((path, { host }) => {
+    if (path === '/hop') return { to: at('2', '/hopped') };
+    const way = (what: string, y: number) => `style="position:fixed;left:0;width:300px;height:40px;top:${y}px" ${what}`;
+    return `<title>${host}</title><a ${way(`href="${at('2', '/link')}"`, 0)}>1</a><a ${way('href="/hop"', 50)}>2</a>
+      <a ${way(`href="${at('2', '/tab')}" target="_blank"`, 100)}>3</a>
+      <button ${way(`onclick="frame.src = '${at('2', '/frame')}'"`, 150)}>4</button>
+      <a ${way('href="/used"', 200)}>5</a>
+      <iframe id="frame" src="${host === '127.0.0.1' && at('3')}" ${way('', 250)}></iframe>`;
+  });
+  const { show, cast, side, updates } = playedTabs();
+  const { id: tab, web } = await show(at('2'));
+  await web.load(at('1'));
+  const site = '127.0.0.1';
+  await cast.cast({ tab, on: true });
+  await expect.poll(() => updates.findLast(({ frame }) => frame)?.frame).toMatchObject({ site });
+  hits.length = 0;
+  const only = 'Only 127.0.0.1 is shared with you';
+  await expect(cast.nav({ tab, url: at('2'), site })).rejects.toThrow(only);
+  await expect(cast.nav({ tab, action: 'back', site })).rejects.toThrow(only);
+  for (const y of [20, 70, 120, 170]) await cast.input({ tab, commands: press(y), site });
+  // The page brought a frame along.
+  await expect(cast.input({ tab, commands: press(270), site })).rejects.toThrow(only);
+  await cast.input({ tab, commands: press(220), site });
+  await expect.poll(() => hits).toContain('127.0.0.1/used');
+  await expect.poll(() => web.state.url).toBe(at('1', '/used'));
+  expect(hits.filter((hit) => hit.startsWith('127.0.0.2'))).toEqual([]);
+
+  // The owner goes on to another site with it.
+  await cast.nav({ tab, url: at('2') });
+  await expect(cast.input({ tab, commands: press(220), site })).rejects.toThrow(only);
+  side.dispose();
+});
+
 test('another device asks for nothing but what a person does', async () => {
   const { show, cast, side } = playedTabs();
   const { id: tab } = await show('about:blank');
@@ -80,7 +114,7 @@ test('whoever watches a page that hangs is told so, until it answers again', asy
   answer();
   const tab = new SideTabSession('web-1', web, { onPerson() {}, onPick() {} });
   const updates: JsonObject[] = [];
-  const side = { watched: () => tab, personUsed() {} };
+  const side = { watched: () => tab, personUsed() {}, async guestUses() {} };
   const cast = new SideCast({ side, tabs: () => undefined, send: (update) => void updates.push(update) });
   const watch = () => cast.cast({ tab: 'web-1', on: true });
   await watch();

@@ -1,4 +1,5 @@
 import type { InputCommand } from '../../../common/browser/input-commands.ts';
+import { requireOnSite, type ShownSite } from '../../../common/browser/shown-site.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { asNumber, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
@@ -8,11 +9,12 @@ import type { PersonTabs } from '../../tabs/person-tabs.ts';
 import type { SideTab } from '../session/side-tab.ts';
 import type { SideBrowser } from '../side-browser.ts';
 import { untilAnswered } from '../waits/until-answered.ts';
-import { type Navigation, readCommands, readNavigation, readTab, readView } from './read-cast-request.ts';
+import { type Navigation, readCommands, readNavigation, readSite, readTab, readView } from './read-cast-request.ts';
+import { requireOwnFrames } from './require-own-frames.ts';
 import { TabCast } from './tab-cast.ts';
 
 interface Parts {
-  side: Pick<SideBrowser, 'watched' | 'personUsed'>;
+  side: Pick<SideBrowser, 'watched' | 'personUsed' | 'guestUses'>;
   tabs(): PersonTabs | undefined;
   /** To the runtime, while somebody hears it. */
   send(update: JsonObject): void;
@@ -63,18 +65,23 @@ export class SideCast {
   async input(request: JsonObject): Promise<JsonObject> {
     const id = readTab(request);
     const commands = readCommands(request);
+    const site = readSite(request);
     const tab = this.#tab(id);
+    await requireHere(tab, site);
     if (tab.dialog) throwUnavailable(asksText);
     // First, so that an agent at work there lets go.
-    this.#noteUse(tab, commands.some(begins));
+    await this.#noteUse(tab, commands.some(begins), site);
     this.#renew(id);
     await tab.holdPicking(true);
     try {
       for (const { method, params } of commands) {
         tab.watcherAt = Date.now();
+        if (site !== undefined) await requireOwnFrames(tab.cdp, { method, params }, site);
+        await requireHere(tab, site);
         await untilAnswered(tab, tab.cdp.send(method, params));
       }
-    } catch {
+    } catch (error) {
+      if (error instanceof OstrelError) throw error;
       throwUnavailable('The page did not take that input. Try again.');
     } finally {
       tab.watcherAt = Date.now();
@@ -87,8 +94,11 @@ export class SideCast {
   async nav(request: JsonObject): Promise<JsonObject> {
     const tab = this.#tab(readTab(request));
     const to = readNavigation(request);
-    this.#noteUse(tab, true);
-    await this.#go(tab, to);
+    const site = readSite(request);
+    await requireHere(tab, site);
+    if ('url' in to) requireOnSite(to.url, site);
+    await this.#noteUse(tab, true, site);
+    await this.#go(tab, to, site);
     return ok;
   }
 
@@ -132,14 +142,15 @@ export class SideCast {
     }, minuteMs);
   }
 
-  #noteUse(tab: SideTab, acts: boolean): void {
+  async #noteUse(tab: SideTab, acts: boolean, site: ShownSite): Promise<void> {
     tab.personAt = Date.now();
     if (!acts) return;
-    this.parts.side.personUsed(tab.id);
+    if (site === undefined) this.parts.side.personUsed(tab.id);
+    else await this.parts.side.guestUses(tab, site);
     this.parts.tabs()?.keep(tab.id);
   }
 
-  async #go(tab: SideTab, to: Navigation): Promise<void> {
+  async #go(tab: SideTab, to: Navigation, site: ShownSite): Promise<void> {
     const { cdp } = tab;
     if ('dialog' in to) {
       if (!tab.dialog) return;
@@ -157,9 +168,18 @@ export class SideCast {
     else {
       const { currentIndex, entries } = await cdp.send('Page.getNavigationHistory');
       const entry = asObjects(entries)[(asNumber(currentIndex) ?? 0) + (to.action === 'back' ? -1 : 1)];
+      // The browser may still have that page, and asks nobody before it shows it again.
+      if (entry) requireOnSite(asText(entry.url), site);
       if (entry) await untilAnswered(tab, cdp.send('Page.navigateToHistoryEntry', { entryId: entry.id }));
     }
   }
+}
+
+/** The page itself tells before the tab does that it has come elsewhere. */
+async function requireHere({ cdp }: SideTab, site: ShownSite): Promise<void> {
+  if (site === undefined) return;
+  await cdp.ready();
+  requireOnSite(cdp.mainUrl, site);
 }
 
 function begins({ method, params: { type } }: InputCommand): boolean {

@@ -1,11 +1,14 @@
 import { errorText } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
 import { hungText } from '../session/devtools-line.ts';
 import type { SideTab } from '../session/side-tab.ts';
 
 /** While the person has the tab before them, each picture costs it some of its smoothness. */
 const gapMs = { shown: 300, parked: 100, atRest: 1000 };
 const captureMs = 5000;
+/** So long after it came to another host, a page may still show what stood there before. */
+const arrivingMs = 1000;
 const picture = { format: 'jpeg', quality: 45, optimizeForSpeed: true };
 
 /** Pictures of one tab, for somebody on another device, for as long as they differ. */
@@ -13,6 +16,8 @@ export class TabCast {
   readonly #stops: (() => void)[];
   #hangs = false;
   #hasEnded = false;
+  #host = '';
+  #arrivedAt = Date.now();
   #lastPicture = '';
   #lastPage = '';
   #gapMs = 0;
@@ -116,6 +121,7 @@ export class TabCast {
   /** Gives whether the tab looks other than before. */
   async #capture(): Promise<boolean> {
     const { cdp } = this.tab;
+    const before = this.#settledHost();
     const [{ data }, sizes] = await Promise.all([
       cdp.send('Page.captureScreenshot', picture, captureMs),
       cdp.inWorld('[innerWidth, innerHeight, visualViewport?.scale]', { timeoutMs: captureMs }),
@@ -125,11 +131,25 @@ export class TabCast {
       this.#hangs = false;
       this.#tell();
     }
-    if (data === this.#lastPicture) return false;
-    this.#lastPicture = asText(data);
+    const site = before === this.#settledHost() ? before : '';
+    const look = `${site} ${asText(data)}`;
+    if (look === this.#lastPicture) return false;
+    this.#lastPicture = look;
     const [deviceWidth, deviceHeight, pageScaleFactor] = sizes as number[];
-    this.#tell({ data, meta: { deviceWidth, deviceHeight, offsetTop: 0, pageScaleFactor, zoom: 1 } });
+    this.#tell({
+      data,
+      meta: { deviceWidth, deviceHeight, offsetTop: 0, pageScaleFactor, zoom: 1 },
+      ...(site && { site }),
+    });
     return true;
+  }
+
+  /** Whose page is surely what a picture shows; empty when that isn't sure. */
+  #settledHost(): string {
+    const host = urlHost(this.tab.cdp.mainUrl);
+    if (host !== this.#host) this.#arrivedAt = Date.now();
+    this.#host = host;
+    return Date.now() - this.#arrivedAt >= arrivingMs ? host : '';
   }
 
   #tell(frame?: JsonObject): void {

@@ -1,6 +1,7 @@
 import { siteOf } from '../../../common/browser/agent-view.ts';
 import { heldSiteText } from '../../../common/browser/held-site.ts';
 import { isOpenIn, type OpenWeb } from '../../../common/browser/open-web.ts';
+import { isOnSite } from '../../../common/browser/shown-site.ts';
 import { SitePasses } from '../../../common/browser/site-passes.ts';
 import { retold, type ToldText } from '../../../common/browser/told-text.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
@@ -14,6 +15,8 @@ const mostWaysBack = 8;
 
 interface GuardedTab {
   web: OpenWeb;
+  /** Somebody uses it who was shown this site alone: it goes nowhere else, nor does any frame in it. */
+  only?: string;
   /** Let through since its agent was, by a step that runs now. */
   passes: SitePasses;
   /** Missing for a tab that a page has opened and no agent works in yet. */
@@ -27,7 +30,7 @@ interface GuardedTab {
 
 /**
  * Keeps the tabs in which agents work on the sites that are open to them, wherever a page tries to go. A person who uses
- * such a tab may go anywhere; the agent's next step guards it again.
+ * such a tab may go anywhere, unless one site was shown to them; the agent's next step guards it again.
  */
 export class SiteGuard {
   readonly #tabs = new Map<string, GuardedTab>();
@@ -41,11 +44,23 @@ export class SiteGuard {
 
   /** Without `web`, the tab may go anywhere. */
   async set(tab: SideTab, web?: OpenWeb): Promise<void> {
-    if (!web) return this.release(tab);
+    return web ? this.#guard(tab, { web }) : this.release(tab);
+  }
+
+  /** For whoever isn't the owner, until the owner or an agent uses the tab. */
+  keepOn(tab: SideTab, only: string): Promise<void> {
+    return this.#guard(tab, { web: { sites: [] }, only });
+  }
+
+  isKept(tab: SideTab): boolean {
+    return this.#tabs.get(tab.cdp.mainFrame)?.only !== undefined;
+  }
+
+  async #guard(tab: SideTab, rule: Pick<GuardedTab, 'web' | 'only'>): Promise<void> {
     const { mainFrame, mainUrl } = tab.cdp;
     const known = this.#tabs.get(mainFrame) ?? { passes: new SitePasses(), been: [siteOf(mainUrl)] };
     this.#tabs.delete(mainFrame);
-    this.#tabs.set(mainFrame, Object.assign(known, { web, tab }));
+    this.#tabs.set(mainFrame, Object.assign(known, { only: undefined, ...rule, tab }));
     keepNewest(this.#tabs, mostTabs);
     try {
       // A worker would answer for its site without a request that could be held.
@@ -76,11 +91,13 @@ export class SiteGuard {
     return retold(() => heldSiteText(held));
   }
 
-  readonly #mayLoad = ({ frame, opener, url }: AskedDocument): boolean => {
+  readonly #mayLoad = ({ frame, opener, url, isInner }: AskedDocument): boolean => {
+    if (isInner) return this.#mayFrameLoad(frame, url);
     const guarded = this.#tabs.get(frame) ?? this.#openedBy(opener, frame);
     const site = urlHost(url);
     if (!guarded || !site) return true;
-    const { web, passes, tab, been } = guarded;
+    const { web, only, passes, tab, been } = guarded;
+    if (only !== undefined) return isOnSite(url, only);
     const near = [...passes.sites(), ...been, ...(tab ? [siteOf(tab.cdp.mainUrl)] : [])];
     if (near.includes(site) || isOpenIn(web, site)) {
       guarded.been = [...been.filter((one) => one !== site), site].slice(-mostWaysBack);
@@ -90,13 +107,18 @@ export class SiteGuard {
     return false;
   };
 
+  #mayFrameLoad(frame: string, url: string): boolean {
+    const kept = [...this.#tabs.values()].find(({ only, tab }) => only !== undefined && tab?.cdp.sessionOf(frame));
+    return !kept || !urlHost(url) || isOnSite(url, kept.only);
+  }
+
   /** A page that may not go somewhere opens no tab that may. */
   #openedBy(frame: string | undefined, opened: string): GuardedTab | undefined {
     const opener = frame === undefined ? undefined : this.#tabs.get(frame);
     if (!opener) return undefined;
-    const { web, tab } = opener;
+    const { web, only, tab } = opener;
     const been = [...opener.been, ...(tab ? [siteOf(tab.cdp.mainUrl)] : [])];
-    const guarded = { web, passes: new SitePasses(), been, opener };
+    const guarded = { web, only, passes: new SitePasses(), been, opener };
     this.#tabs.set(opened, guarded);
     keepNewest(this.#tabs, mostTabs);
     return guarded;

@@ -15,11 +15,12 @@ import { reachedFrame, readElement, type TargetedStep } from '../reading/read-el
 import { browserOfTurn } from '../sessions/whose-browser.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { usedElsewhere } from '../steps/site-use.ts';
+import { handsBefore } from '../takeover/hands-before.ts';
 import type { ToolStep } from './step-fields.ts';
 
 /** Before each of these steps in an agent's own browser. */
 export function commitCheck(context: ToolRun, steps: readonly ToolStep[]) {
-  const checks = commitChecksOn(context);
+  const checks = commitChecksOn(context) || handsBefore(context) !== undefined;
   if (!checks && !steps.some(entersText)) return undefined;
   const { services } = context;
   const browserId = browserOfTurn(services, context);
@@ -39,7 +40,9 @@ export function commitCheck(context: ToolRun, steps: readonly ToolStep[]) {
     const asks = session.questions.allowed;
     const isOutdated = (since: number) => usedElsewhere(page, since);
     const call = step.offset ? undefined : context.yes;
-    const reading = { target, shown, asks, isOutdated, call, isRead: wasRead(context, steps, step.offset) };
+    const before = handsBefore(context, page);
+    const isRead = !before && wasRead(context, steps, step.offset);
+    const reading = { target, shown, asks, isOutdated, call, isRead, before };
     const approve = async () => {
       await approveText(context, step, reading);
       return approveStep(context, { ...step, submit: steps[index]?.submit }, reading);

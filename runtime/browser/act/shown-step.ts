@@ -8,6 +8,7 @@ import { siteOf } from '../../security/secrets/sites.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need } from '../../tools/tool-definition.ts';
 import { browserOfTurn } from '../sessions/whose-browser.ts';
+import { handsBefore } from '../takeover/hands-before.ts';
 import type { PlaceChoice } from '../tools/tool-parts.ts';
 import { stepLabel, type ToolStep } from './step-fields.ts';
 
@@ -35,7 +36,18 @@ export function wholeSteps(context: ToolContext, steps: readonly ToolStep[], cho
 
 /** What steps need that put in text which the agent wrote. */
 export function needsOfText(context: ToolContext, steps: readonly ToolStep[], choice: PlaceChoice): Need[] {
-  return steps.some(entersText) ? textNeeds(hostSeen(context, choice), context) : [];
+  return [
+    ...(steps.some(entersText) ? textNeeds(hostSeen(context, choice), context) : []),
+    ...needsOfHandedBack(context, steps, choice),
+  ];
+}
+
+/** A colleague who had the page may have put a form there that a sign-in isn't meant for. */
+function needsOfHandedBack(context: ToolContext, steps: readonly ToolStep[], choice: PlaceChoice): Need[] {
+  const isOwn = !context.services.personBrowser.isMeant(context, choice);
+  const before = isOwn && steps.some(({ value = '' }) => secretIdOf(value)) && handsBefore(context);
+  if (!before) return [];
+  return [{ capability: 'accounts', eachTime: true, about: `${before} used this page before ${context.agent.name}.` }];
 }
 
 /** The site that a question about steps names. */

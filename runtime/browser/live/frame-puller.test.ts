@@ -18,6 +18,7 @@ function playedView() {
         listeners.add(changed);
         return () => listeners.delete(changed);
       },
+      on: (_, seen) => seen,
     },
     { now: () => Date.now() },
   );

@@ -1,3 +1,4 @@
+import type { ShownSite } from '../../../common/browser/shown-site.ts';
 import { clamp } from '../../../common/clamp.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
@@ -16,6 +17,8 @@ interface ViewSource<State extends { at: number }, Frame extends LiveFrame> {
   current(view: string): Promise<{ state: State; frame?: Frame }>;
   /** Calls whenever the view may have something new. */
   onChange(view: string, changed: () => void): () => void;
+  /** What somebody sees of it who sees only that site. */
+  on(site: string, seen: { state: State; frame?: Frame }): { state: State; frame?: Frame };
 }
 
 /** Who asks: their pictures are paced and cut for themselves. */
@@ -26,6 +29,7 @@ export interface Viewer {
   gapMs: number;
   /** The size of picture they want, where that can be chosen. */
   size?: { width: number; height: number };
+  site?: ShownSite;
 }
 
 export interface PullRequest {
@@ -84,7 +88,8 @@ export class FramePuller<State extends { at: number }, Frame extends LiveFrame> 
     const deadline = this.clock.now() + clamp(waitMs, 1000, 20_000);
     for (;;) {
       news.seen();
-      const { state, frame } = await this.source.current(viewer.view);
+      const seen = await this.source.current(viewer.view);
+      const { state, frame } = viewer.site === undefined ? seen : this.source.on(viewer.site, seen);
       const now = this.clock.now();
       const isNew = frame !== undefined && frame.at > (after.frame ?? -1);
       const since = now - (this.#sent.get(key) ?? -Infinity);

@@ -2,9 +2,12 @@ import type { CDPSession, Page } from 'playwright-core';
 import { type InputCommand, type PictureGeometry, pictureGeometry } from '../../../common/browser/input-commands.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
 
 const settings = { format: 'jpeg', quality: 60, maxWidth: 1280, maxHeight: 1280, everyNthFrame: 1 } as const;
 const gapMs = 500;
+/** So long after it came to another host, a page may still show what stood there before. */
+const arrivingMs = 1000;
 /** A page that hangs answers no command, but the browser has it all the same. */
 const answerMs = 2000;
 
@@ -13,6 +16,7 @@ interface Picture {
   width: number;
   height: number;
   held?: true;
+  site?: string;
 }
 
 interface Viewers {
@@ -36,25 +40,31 @@ export class Screencast {
   #timer?: NodeJS.Timeout;
   #passedAt = -Infinity;
   #stopped = false;
+  #host = '';
+  #arriving?: NodeJS.Timeout;
 
   private constructor(
     readonly page: Page,
-    private readonly devtools: CDPSession,
+    readonly devtools: CDPSession,
     private readonly viewers: Viewers,
   ) {}
 
   static async start(page: Page, viewers: Viewers): Promise<Screencast> {
     const devtools = await page.context().newCDPSession(page);
     const cast = new Screencast(page, devtools, viewers);
+    cast.#arrive();
     devtools.on('Page.screencastFrame', ({ sessionId, data, metadata }) => {
       devtools.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
       cast.geometry = pictureGeometry({ ...metadata }) ?? cast.geometry;
       const { deviceWidth = 0, deviceHeight = 0 } = metadata;
       const held = viewers.isPrivate() && { held: true as const };
-      cast.#offer({ data, width: Math.round(deviceWidth), height: Math.round(deviceHeight), ...held });
+      const site = !cast.#arriving && { site: cast.#host };
+      cast.#offer({ data, width: Math.round(deviceWidth), height: Math.round(deviceHeight), ...held, ...site });
     });
     devtools.on('Page.frameNavigated', ({ frame }) => {
-      if (!frame.parentId) viewers.moved();
+      if (frame.parentId) return;
+      if (urlHost(frame.url) !== cast.#host) cast.#arrive(frame.url);
+      viewers.moved();
     });
     const started = devtools.send('Page.enable').then(() => devtools.send('Page.startScreencast', settings));
     try {
@@ -81,8 +91,18 @@ export class Screencast {
   async stop(): Promise<void> {
     this.#stopped = true;
     clearTimeout(this.#timer);
+    clearTimeout(this.#arriving);
     this.devtools.send('Page.stopScreencast').catch(() => {});
     await this.devtools.detach().catch(() => {});
+  }
+
+  #arrive(url = this.page.url()): void {
+    this.#host = urlHost(url);
+    clearTimeout(this.#arriving);
+    this.#arriving = setTimeout(() => {
+      this.#arriving = undefined;
+      if (!this.#stopped) this.renew();
+    }, arrivingMs).unref();
   }
 
   async #lose(): Promise<void> {

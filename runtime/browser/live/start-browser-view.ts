@@ -3,6 +3,7 @@ import type { Services } from '../../services.ts';
 import { afterTakeover } from '../takeover/after-takeover.ts';
 import { BrowserLiveView } from './browser-live-view.ts';
 import { FramePuller } from './frame-puller.ts';
+import { seenOn } from './seen-on.ts';
 
 export type BrowserPull = FramePuller<AgentBrowserState, AgentBrowserFrame>;
 
@@ -27,6 +28,7 @@ export function browserPull({ browserView, bus, clock }: Services): BrowserPull 
           for (const stop of stops) stop();
         };
       },
+      on: seenOn,
     },
     clock,
   );

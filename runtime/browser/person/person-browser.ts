@@ -34,7 +34,7 @@ export class PersonBrowser {
 
   /** Nothing when the agent means its own browser. The next call in this chat is meant for the same place. */
   placeFor(context: ToolContext, choice: PlaceChoice): PersonPlace | undefined {
-    const where = this.#where(context, choice);
+    const where = this.whereOf(context, choice);
     this.#last.set(keyOf(context), where);
     keepNewest(this.#last, mostPages);
     return where === 'own' ? undefined : new PersonPlace(context, where, this);
@@ -46,12 +46,12 @@ export class PersonBrowser {
   }
 
   isMeant(context: ToolContext, choice: PlaceChoice): boolean {
-    return this.#where(context, choice) !== 'own';
+    return this.whereOf(context, choice) !== 'own';
   }
 
   /** What the agent last read of the tab. */
   lastSeen(context: ToolContext, choice: PlaceChoice): SeenPage | undefined {
-    const place = choice.tab ?? this.#where(context, choice);
+    const place = choice.tab ?? this.whereOf(context, choice);
     return this.#seen.get(`${keyOf(context)} ${place}`);
   }
 
@@ -72,7 +72,8 @@ export class PersonBrowser {
     keepNewest(this.#seen, mostPages);
   }
 
-  #where(context: ToolContext, { tab, where }: PlaceChoice): Where {
+  /** Where the agent would work. */
+  whereOf(context: ToolContext, { tab, where }: PlaceChoice): Where {
     const chat = contextChatId(context);
     if (where === 'chat' && !chat) {
       throwBadRequest(

@@ -60,6 +60,8 @@ export interface BrowserView {
   /** It is on a site that is open to no turn that the agent has now. */
   isClosed(page: Page): boolean;
   questions: Pick<PageQuestions, 'forPerson' | 'answersUntil'>;
+  /** Until its pages stay on the site of whoever holds it. */
+  keptForHolder(): Promise<void>;
   /** The person turned to this page: the agent's next look at it is a whole one. */
   steer(page: Page): void;
   /** Makes the tab the one that the window shows. */

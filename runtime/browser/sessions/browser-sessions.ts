@@ -3,6 +3,7 @@ import type { BrowserContext, Download, Page, Response } from 'playwright-core';
 import { AgentView, siteOf } from '../../../common/browser/agent-view.ts';
 import { heldLinkText, heldSiteText, ledInsideText } from '../../../common/browser/held-site.ts';
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import type { ShownSite } from '../../../common/browser/shown-site.ts';
 import { SitePasses } from '../../../common/browser/site-passes.ts';
 import { retold, type ToldText, toldLines } from '../../../common/browser/told-text.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
@@ -34,6 +35,8 @@ export interface SessionOptions {
   rules: SiteRules;
   /** A person holds the agent's browser. */
   personHas(agentId: string): boolean;
+  /** The only site on which that person may be; missing for the owner. */
+  siteOfHolder?(agentId: string): ShownSite;
   /** A session ended. */
   closed(agentId: string, reason: 'closed' | 'shutdown'): void;
   idleMs?: number;
@@ -232,6 +235,7 @@ export class BrowserSessions {
         return site !== '' && rules.active(browserId) && !rules.open(browserId, site);
       },
       questions: session.questions,
+      keptForHolder: () => this.#guard(session),
       steer: (page) => {
         session.texts.delete(page);
         session.looks.delete(page);
@@ -380,10 +384,23 @@ export class BrowserSessions {
 
   /** A browser that was open before it needed a guard gets one with its next use. */
   async #guard(session: BrowserSession): Promise<void> {
-    const { rules, personHas } = this.options;
+    const { browserId } = session;
+    const { rules, personHas, siteOfHolder = () => undefined } = this.options;
     if (!this.#guards.has(session)) {
+<<<<<<< HEAD
       if (!rules.active(session.browserId) && !rules.knowsMailed()) return;
       const guard = new SiteGuard(session, rules, () => personHas(session.browserId));
+=======
+      if (!rules.active(browserId) && siteOfHolder(browserId) === undefined) return;
+      const guard = new SiteGuard(session, rules, {
+        isThere: () => personHas(browserId),
+        site: () => siteOfHolder(browserId),
+        tell: (text) => {
+          session.questions.forPerson = text;
+          this.changed(browserId);
+        },
+      });
+>>>>>>> main
       this.#guards.set(
         session,
         guard.install().then(() => guard),

@@ -1,4 +1,5 @@
 import type { BrowserContext, CDPSession, Response } from 'playwright-core';
+import { onlySiteText, type ShownSite } from '../../../common/browser/shown-site.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import { cameFromInside, leadsInside } from '../../net/outgoing/public-fetch.ts';
@@ -23,9 +24,23 @@ export interface SiteRules {
   isMailed(url: string): boolean;
 }
 
+/** A person who has the browser in their hands. */
+interface Holder {
+  isThere(): boolean;
+  /** The only one on which they may be. */
+  site(): ShownSite;
+  tell(text: string): void;
+}
+
 /**
+<<<<<<< HEAD
  * Keeps a page from leading an agent on to a link that came by mail. In Secure mode, and in turns for colleagues, also keeps the tabs of an agent's browser on the sites that are open to it, wherever a page tries to go:
  * by a link, a form, a script, a redirect or a new tab. The browser itself tells of each document before it asks for
+=======
+ * In Secure mode, and in turns for colleagues, keeps the tabs of an agent's browser on the sites that are open to it, wherever a page tries to go:
+ * by a link, a form, a script, a redirect or a new tab. While a person holds it who was shown one site, they stay there, in
+ * every mode. The browser itself tells of each document before it asks for
+>>>>>>> main
  * it, that of a tab which nobody has seen yet among them.
  */
 export class SiteGuard {
@@ -42,7 +57,7 @@ export class SiteGuard {
   constructor(
     private readonly session: BrowserSession,
     private readonly rules: SiteRules,
-    private readonly personHas: () => boolean,
+    private readonly person: Holder,
   ) {}
 
   async install(): Promise<void> {
@@ -121,6 +136,16 @@ export class SiteGuard {
   ): Promise<'Aborted' | 'BlockedByClient' | undefined> {
     const site = urlHost(url);
     if (!site) return undefined;
+    const only = this.person.site();
+    // A frame in front of the page would be another site to use, too.
+    if (only !== undefined && site !== only) {
+      this.person.tell(`${site} stays closed. ${onlySiteText(only)}`);
+      // A new tab would stay in front of the page without anything in it.
+      if (!this.#been.has(frame) && (await tabOf(devtools, frame))) {
+        void devtools.send('Target.closeTarget', { targetId: frame }).catch(() => {});
+      }
+      return 'Aborted';
+    }
     if (this.#keepsOutside() && (await leadsInside(site))) {
       this.session.ledInside = site;
       return 'BlockedByClient';
@@ -158,11 +183,15 @@ export class SiteGuard {
   }
 
   #guards(): boolean {
+<<<<<<< HEAD
     return this.rules.active(this.session.browserId) && this.#isAgents();
   }
 
   #isAgents(): boolean {
     return this.session.personSteps === 0 && !this.personHas();
+=======
+    return this.rules.active(this.session.browserId) && this.session.personSteps === 0 && !this.person.isThere();
+>>>>>>> main
   }
 }
 

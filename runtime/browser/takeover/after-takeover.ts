@@ -13,6 +13,8 @@ const notes: Record<TakeoverEnd['reason'], string> = {
   closed: 'My browser closed while the person had it. I open the page again with browser.open, then go on.',
   left: 'The person had my browser and has not looked at it for ten minutes, so I have it back. They may have stopped halfway: I take a new browser.snapshot and ask them where something is missing.',
 };
+const othersText = (name: string) =>
+  ` It was ${name}: what I send, pay or sign in with on that page, the owner is asked about first.`;
 const keptText = ' The password they signed in with is now in the vault (secrets.list).';
 
 /** What the person signed in with goes to the vault, and the agent goes on where it last used its browser. */
@@ -20,7 +22,7 @@ export async function afterTakeover(services: Needed, end: TakeoverEnd): Promise
   const { agentId, wake, reason, context: { conversationId, taskId, runId } = {} } = end;
   const kept = await keepPasswords(services, end);
   if (!wake || !(conversationId || taskId)) return;
-  const note = notes[reason] + (kept > 0 ? keptText : '');
+  const note = notes[reason] + (end.by ? othersText(end.by) : '') + (kept > 0 ? keptText : '');
   try {
     services.wakes.wake({
       agentId,

@@ -1,3 +1,4 @@
+import type { ShownSite } from '../../../common/browser/shown-site.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { BrowserHolder } from '../../../common/records/live-view.ts';
 import type { Clock } from '../../../common/time/clock.ts';
@@ -8,6 +9,8 @@ export interface TakeoverEnd {
   /** "closed": the browser ended while a person held it. "left": they have long stopped looking at it. */
   reason: 'hand_back' | 'closed' | 'left';
   wake: boolean;
+  /** The name of whoever had it, besides the owner. */
+  by?: string;
   /** Where the agent last used its browser. */
   context?: BrowserUse;
   /** What the person typed into password fields, for the vault. */
@@ -38,6 +41,8 @@ export class BrowserTakeovers {
   readonly #running = new Map<string, Takeover>();
   readonly #uses = new Map<string, BrowserUse>();
   readonly #passwords = new Map<string, KeptPassword[]>();
+  /** Who last handed a browser back, unless it was the owner, and the pages that its agent has opened since. */
+  readonly #others = new Map<string, { name: string; opened: WeakSet<object> }>();
   readonly #listeners = new Set<(end: TakeoverEnd) => void>();
 
   constructor(private readonly clock: Clock) {}
@@ -51,11 +56,20 @@ export class BrowserTakeovers {
     return this.#running.has(agentId);
   }
 
+  /** The only site on which its pages stay while whoever isn't the owner holds it. */
+  siteOf(agentId: string): ShownSite {
+    return this.#running.get(agentId)?.by?.site;
+  }
+
   /** From whoever holds it now. False when it stays in the same hands. */
   start(agentId: string, by?: BrowserHolder): boolean {
     const running = this.#running.get(agentId);
     const isNewWindow = by?.window !== undefined && by.window !== running?.by?.window;
-    if (running && (!by || (isSame(running.by, by) && !isNewWindow))) return false;
+    if (running && (!by || (isSame(running.by, by) && !isNewWindow))) {
+      // They may have been shown another one meanwhile.
+      if (by && running.by) running.by = { ...running.by, site: by.site };
+      return false;
+    }
     this.#running.set(agentId, { since: this.clock.now(), waiting: running?.waiting ?? false, ...(by && { by }) });
     return true;
   }
@@ -76,6 +90,17 @@ export class BrowserTakeovers {
     throw new OstrelError('conflict', takenOverText, { details: { takeover: true } });
   }
 
+  /** Who, besides the owner, had the page before the agent: what it does there has their rights. */
+  handsBefore(agentId: string, page: object | undefined): string | undefined {
+    const others = this.#others.get(agentId);
+    return others && page && !others.opened.has(page) ? others.name : undefined;
+  }
+
+  /** The agent opens an address in the page. */
+  opened(agentId: string, page: object): void {
+    this.#others.get(agentId)?.opened.add(page);
+  }
+
   /** Remembers what the person signed in with. */
   keep(agentId: string, host: string, values: readonly string[]): void {
     if (!this.active(agentId) || !host || values.length === 0) return;
@@ -84,9 +109,14 @@ export class BrowserTakeovers {
   }
 
   end(agentId: string, wake = true, reason: 'hand_back' | 'left' = 'hand_back'): boolean {
+    const { by } = this.#running.get(agentId) ?? {};
     if (!this.#running.delete(agentId)) return false;
+    if (by?.site === undefined) this.#others.delete(agentId);
+    else this.#others.set(agentId, { name: by.name, opened: new WeakSet() });
     const context = this.#uses.get(agentId);
-    this.#emit({ agentId, reason, wake, context, passwords: this.#takePasswords(agentId) });
+    const other = this.#others.get(agentId)?.name;
+    const passwords = this.#takePasswords(agentId);
+    this.#emit({ agentId, reason, wake, context, passwords, ...(other && { by: other }) });
     return true;
   }
 
@@ -97,6 +127,7 @@ export class BrowserTakeovers {
     const passwords = this.#takePasswords(agentId);
     this.#running.delete(agentId);
     this.#uses.delete(agentId);
+    this.#others.delete(agentId);
     if (takeover && reason === 'closed') this.#emit({ agentId, reason, wake: takeover.waiting, context, passwords });
   }
 

@@ -5,6 +5,7 @@ import { scriptNeeds } from '../../security/gate/owners-turn.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { textResult } from '../../tools/tool-result.ts';
 import { hostSeen } from '../act/shown-step.ts';
+import { handsBefore } from '../takeover/hands-before.ts';
 import { maskSetupKeys, placeLine, untrusted } from './tab-report.ts';
 import { inTab, ofBrowser, placeFields, readIn } from './tool-parts.ts';
 
@@ -22,7 +23,7 @@ export const evalTool = defineTool({
   waitsOn: 'page',
   needs: { ...inTab, more: ({ tab, where }, context) => scriptNeeds(hostSeen(context, { tab, where }), context) },
   worksWhen: { here: (services) => commitsFreely(services), why: () => notHere },
-  refusedNow: (context) => (commitChecksOn(context) ? notHere : undefined),
+  refusedNow: (context) => (commitChecksOn(context) || handsBefore(context) ? notHere : undefined),
   describe: ({ expression }) => ({
     summary: `Run a script in the browser page: ${firstChars(oneLine(expression), 120)}`,
     given: expression,

@@ -17,6 +17,7 @@ import { wheres } from '../places/browser-place.ts';
 import { checkPageUrl } from '../steps/page-url.ts';
 import { approveAddress } from './approve-address.ts';
 import { closedPaneNote } from './closed-pane.ts';
+import { needsOfShowing } from './show-to-others.ts';
 import { tabReport } from './tab-report.ts';
 import { ofBrowser, type PlaceChoice, readIn, tabField } from './tool-parts.ts';
 
@@ -41,6 +42,11 @@ export const openTool = defineTool({
   ...ofBrowser,
   waitsOn: 'page',
   needs: { gate: 'web', web: 'open', series: true, more: needsOfPlace },
+  refusedNow(_, { url }) {
+    // What a handle stands for is known once it may be filled in.
+    if (secretHandleIds(url).length === 0) checkPageUrl(url);
+    return undefined;
+  },
   describe: ({ url, where }) =>
     reversibleEffect(`Open ${url}${where === 'chrome' ? " in the person's own Chrome" : ''}`, urlHost(url)),
   async run({ url: given, newTab, tab, where }, context) {
@@ -55,6 +61,8 @@ export const openTool = defineTool({
       await approveAddress(context, url);
       if (where === 'chrome') return openInChrome(context, url);
       const page = await readIn(context, { tab, where }, (browser) => browser.open({ url, newTab, tab }));
+      // The owner was asked about this site.
+      if (page.where === 'chat') context.services.paneShares.noteShown({ id: page.tab }, urlHost(url));
       return {
         text: tabReport(context, page, page.text, page.where ? closedPaneNote(context) : apartNote(context)),
         structured: { url: page.url, tab: page.tab },
@@ -75,12 +83,14 @@ function apartNote({ services, runId }: ToolContext): string | undefined {
 }
 
 function needsOfPlace(
-  { tab, where }: { tab?: string; where?: PlaceChoice['where'] | 'chrome' },
+  { url, tab, where }: { url: string; tab?: string; where?: PlaceChoice['where'] | 'chrome' },
   context: ToolContext,
 ): Need[] {
   if (where === 'chrome') return [{ capability: 'computer', app: 'chrome' }];
-  const isPersons = !context.deviceId && context.services.personBrowser.isMeant(context, { tab, where });
-  return isPersons ? needsOfOwnersPage(context) : [];
+  const place = context.deviceId ? 'own' : context.services.personBrowser.whereOf(context, { tab, where });
+  if (place === 'own') return [];
+  const showing = place === 'chat' ? needsOfShowing(context, { url, where: place }) : [];
+  return showing.length > 0 ? showing : needsOfOwnersPage(context);
 }
 
 /** Before it ran, the gate saw a handle in place of the site. Where that alone was asked about, it is not asked again. */

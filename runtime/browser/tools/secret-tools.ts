@@ -16,6 +16,7 @@ export const notOpen = "This reads my own browser: open the page there (browser.
 export const storing = {
   category: 'write_local',
   does: 'changes',
+  shows: 'theirs',
   requires: 'device',
   needs: { gate: 'accounts' },
 } as const;

@@ -1,17 +1,28 @@
 import { expect, test } from 'vitest';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import type { GateRequest } from '../../security/gate/gate-request.ts';
 
 test('an agent puts its browser in front of people, and takes it away from all of them', async () => {
   const { services, mara, ann, chat } = await testCompany();
   const room = chat([mara]);
   const call = toolsOf(services, mara, { conversationId: room });
   const show = async (args = {}) => (await call('browser.show', args)).text;
+  const url = 'https://shop.example/list';
+  services.browsers.viewOf = () => ({ active: { url: () => url }, tabs: [] }) as never;
+  const asked: GateRequest[] = [];
+  const gateAll = services.security.gateAll.bind(services.security);
+  services.security.gateAll = async (requests) => {
+    asked.push(...requests.filter(({ eachTime }) => eachTime));
+    return gateAll(requests.map((request) => ({ ...request, eachTime: undefined })));
+  };
   const panes = () => Object.keys(services.sideTabs.sharedSideTabs().spaces);
 
   expect(await show({ share: ['all'] })).toMatch(
     /^My browser is now a tab in the CEO's side pane on .*Also shared with Ann\.$/,
   );
+  expect(asked).toMatchObject([{ wish: 'show Ann shop.example, signed in as you', names: { shown: 'shop.example' } }]);
+  expect(asked[0]?.about).toContain('Ann will see shop.example as you see it, signed in as you');
   expect(await show({ where: 'chat' })).toContain("this chat's area");
   expect(panes()).toEqual(['global', `person:${ann}`, `chat:${room}`]);
   expect(services.paneShares.isSharedWith(`agent:${mara}`, ann)).toBe(true);

@@ -1,5 +1,6 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
+import { humanId } from '../../../common/ids.ts';
 import { agentSpace, chatSpace, type StoredTab } from '../../../common/records/side-tabs.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
@@ -14,6 +15,7 @@ import { type BrowserId, browserOfTurn } from '../sessions/whose-browser.ts';
 import { closedPaneNote } from './closed-pane.ts';
 import { alsoShared, type PaneWish, paneOf } from './pane-wish.ts';
 import { showPageIn, showPageTo } from './show-page.ts';
+import { needsOfShowing, requireShown, shownToOthers } from './show-to-others.ts';
 
 const person = is.text(90);
 const live =
@@ -43,21 +45,35 @@ export const showTool = defineTool({
   windowArgs: ['url', 'newTab'],
   category: 'read',
   does: ({ url }) => (url ? 'sends' : 'adds'),
-  needs: { gate: 'web', web: 'show', more: ({ url }, context) => (url ? needsOfOwnersPage(context) : []) },
+  shows: 'inside',
+  needs: {
+    gate: 'web',
+    web: 'show',
+    more: ({ back, ...wish }, context) => {
+      const showing = back ? [] : needsOfShowing(context, wish);
+      return showing.length === 0 && wish.url ? needsOfOwnersPage(context) : showing;
+    },
+  },
   reaches: 'nobody',
-  describe: ({ back, url }) =>
-    reversibleEffect(
+  describe: ({ back, url, ...wish }, context) => {
+    const shown = back ? undefined : shownToOthers(context, { url, ...wish });
+    const effect = reversibleEffect(
       back
         ? 'Take my browser back out of the side panes'
         : url
           ? `Show ${firstChars(url, 200)} in a side pane`
           : 'Show my own browser in a side pane',
-    ),
+    );
+    if (!shown?.site) return effect;
+    return { ...effect, wish: `show ${shown.to} ${shown.site}, signed in as you`, names: { shown: shown.site } };
+  },
   async run({ where, chatId, back, url, newTab, ...wish }, context) {
     const { id: agentId, name } = context.agent;
     const by = { id: agentId, name, at: context.services.clock.now() };
     const entry = { id: `agent:${agentId}`, panel: 'agent', agentId, by };
     if (back) return textResult(await takeBack(context.services, entry));
+    if (!url) shownBrowser(context);
+    requireShown(context, { where, chatId, url, ...wish });
     if (!where) return url ? showPageTo(context, url, wish) : showToPerson(context, entry, wish);
     const place = areaOf(context, where, chatId);
     if (url) return showPageIn(context, url, { ...place, newTab });
@@ -66,6 +82,7 @@ export const showTool = defineTool({
     }
     const browserId = shownBrowser(context);
     context.services.sideTabs.putTab(place.space, entry);
+    context.services.paneShares.noteShown(entry);
     context.services.browsers.leaveForPerson(browserId);
     return textResult(
       `My browser is now a tab in ${place.area}, for everyone there. ${closedPaneNote(context) || elsewhere} ${live}`,
@@ -108,6 +125,7 @@ async function showToPerson(context: ToolContext, entry: StoredTab, wish: PaneWi
   const by = { id: agent.id, name: agent.name };
   const put = await paneShares.put(to, entry, { pc: wish.pc, mode: 'share', by, signal });
   paneShares.notePlace(entry.id, put, to);
+  if (to !== humanId) paneShares.noteShown(entry);
   services.browsers.leaveForPerson(browserId);
   if (others.length > 0) await paneShares.share(entry, { add: others, by }, signal);
   const closed = services.pcs.isThisPc(put.pc.id) && closedPaneNote(context);

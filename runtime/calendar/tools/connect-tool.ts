@@ -12,7 +12,7 @@ import { approveReceiver } from '../../security/secrets/tools/approve-receiver.t
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import type { ToolRun } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { isRoomId, roomIdOf } from '../who/room-id.ts';
@@ -75,6 +75,7 @@ export const connectCalendarTool = defineTool({
   fields,
   category: 'write_local',
   does: ({ action }) => (isLook(action) ? 'reads' : 'changes'),
+  shows: 'theirs',
   needs: {
     secrets: true,
     more: ({ action, url = '' }, { services, runId }) => [
@@ -85,6 +86,10 @@ export const connectCalendarTool = defineTool({
         : []),
     ],
   },
+  refusedNow(context, args) {
+    checks[args.action]?.(args, context);
+    return undefined;
+  },
   hideArgs: ['url', 'password'],
   describe: ({ action, label }) => ({
     summary: joined(' ', [`Connected calendars: ${action}`, label && quoted(label, 60)]),
@@ -94,6 +99,27 @@ export const connectCalendarTool = defineTool({
   }),
   run: (args, context) => actions[args.action](args, context),
 });
+
+/** Of what each action needs. They throw. */
+const checks: Partial<Record<Args['action'], (args: Args, context: ToolContext) => void>> = {
+  add_ics({ url = '', room }) {
+    if (!url.trim()) throwBadRequest("Give url: the calendar's https ICS address.");
+    if (room && !roomIdOf(room)) throwBadRequest('Give room as a name with letters or digits ("Meeting room 2").');
+  },
+  remove({ sourceId }) {
+    if (!sourceId) throwBadRequest('Give sourceId (action "list" shows them).');
+  },
+  google: (_, { services }) => checkSignIn(services, 'google', noGoogleApp),
+  microsoft: (_, { services }) => checkSignIn(services, 'microsoft', noMicrosoftApp),
+  caldav({ address = '', password = '' }) {
+    if (!address.trim()) throwBadRequest("Give address: the account's e-mail address (or its login name with server).");
+    if (!secretIdOf(password)) {
+      throwBadRequest(
+        'Give password as a secret://<id> handle: the person (or secrets.save) stores the app password first; I never take it as text.',
+      );
+    }
+  },
+};
 
 const actions: Record<Args['action'], (args: Args, context: ToolRun) => unknown> = {
   list: (_, { services: { calendar, calendarSources } }) => {
@@ -113,9 +139,7 @@ const actions: Record<Args['action'], (args: Args, context: ToolRun) => unknown>
   },
 
   async add_ics({ url = '', label, room: roomName }, context) {
-    if (!url.trim()) throwBadRequest("Give url: the calendar's https ICS address.");
     const room = roomName && roomIdOf(roomName);
-    if (roomName && !room) throwBadRequest('Give room as a name with letters or digits ("Meeting room 2").');
     const { fill } = await useSecrets(context, [url]);
     const filled = fill(url).trim();
     for (const id of secretHandleIds(url))
@@ -125,8 +149,7 @@ const actions: Record<Args['action'], (args: Args, context: ToolRun) => unknown>
     return room ? { ok: true, source, room, note: 'Rooms are read-only ICS calendars here.' } : { ok: true, source };
   },
 
-  async remove({ sourceId }, { services }) {
-    if (!sourceId) throwBadRequest('Give sourceId (action "list" shows them).');
+  async remove({ sourceId = '' }, { services }) {
     await services.calendarSources.remove(sourceId);
     return { ok: true };
   },
@@ -136,18 +159,10 @@ const actions: Record<Args['action'], (args: Args, context: ToolRun) => unknown>
     sources: (await services.calendarSources.sync(sourceId || undefined, 'agent')).map(sourceView),
   }),
 
-  google: (_, { services }) => signInLink(services, 'google', noGoogleApp),
-  microsoft: (_, { services }) => signInLink(services, 'microsoft', noMicrosoftApp),
+  google: (_, { services }) => signInLink(services, 'google'),
+  microsoft: (_, { services }) => signInLink(services, 'microsoft'),
 
   async caldav({ address = '', password = '', server, user, label }, context) {
-    if (!address.trim()) {
-      throwBadRequest("Give address: the account's e-mail address (or its login name with server).");
-    }
-    if (!secretIdOf(password)) {
-      throwBadRequest(
-        'Give password as a secret://<id> handle: the person (or secrets.save) stores the app password first; I never take it as text.',
-      );
-    }
     const site = hostOfAddress(server?.trim() || address.trim().replace(/^.*@/, '')) ?? '';
     const { fill } = await useSecrets(context, [password], { site });
     const account = {
@@ -162,10 +177,13 @@ const actions: Record<Args['action'], (args: Args, context: ToolRun) => unknown>
   },
 };
 
+function checkSignIn({ calendarSources }: Services, kind: 'google' | 'microsoft', noApp: string): void {
+  if (!calendarSources[kind].status().configured) throwBadRequest(noApp);
+}
+
 /** The service sends the person's yes to this very PC. */
-async function signInLink(services: Services, kind: 'google' | 'microsoft', noApp: string) {
+async function signInLink(services: Services, kind: 'google' | 'microsoft') {
   const signIn = services.calendarSources[kind];
-  if (!signIn.status().configured) throwBadRequest(noApp);
   const { authUrl: link } = await signIn.connect();
   const where = `The link works only in a browser on ${gateNames(services).pc}, not on a phone or another PC.`;
   return { ok: true, link, note: linkNote, where };

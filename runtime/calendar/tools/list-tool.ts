@@ -57,6 +57,7 @@ export const listCalendarTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe: () => reversibleEffect('Read the calendar'),
   async run({ from, to, who, minutes }, context) {

@@ -38,10 +38,16 @@ export const meetingTool = defineTool({
   fields: meetingFields,
   category: 'write_local',
   does: 'adds',
+  shows: 'theirs',
   needs: {
     more: ({ action, with: invited }) => (action === 'create' && !invited?.length ? [] : [{ capability: 'message' }]),
   },
-  refusedNow: (_, { action, id, version }) => (action !== 'create' && id && !version ? noVersion : undefined),
+  refusedNow(context, args) {
+    if (args.action === 'create') checkNewMeeting(args);
+    else if (args.id && !args.version) return noVersion;
+    else checkChange(args, connectedEntry(args, context));
+    return undefined;
+  },
   // Its guests get a letter, about which its needs ask.
   reaches: 'nobody',
   describe: ({ action, title, id, version: _, ...given }, { services }) => ({
@@ -90,11 +96,29 @@ function runAction(args: MeetingArgs, context: ToolContext) {
   if (args.action === 'create') return createMeeting(args, people, online, context);
   const entry = connectedEntry(args, context);
   if (args.action === 'answer') return answerInvitation(args, entry, context);
-  const { response = 'organizer' } = entry.meeting ?? {};
-  if (response !== 'organizer') throwBadRequest("This is someone else's meeting: answer it (action answer).");
   return args.action === 'cancel'
     ? cancelMeeting(args, entry, context)
     : changeMeeting(args, entry, people, online, context);
+}
+
+function checkNewMeeting({ title = '', start = '', without = [] }: MeetingArgs): void {
+  if (without.length > 0) throwBadRequest('without takes people off an existing entry; a new one takes with.');
+  if (!title.trim()) throwBadRequest('Give title.');
+  if (!start.trim()) throwBadRequest('Give start.');
+}
+
+function checkChange({ action, answer }: MeetingArgs, { meeting }: CalendarEntry): void {
+  const isOrganizer = (meeting?.response ?? 'organizer') === 'organizer';
+  if (action !== 'answer') {
+    if (!isOrganizer) throwBadRequest("This is someone else's meeting: answer it (action answer).");
+    return;
+  }
+  requireAnswer(answer);
+  if (meeting?.response === 'organizer') throwBadRequest('The person organizes this one: change or cancel it.');
+}
+
+function requireAnswer(answer: MeetingArgs['answer']) {
+  return answer ?? throwBadRequest('Give answer: accepted, tentative or declined.');
 }
 
 interface People {
@@ -110,11 +134,6 @@ async function createMeeting(
 ) {
   const { calendarSources } = context.services;
   const { title = '', notes, where: location, calendar } = args;
-  if (people.uninvite.length > 0) {
-    throwBadRequest('without takes people off an existing entry; a new one takes with.');
-  }
-  if (!title.trim()) throwBadRequest('Give title.');
-  if (!args.start?.trim()) throwBadRequest('Give start.');
   const time = readMeetingTime(args, hereAndNow(context));
   const kind = wantedKind(online);
   const sourceId = kind ? calendarMaking(context.services, kind, calendar).id : calendar;
@@ -151,11 +170,7 @@ async function cancelMeeting(args: MeetingArgs, entry: CalendarEntry, { services
 
 async function answerInvitation(args: MeetingArgs, entry: CalendarEntry, context: ToolContext) {
   const { answer, comment, series: wholeSeries } = args;
-  if (!answer) throwBadRequest('Give answer: accepted, tentative or declined.');
-  if (entry.meeting?.response === 'organizer') {
-    throwBadRequest('The person organizes this one: change or cancel it.');
-  }
-  const reply = { answer, comment, wholeSeries };
+  const reply = { answer: requireAnswer(answer), comment, wholeSeries };
   const written = await context.services.calendarSources.meetings.reply(seenEntry(args), reply);
   const left = written.entry ? undefined : 'It left the calendar.';
   return dropUndefined({

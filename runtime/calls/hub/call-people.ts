@@ -19,12 +19,15 @@ export function callPeople(
     people.set(person.id, { ...person, state, devices });
   }
   const came = [...people.values()];
-  const rung = (record.called ?? []).flatMap(({ memberId: id, name, devices, until }): LiveCallPerson[] => {
-    const isOver = hasEnded || until <= now || came.some((person) => person.id === id || person.name === name);
+  const rung = (record.called ?? []).flatMap(({ memberId: id, name, devices, until, end }): LiveCallPerson[] => {
+    const isOver =
+      hasEnded || end !== undefined || until <= now || came.some((person) => person.id === id || person.name === name);
     return isOver ? [] : [{ id, name, state: 'ringing', devices }];
   });
   const all = [...came, ...rung];
-  return people.has(humanId) ? all : [{ id: humanId, name: owner.name, state: 'left', devices: [] }, ...all];
+  return all.some(({ id }) => id === humanId)
+    ? all
+    : [{ id: humanId, name: owner.name, state: 'left', devices: [] }, ...all];
 }
 
 /** The PC's owner is in the call now. */

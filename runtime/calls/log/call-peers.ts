@@ -2,6 +2,7 @@ import { callKey, callParticipants, isCallParticipant } from '../../../common/ca
 import { type CallSignal, readCallSignal } from '../../../common/calls/call-signal.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -9,9 +10,10 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
+import { callForMember } from '../ring/call-owner.ts';
+import { stayOut } from '../ring/stays-out.ts';
 import type { CallService } from './call-service.ts';
 import { joinNoteLine, readJoinNote } from './join-note.ts';
-import { withoutCalled } from './record-changes.ts';
 import { withLeaving } from './record-devices.ts';
 
 const signalMs = 5 * secondMs;
@@ -46,7 +48,7 @@ export class CallPeers {
     if (key !== windowKey || found?.state !== 'running' || !isCallParticipant(found.record, me))
       return { me, peers: [] };
     const { pcs } = this.services;
-    const colleagues = new Set(pcs.linked().flatMap((pc) => (linkRole(pc) === 'ceo' ? [] : pc.id)));
+    const colleagues = new Set(pcs.linked().flatMap(({ id }) => (pcs.isOwn(id) ? [] : id)));
     const windows = callParticipants(found.record).filter(
       ({ participant, pc = '' }) => participant === `device:${windowKey}` && colleagues.has(pc),
     );
@@ -78,8 +80,12 @@ export class CallPeers {
     }
   }
 
-  /** The colleague whom this PC rang for does not come. */
-  async decline(chatId: string, callId: string, pc: string): Promise<void> {
+  /** Whoever was called into it on this PC does not come. */
+  async decline(chatId: string, callId: string, { pc, memberId }: { pc?: string; memberId: string }): Promise<void> {
+    if (pc === undefined || this.services.pcs.isThisPc(pc)) {
+      stayOut(this.services, callId, memberId, { end: 'declined' });
+      return;
+    }
     const params = { op: 'declined', conversationId: chatId, callId };
     const tell = () => this.services.devices.call(pc, 'calls.peer', params, { timeoutMs: signalMs });
     await guardedAsync(this.services.log, 'declined call not told', tell, { callId });
@@ -104,8 +110,9 @@ export class CallPeers {
     this.services.calls.voices.main(callId)?.reading(messageId, on, heardChars);
   }
 
-  #answer({ conversationId, callId, ...given }: Record<string, unknown>, caller: string): { ok: true } {
+  #answer({ conversationId, callId, ...given }: Record<string, unknown>, caller: string): object {
     const { services, calls } = this;
+    if (given.op === 'begin') return callForMember(this.services, asText(conversationId), caller);
     if (typeof conversationId !== 'string' || typeof callId !== 'string')
       throwBadRequest('A call and its chat are needed.');
     const found = calls.rows.find(conversationId, callId);
@@ -126,8 +133,8 @@ export class CallPeers {
     }
 
     if (given.op === 'declined') {
-      const member = services.pcs.store.get(caller)?.personId ?? '';
-      calls.write(callId, (record) => withoutCalled(record, member));
+      const member = services.pcs.isOwn(caller) ? humanId : (services.pcs.store.get(caller)?.personId ?? '');
+      stayOut(services, callId, member, { end: 'declined' });
       return { ok: true };
     }
 

@@ -14,8 +14,9 @@ import { LeftOpenCalls } from './left-open-calls.ts';
 import { LostPcs } from './lost-pcs.ts';
 import { type EndListener, type OpenCall, OpenCalls, type StartListener } from './open-calls.ts';
 import { participantOf } from './participant.ts';
+import { callPersonId } from './person-id.ts';
 import { withLeft, withShare, withSummary } from './record-changes.ts';
-import { heldBy } from './record-devices.ts';
+import { heldBy, withoutRing } from './record-devices.ts';
 import { sharesOf } from './shares.ts';
 
 interface StartOptions {
@@ -85,6 +86,16 @@ export class CallService {
     return id;
   }
 
+  /** A call of somebody at another PC, which this one holds. No device is in it yet. */
+  openFor(chatId: string, caller: string): string {
+    const name = this.services.pcs.self()?.name ?? 'This PC';
+    const seat = { key: 'pc', name, personId: callPersonId(this.services) };
+    const record: CallRecord = { ...this.#newRecord(seat), holderOut: true };
+    const row = this.rows.post(chatId, `Call from ${caller}`, record);
+    this.#open.takeUp({ row, record, state: 'running' });
+    return record.id;
+  }
+
   /** Answers, moves or joins a known call. */
   attach(
     chatId: string,
@@ -148,7 +159,7 @@ export class CallService {
     // The record says so only once the PC that holds the call has heard of it.
     const hasJoined = this.isIn(callId, seat.key) || isCallParticipant(record, key);
     const call = this.#open.sit(found, seat, signal);
-    if (callKey(record) === key) this.rows.update(row.id, ({ holderOut, ...rest }) => rest);
+    if (callKey(record) === key) this.rows.update(row.id, ({ holderOut, ...rest }) => withoutRing(rest, seat.personId));
     else if (!hasJoined) sendJoinNote(this.services, chatId, record, { callId, device, left: false });
     this.#open.settle(call);
     return key;
@@ -308,16 +319,15 @@ export class CallService {
   }
 
   #begin(chatId: string, seat: CallSeat, signal: AbortSignal): string {
-    const now = this.services.clock.now();
-    const record: CallRecord = {
-      id: newId('call', now),
-      ...participantOf(this.services, seat),
-      startedAt: now,
-      lines: [],
-    };
-    const row = this.rows.post(chatId, `Call from ${seat.name}`, record);
+    const record = this.#newRecord(seat);
+    const row = this.rows.post(chatId, `Call from ${record.person ?? seat.name}`, record);
     this.#open.settle(this.#open.sit({ row, record }, seat, signal));
     return record.id;
+  }
+
+  #newRecord(seat: CallSeat): CallRecord {
+    const now = this.services.clock.now();
+    return { id: newId('call', now), ...participantOf(this.services, seat), startedAt: now, lines: [] };
   }
 
   #leave(call: OpenCall, key: string, quiet: boolean): void {

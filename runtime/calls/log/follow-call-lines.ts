@@ -1,13 +1,15 @@
 import { callKey, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
 import type { Services } from '../../services.ts';
 import { callIdOf, textOf, withLines, withText } from './call-lines.ts';
 import type { CallRows } from './call-rows.ts';
 import { type JoinNote, joinNoteOf } from './join-note.ts';
 import type { OpenCalls } from './open-calls.ts';
-import { withJoining, withLeaving } from './record-devices.ts';
+import { withJoining, withLeaving, withoutOneOfTwo } from './record-devices.ts';
 
 /** Keeps the records of calls in step with what happens in their chats. Gives the function that ends it. */
 export function followCallLines(services: Services, rows: CallRows, open: OpenCalls): () => void {
@@ -19,11 +21,16 @@ export function followCallLines(services: Services, rows: CallRows, open: OpenCa
     const found = callId === undefined ? undefined : rows.find(line.conversationId, callId);
     if (!found || !open.isHere(found.record)) return;
     if (note && found.state !== 'running') return;
-    rows.update(found.row.id, (record) => withLines(services, note ? noted(record, note) : record, [line]));
+    rows.update(found.row.id, (record) =>
+      withLines(services, note ? noted(line.conversationId, record, note) : record, [line]),
+    );
   }
 
-  function noted(record: CallRecord, { device, left }: JoinNote): CallRecord {
-    if (left) return withLeaving(record, device, clock.now());
+  function noted(chatId: string, record: CallRecord, { device, left }: JoinNote): CallRecord {
+    if (left) {
+      const rest = withLeaving(record, device, clock.now());
+      return onlyPartner(services, chatId, humanId) ? withoutOneOfTwo(rest, clock.now()) : rest;
+    }
     return isCallParticipant(record, callKey(device)) ? record : withJoining(record, device);
   }
 

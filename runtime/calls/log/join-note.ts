@@ -31,7 +31,7 @@ export function sendJoinNote(services: Services, conversationId: string, { pc }:
 }
 
 export function joinNoteLine(conversationId: string, { callId, device, left }: JoinNote): NewLine {
-  const text = `${device.name} ${left ? 'left' : 'joined'} the call`;
+  const text = `${device.person ?? device.name} ${left ? 'left' : 'joined'} the call`;
   const details = { callId, device, ...(left && { left }) };
   return {
     conversationId,

@@ -1,13 +1,15 @@
+import { humanId } from '../../../common/ids.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
 import { CallLeg } from './call-leg.ts';
 import type { CallRow, CallRows } from './call-rows.ts';
 import { sendJoinNote } from './join-note.ts';
-import { withoutHolder } from './record-devices.ts';
+import { withoutHolder, withoutOneOfTwo } from './record-devices.ts';
 
 const departuresKept = 50;
 const closedKept = 50;
@@ -152,8 +154,12 @@ export class OpenCalls {
 
   /** The holder has left: gives the call to another device, or ends it. */
   passOn(call: OpenCall): void {
-    const { clock } = this.services;
-    this.#write(call, (record) => withoutHolder(record, (device) => this.#reach(call, device), clock.now()));
+    const now = this.services.clock.now();
+    const isOfTwo = onlyPartner(this.services, call.chatId, humanId) !== undefined;
+    this.#write(call, (record) => {
+      const left = withoutHolder(record, (device) => this.#reach(call, device), now);
+      return isOfTwo ? withoutOneOfTwo(left, now) : left;
+    });
   }
 
   finish(call: OpenCall): void {

@@ -78,13 +78,14 @@ export function withLiveVoice(record: CallRecord, on: boolean): CallRecord {
 
 /** A colleague is called into the call. */
 export function withCalled(record: CallRecord, person: CalledPerson): CallRecord {
-  return { ...record, called: [...(withoutCalled(record, person.memberId).called ?? []), person] };
+  const others = (record.called ?? []).filter(({ memberId }) => memberId !== person.memberId);
+  return { ...record, called: [...others, person] };
 }
 
-/** With `until`, only the ring that ends then is over. */
-export function withoutCalled(record: CallRecord, memberId: string, until?: number): CallRecord {
-  const { called = [], ...rest } = record;
-  const left = called.filter((one) => one.memberId !== memberId || (until !== undefined && one.until !== until));
-  if (left.length === called.length) return record;
-  return left.length > 0 ? { ...rest, called: left } : rest;
+/** The colleague does not come. Their ring stays in the record, for they see later that they were called. */
+export function withCallEnd(record: CallRecord, memberId: string, end: CalledPerson['end'], now: number): CallRecord {
+  const called = record.called?.map((one) =>
+    one.memberId === memberId ? { ...one, end, until: Math.min(one.until, now) } : one,
+  );
+  return called ? { ...record, called } : record;
 }

@@ -28,17 +28,31 @@ export function heldSince({ heldSince, startedAt }: CallRecord): number {
   return heldSince ?? startedAt;
 }
 
-/** Whoever was called into the call and comes rings no more, also not once they have left again. */
 export function withJoining(record: CallRecord, device: CallParticipant): CallRecord {
-  const called = record.called?.filter(({ personId }) => personId !== device.personId);
-  const joined = [...(record.joined ?? []), device];
-  return dropUndefined({ ...record, joined, called: called?.length ? called : undefined });
+  return { ...withoutRing(record, device.personId), joined: [...(record.joined ?? []), device] };
+}
+
+/** Whoever was called into the call and comes rings no more, also not once they have left again. */
+export function withoutRing(record: CallRecord, comes: string | undefined): CallRecord {
+  const called = record.called?.filter(({ personId }) => personId !== comes);
+  return dropUndefined({ ...record, called: called?.length ? called : undefined });
 }
 
 /** Ends the call when this was the last of its people: a program that holds it would talk on, at their cost. */
 export function withLeaving(record: CallRecord, device: CallParticipant, now: number): CallRecord {
   const rest = withJoined(record, (key) => key !== callKey(device));
   return callParticipants(rest).every(isProgram) ? { ...rest, endedAt: now } : rest;
+}
+
+/** Nobody is with them, nor may still come. */
+export function isAlone(record: CallRecord): boolean {
+  const people = new Set(callParticipants(record).map(({ personId, participant }) => personId ?? participant));
+  return people.size < 2 && !record.called?.some(({ end }) => end === undefined);
+}
+
+/** Somebody has left a call between two people: it is over for the other one, too. */
+export function withoutOneOfTwo(record: CallRecord, now: number): CallRecord {
+  return record.endedAt === undefined && isAlone(record) ? { ...record, endedAt: now } : record;
 }
 
 function withJoined(record: CallRecord, stays: (key: string) => boolean): CallRecord {

@@ -2,12 +2,13 @@ import { expect, onTestFinished, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { CompanyOfMembers, type PlayedPc } from '../../sync/members/company-of-members.test-support.ts';
 import { Calls } from '../calls.ts';
 
 /** The owner's PC and Ann's, who works for the company. */
 async function twoPeople() {
-  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  const { company, home, office, anns, ann } = await CompanyOfMembers.start();
   for (const { services } of [home, anns]) {
     services.calls.stop();
     new Calls(services, company.timers).reconcile();
@@ -18,6 +19,7 @@ async function twoPeople() {
   return {
     company,
     home,
+    office,
     anns,
     ann,
     mara,
@@ -33,6 +35,82 @@ async function twoPeople() {
     },
   };
 }
+
+test('in their chat alone, a call rings the colleague, and ends with a word about whoever does not come', async () => {
+  const { company, home, anns, ann } = await twoPeople();
+  const conversationId = openDirectChat(home.services, humanId, ann);
+  await company.settle();
+  const recent = async ({ services }: PlayedPc) =>
+    (await callMethod(services, 'calls.recent', {})).calls.map(({ state }) => state);
+  const call = async () => {
+    const { callId } = await callMethod(home.services, 'calls.start', { conversationId });
+    await company.settle();
+    expect(ringsAt(anns)).toEqual([['ringing', expect.any(String), 'person']]);
+    return callId;
+  };
+  await callMethod(anns.services, 'calls.decline', { callId: await call() });
+  await company.settle();
+  await call();
+  await company.timers.pass(45 * secondMs);
+  await company.settle();
+  const said = home.services.chats.messages(conversationId).map(({ body }) => body);
+  expect(said).toEqual([
+    expect.stringMatching(/^Call from /),
+    'Ann declined the call.',
+    expect.stringMatching(/^Call from /),
+    'Ann did not answer.',
+  ]);
+  expect([ringsAt(home), ringsAt(anns)]).toEqual([[], []]);
+  expect([await recent(home), await recent(anns)]).toEqual([
+    ['ended', 'ended'],
+    ['missed', 'declined'],
+  ]);
+
+  anns.cut(home);
+  await expect(callMethod(home.services, 'calls.start', { conversationId })).rejects.toThrow(
+    'Ann cannot be called now: none of their devices can be reached.',
+  );
+  expect(home.services.chats.messages(conversationId)).toHaveLength(said.length);
+});
+
+test('a colleague calls the owner from her own PC, and any PC of theirs takes it or declines', async () => {
+  const { company, home, office, anns, ann } = await twoPeople();
+  const conversationId = openDirectChat(home.services, humanId, ann);
+  await company.settle();
+  const call = async () => {
+    const begun = callMethod(anns.services, 'calls.start', { conversationId });
+    await company.settle();
+    const { callId } = await begun;
+    await company.settle();
+    expect(ringsAt(home)).toEqual([['ringing', 'Ann', 'person']]);
+    return callId;
+  };
+  const callId = await call();
+  await callMethod(home.services, 'calls.start', { conversationId, callId, join: true });
+  await company.settle();
+  const { people } = home.services.calls.live.hub.need(callId).state;
+  expect(people.map(({ name, state }) => [name, state])).toEqual([
+    [expect.any(String), 'in'],
+    ['Ann', 'in'],
+  ]);
+  const windows = await callMethod(anns.services, 'calls.peers', { conversationId, callId });
+  expect(windows.peers).toHaveLength(1);
+  await company.timers.pass(45 * secondMs);
+  for (const { services } of [home, anns]) await callMethod(services, 'calls.end', { callId });
+  await company.settle();
+
+  await callMethod(home.services, 'calls.decline', { callId: await call() });
+  await company.settle();
+  const said = home.services.chats.messages(conversationId).map(({ body }) => body);
+  expect(said.filter((body) => /declined|did not answer/.test(body))).toEqual([
+    expect.stringMatching(/declined the call.$/),
+  ]);
+  expect([ringsAt(home), ringsAt(anns)]).toEqual([[], []]);
+  for (const pc of [home, office]) anns.cut(pc);
+  await expect(callMethod(anns.services, 'calls.start', { conversationId })).rejects.toThrow(
+    "The company's PC cannot be reached right now, so nobody was called.",
+  );
+});
 
 const ringsAt = ({ services }: PlayedPc) =>
   services.calls.rings.live().map(({ state, agentName, calledBy }) => [state, agentName, calledBy]);

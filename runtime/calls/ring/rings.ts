@@ -143,7 +143,8 @@ export class Rings {
     if (called) {
       this.#declined = [...this.#declined, endOf(running, called)].slice(-endsKept);
       const { row, record } = running;
-      if (record.pc !== undefined) void this.services.calls.peers.decline(row.conversationId, callId, record.pc);
+      const { memberId } = called;
+      void this.services.calls.peers.decline(row.conversationId, callId, { pc: record.pc, memberId });
       this.emit();
       return;
     }

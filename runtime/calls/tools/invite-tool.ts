@@ -11,6 +11,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
+import { agentsFor, readerOfTurn } from '../../visibility/company-lists.ts';
 import { hasOwner } from '../hub/call-people.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
@@ -56,6 +57,7 @@ export const inviteTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches({ callId, people }, context) {
     const called = resolveMemberIds(context, memberIdList({ members: people }));
@@ -86,8 +88,16 @@ function knock({ services, agent }: ToolContext, call: LiveCall, why: string, re
   return { ...result, knocked: [agent.name], note };
 }
 
-function invite({ services, agent }: ToolContext, call: LiveCall, given: string, why: string, result: CallInvited) {
-  const active = services.agents.list().filter(({ archivedAt }) => archivedAt === undefined);
+function invite(
+  { services, agent, runId }: ToolContext,
+  call: LiveCall,
+  given: string,
+  why: string,
+  result: CallInvited,
+) {
+  const active = agentsFor(services, readerOfTurn(services, runId)).filter(
+    ({ archivedAt }) => archivedAt === undefined,
+  );
   const invited = active.find((one) => isNamed(given, one.id, one.name));
   if (invited?.id === agent.id) return;
   const refuse = (reason: string) => void result.refused.push({ name: invited?.name ?? given, why: reason });
@@ -122,5 +132,9 @@ async function ringIn(context: ToolContext, call: LiveCall, given: string, ringi
   const rung = await ringPerson(services, { conversationId, agentId: agent.id, whose, why, devices, alert });
   if (rung.state === 'refused') refuse(rung.note);
   else if (rung.state !== 'ringing') result.note = rung.note;
-  else result.ringing.push({ person: humanId, devices: rung.ringing.map(({ name }) => name) });
+  else {
+    // Others are not told what devices the owner has.
+    const named = readerOfTurn(services, context.runId).isOwner ? rung.ringing : [];
+    result.ringing.push({ person: humanId, devices: named.map(({ name }) => name) });
+  }
 }

@@ -16,6 +16,7 @@ export const leaveTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: ({ callId }, context) => hearersOfCall(context, callId),
   describe: ({ to, callId }) =>

@@ -12,6 +12,7 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { readerOfTurn } from '../../visibility/company-lists.ts';
 import { isOwnersAlone } from '../../visibility/whom-it-reaches.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringPerson } from '../ring/ring-request.ts';
@@ -46,6 +47,7 @@ export const ringTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: ({ room, chatId }, context) => ({ chats: [room ?? chatId ?? contextChatId(context) ?? []].flat() }),
   describe: ({ why = '', chatId }, context) =>
@@ -96,7 +98,12 @@ async function ring(context: ToolContext, chatId: string, args: RingArgs, isMove
   const { why, alert = 'sound', urgent } = args;
   const say = cleanWords(args.say, 600) || undefined;
   const devices = wantedDevices(args.devices);
-  const rung = await ringPerson(services, {
+  const { isOwner } = readerOfTurn(services, context.runId);
+  const {
+    ringing: rings,
+    skipped,
+    ...rung
+  } = await ringPerson(services, {
     whose: wordsOfTurn(services, context.runId),
     conversationId: chatId,
     agentId: agent.id,
@@ -107,12 +114,22 @@ async function ring(context: ToolContext, chatId: string, args: RingArgs, isMove
     alert,
     urgent: urgent === true,
   });
-  if (rung.state === 'refused') return { ok: false, ...rung, chatId };
-  const list = rung.ringing.map(({ name, alert: how }) => `${name} (${how === 'sound' ? 'sound' : 'display only'})`);
-  const ringing = `It rings for 45 s on the devices in ringing. When they pick up, my live voice opens with my first sentence (say, else why) and carries the talk; their words reach me as their lines in this chat. A decline or no answer comes back to me as a turn. Ringing: ${list.join(', ')}.`;
+  // Others are not told what devices the owner has.
+  const devicesOf = isOwner ? { ringing: rings, skipped } : {};
+  if (rung.state === 'refused') return { ok: false, ...rung, ...devicesOf, chatId };
+  const list = rings.map(({ name, alert: how }) => `${name} (${how === 'sound' ? 'sound' : 'display only'})`);
+  const where = isOwner ? ` on ${list.join(', ')}` : '';
+  const ringing = `It rings for 45 s${where}. When they pick up, my live voice opens with my first sentence (say, else why) and carries the talk; their words reach me as their lines in this chat. A decline or no answer comes back to me as a turn.`;
   const moved = isMoved ? ' It rings in my 1:1 with them, as they are not in that chat.' : '';
   const untilIso = rung.until === undefined ? undefined : new Date(rung.until).toISOString();
-  return { ok: true, ...rung, chatId, untilIso, note: (rung.state === 'ringing' ? ringing : rung.note) + moved };
+  return {
+    ok: true,
+    ...rung,
+    ...devicesOf,
+    chatId,
+    untilIso,
+    note: (rung.state === 'ringing' ? ringing : rung.note) + moved,
+  };
 }
 
 function joinCall(context: ToolContext, chatId: string, why: string) {

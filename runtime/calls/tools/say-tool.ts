@@ -28,6 +28,7 @@ export const sayTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: ({ callId }, { services, agent }) => {
     const { hub } = services.calls.live;

@@ -8,6 +8,7 @@ export const listCompaniesTool = defineTool({
   fields: {},
   category: 'read',
   does: 'reads',
+  shows: 'inside',
   needs: {},
   describe: () => reversibleEffect('List the companies on this PC'),
   run: (_, { services }) => ({ companies: companiesHere(services) }),

@@ -78,6 +78,7 @@ export const actTool = screenTool({
     motion: motionField,
   },
   does: 'sends',
+  shows: 'inside',
   waitsOn: 'screen',
   windows: ({ ref, window }, context) => [(ref && seenElement(context, ref)?.hwnd) || window],
   summary({ action, ref, name, window, value = '' }, context) {

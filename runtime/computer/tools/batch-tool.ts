@@ -47,6 +47,7 @@ export const batchTool = {
         .schema({ minItems: 1 }),
     },
     does: 'sends',
+    shows: 'inside',
     waitsOn: 'screen',
     windows: ({ steps }, context) => windowsOf(steps, context),
     summary: ({ steps }, context) => {

@@ -26,6 +26,7 @@ export const typeTool = screenTool({
     ref: is.text(20).maybe().about('An element to focus first.'),
   },
   does: 'sends',
+  shows: 'inside',
   waitsOn: 'screen',
   windows: ({ ref }, context) => [ref ? seenElement(context, ref)?.hwnd : undefined],
   summary({ text, ref }, context) {
@@ -62,6 +63,7 @@ export const keyTool = screenTool({
   description: 'Presses a key or shortcut in the window in front, e.g. "ctrl+s".',
   fields: { keys: filledText(40), repeat: is.integer(1, 50).maybe() },
   does: 'sends',
+  shows: 'inside',
   waitsOn: 'screen',
   summary: ({ keys, repeat = 1 }) => `Press ${keys}${times(repeat)}`,
   isSeries: ({ keys }) => !isForDesktop(keys),

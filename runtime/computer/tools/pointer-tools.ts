@@ -27,6 +27,7 @@ export const clickTool = screenTool({
     motion: motionField,
   },
   does: 'sends',
+  shows: 'inside',
   waitsOn: 'screen',
   windows: (at, context) => windowsUnder(context, at.coords, at),
   summary({ x, y, button = 'left', count = 1 }) {
@@ -80,6 +81,7 @@ export const scrollTool = screenTool({
     motion: motionField,
   },
   does: 'sends',
+  shows: 'inside',
   waitsOn: 'screen',
   windows({ at, x, y, coords }, context) {
     if (at) return [seenElement(context, at.ref)?.hwnd];
@@ -119,6 +121,7 @@ export const dragTool = screenTool({
     motion: motionField,
   },
   does: 'sends',
+  shows: 'inside',
   waitsOn: 'screen',
   windows({ from, to, x1 = 0, y1 = 0, x2 = 0, y2 = 0, coords }, context) {
     if (!from) return windowsUnder(context, coords, { x: x1, y: y1 }, { x: x2, y: y2 });

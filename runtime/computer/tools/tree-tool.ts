@@ -23,6 +23,7 @@ export const uiTreeTool = screenTool({
     role: is.text(40).maybe().about('Search: control type, e.g. button.'),
   },
   does: 'reads',
+  shows: 'inside',
   windows: ({ window }) => [window],
   summary: (args) => (isSearch(args) ? 'Find something in a window' : 'Read what a window shows'),
   reversible: true,

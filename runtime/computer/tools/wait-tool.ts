@@ -22,6 +22,7 @@ export const waitTool = screenTool({
     ms: is.integer(100, 60_000).maybe().about('How long at most; alone, how long to wait. Default 15 s.'),
   },
   does: 'reads',
+  shows: 'inside',
   waits: true,
   watches: {
     surface: 'screen',

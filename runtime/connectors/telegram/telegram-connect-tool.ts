@@ -30,12 +30,14 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
     fields,
     category: 'communicate',
     does: 'sends',
-    refusedNow: refusedToColleagues,
+    shows: 'theirs',
+    refusedNow: (context, { chatId }) =>
+      refusedToColleagues(context) ??
+      (chatId || contextChatId(context) ? undefined : 'Name the chat to mirror (chatId).'),
     needs: { gate: 'message', more: () => [{ capability: 'accounts' }] },
     hideArgs: ['botToken'],
     describe: () => ({ summary: 'Connect a chat to Telegram', reversible: true, external: true }),
     async run({ botToken, externalChatId, chatId }, context) {
-      if (!chatId && !contextChatId(context)) return errorResult('Name the chat to mirror (chatId).');
       const conversationId = requireToolChat(context, chatId);
       const given = givenToken(botToken);
       const connect = (id: string) => telegram.connectTelegram({ conversationId, externalChatId: id, ...given });

@@ -19,6 +19,7 @@ export const reconnectTool = defineTool({
   },
   category: 'account',
   does: 'changes',
+  shows: 'inside',
   needs: { gate: 'accounts' },
   describe: ({ id }) =>
     reversibleEffect(id ? `Reconnect ${id}` : 'Reconnect a connected app', id ? `app://${id}` : 'apps'),

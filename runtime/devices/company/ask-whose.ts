@@ -21,7 +21,7 @@ export function askWhoseDevicesAre({
   for (const device of numbers.devices()) {
     if (!isUnclaimed(numbers, device) || kv.has(asked, device.key)) continue;
     kv.set(asked, device.key, clock.now(), clock.now());
-    notifications.notify({
+    notifications.notify('this PC', {
       kind: 'important',
       title: `Is ${device.name} yours?`,
       body: `The company lists it as your device. Say in Settings › Devices if it is: your own chats and files stay off it until then.`,

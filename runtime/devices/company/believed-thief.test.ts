@@ -63,7 +63,7 @@ test('its person is asked which of the two they still have, and lets that one in
   expect(notify).not.toHaveBeenCalled();
   company.time += 2 * minuteMs;
   await company.meet(office, home);
-  expect(notify).toHaveBeenCalledWith(expect.objectContaining({ title: 'Do you still have Home?' }));
+  expect(notify).toHaveBeenCalledWith('this PC', expect.objectContaining({ title: 'Do you still have Home?' }));
 
   // Not while the laptop is in.
   office.island.takeBack(laptop.self.id, [home.self.id]);
@@ -87,7 +87,7 @@ test('they are asked again when the laptop is out, however many made-up devices 
     await company.meet(office, home);
     company.time += 2 * minuteMs;
   }
-  expect(notify).toHaveBeenCalledWith(expect.objectContaining({ title: 'Do you still have Home?' }));
+  expect(notify).toHaveBeenCalledWith('this PC', expect.objectContaining({ title: 'Do you still have Home?' }));
   expect(office.services.devices.hooks.company?.disputedBy?.(office.self.key)).toMatchObject([{ name: 'Home' }]);
   await office.island.believe(office.self.id, [home.self.id]);
   expect(await company.meetAll()).toEqual([]);
@@ -110,7 +110,7 @@ test('a member is asked what the owner can tell them, and lets the owner’s PC 
     company.time += 2 * minuteMs;
   }
   const body = expect.stringContaining('Ask CEO in person or by phone.');
-  expect(notify).toHaveBeenCalledWith(expect.objectContaining({ title: 'Does CEO still have Home?', body }));
+  expect(notify).toHaveBeenCalledWith('this PC', expect.objectContaining({ title: 'Does CEO still have Home?', body }));
 
   const believe = () => anns.island.believe(laptop.self.id, [home.self.id]);
   await believe();

@@ -89,7 +89,7 @@ export const peerRights = {
   'sync.wakes': bulk(anyPc),
   'sync.file': bulk(ownPcs),
   'sync.ledger': bulk(ownPcs),
-  'sync.live': bulk(ownPcs),
+  'sync.live': bulk(leaders),
   'sync.live.cancel': text(ownPcs),
   'work.press': text(ownPcs),
   'splits.merge': text(ownPcs),

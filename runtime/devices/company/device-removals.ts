@@ -211,7 +211,7 @@ export class DeviceRemovals {
       return device && !isGone(numbers, device) && !isIn(numbers, device);
     });
     if (stranded.length === 0) return;
-    notifications.notify({
+    notifications.notify('this PC', {
       kind: 'important',
       title: `${stranded.map(({ name }) => name).join(', ')} lost access`,
       body: 'The device that had brought it in was removed. Remove it too in Settings › Devices, or add it again there.',

@@ -89,7 +89,7 @@ export class DisputedRemovals {
           `Does ${owner} still have ${name}?`,
           `${remover} removed it from the company, but it still asks to link with this PC. Ask ${owner} in person or by phone. If they have ${name}, and ${remover} is lost or stolen, ${ceoDevice(numbers, this.selfKey) ? `remove ${remover} here` : 'say so'} in Settings › Devices. Otherwise, nothing is to be done.`,
         ];
-    notifications.notify({ kind: 'important', title, body, route: '#/settings/devices' });
+    notifications.notify('this PC', { kind: 'important', title, body, route: '#/settings/devices' });
   }
 
   /** Once: a PC that was given away may ask for years. */
@@ -98,7 +98,7 @@ export class DisputedRemovals {
     if (!kv.insert(askedPlace, key, true, clock.now())) return;
     const owner = user === numbers.self()?.user ? undefined : numbers.user(user)?.name;
     const whose = owner ? `Ask ${owner} in person or by phone. If they have ${name}` : `If you have ${name}`;
-    notifications.notify({
+    notifications.notify('this PC', {
       kind: 'important',
       title: `${owner ? `Does ${owner}` : 'Do you'} still have ${name}?`,
       body: `${remover} had removed it from the company, and was then removed too. ${name} still asks to link with this PC. ${whose}, say so here in Settings › Devices. Otherwise, nothing is to be done.`,

@@ -49,7 +49,7 @@ function endAccess(services: Needs, { pc, person: id, phones, hasMoved }: Left, 
   const user = numbers.userOf(id)?.n;
   const others = numbers.devices().filter((device) => device.user === user && !phones.includes(device.ref));
   const tell = (title: string, body: string, route: string) =>
-    notifications.notify({ kind: 'important', title, body, route, tag: `left:${id}`, everywhere: true });
+    notifications.notify({ person: humanId }, { kind: 'important', title, body, route, tag: `left:${id}` });
   if (others.length > 0) {
     const names = others.map(({ name }) => name).join(', ');
     if (isFirst && !hasMoved)

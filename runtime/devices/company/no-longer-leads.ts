@@ -28,7 +28,7 @@ export function endOfLeading(
     const refs = pcs.map(({ ref }) => ref);
     const names = pcs.map(({ name }) => name).join(' and ');
     const removing = removeDevices(services, island, refs);
-    notifications.notify({
+    notifications.notify('this PC', {
       kind: 'important',
       title: `${person.name} no longer leads, and ${names} left the company`,
       body: `All of the company lies there, also private chats and passwords: it stays readable, so change what matters. To go on as a member, ${person.name} adds the company there in the menu at their picture.`,

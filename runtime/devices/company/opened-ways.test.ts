@@ -15,7 +15,7 @@ function removing({ pcs, clock, notifications }: Services, id: string): string[]
   pcs.store.patch(id, { status: 'revoked', revokedAt: clock.now() });
   pcs.emit(id);
   pcs.emit(id);
-  return notify.mock.calls.map(([{ body }]) => body);
+  return notify.mock.calls.map(([, { body }]) => body);
 }
 
 test('the owner hears which model servers and apps a stolen phone connected, and not which others did', async () => {

@@ -144,14 +144,16 @@ function tellOpenedWays(services: OpenedWaysNeeds, device: { id: string; name: s
         ]
       : []),
   ];
-  notifications.notify({
-    kind: 'important',
-    title: `${device.name} is out, but what it ${left.length > 0 ? 'left' : 'opened'} stays`,
-    body: `${said.join(' ')} Remove what was not you.`,
-    route: (isAllThere && leftAt[0]?.route) || '#/settings/devices',
-    // Each PC knows what came to it first.
-    everywhere: true,
-  });
+  // Each PC knows what came to it first.
+  notifications.notify(
+    { person: humanId },
+    {
+      kind: 'important',
+      title: `${device.name} is out, but what it ${left.length > 0 ? 'left' : 'opened'} stays`,
+      body: `${said.join(' ')} Remove what was not you.`,
+      route: (isAllThere && leftAt[0]?.route) || '#/settings/devices',
+    },
+  );
 }
 
 function speakerIn(

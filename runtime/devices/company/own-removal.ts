@@ -77,7 +77,7 @@ export class OwnRemoval {
     const whatToDo = overruledRemover(this.services)
       ? `remove ${remover.name} here in Settings › Devices. This PC then goes on.`
       : `remove ${remover.name} on another of your PCs, and tick there that you still have this one. It then goes on by itself.`;
-    notifications.notify({
+    notifications.notify('this PC', {
       kind: 'important',
       title: `${remover.name} removed this PC from the company`,
       body: `If that was not you, ${whatToDo}`,
@@ -96,7 +96,7 @@ export class OwnRemoval {
     const whatToDo = isOwn
       ? `Remove ${name} on ${pc.name} too: it then asks there whether you still have this PC.`
       : `${numbers.user(pc.user)?.name ?? 'Its person'} is asked there whether that is true: tell them that you still have this PC.`;
-    notifications.notify({
+    notifications.notify('this PC', {
       kind: 'important',
       title: `${pc.name} no longer lets this PC in`,
       body: `${name}, which was removed, told it to. ${whatToDo}`,

@@ -12,7 +12,7 @@ import type { LinkRole } from '../link-role.ts';
 const decided = `
   ping c m e              device.caps c m e       device.addresses c m e  device.bye c m e
   company.state c m e     remote.requests c m e   remote.decide c m e     calendar.ask c m e
-  files.path c m e        tabs.position c e       notices.show c e        sync.live c             sync.live.cancel c      browser.list c
+  files.path c m e        tabs.position c e       notices.show c e        sync.live c e           sync.live.cancel c      browser.list c
   tools.call c e          files.put c e           computer.preview c e    side.open c e
   security.answer c       system.update c         pane.share c            pane.relay c m
   pane.put c m e          pane.remove c m e       calls.peer c m e

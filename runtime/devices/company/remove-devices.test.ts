@@ -16,7 +16,7 @@ test('the owner hears which plans a lost PC can still use, and of none for a pho
     await removeDevices(services, { remove: async () => {} }, [kind]);
   }
   expect(notify).toHaveBeenCalledOnce();
-  const [{ title, body }] = notify.mock.calls[0] as unknown as [{ title: string; body: string }];
+  const [, { title, body }] = notify.mock.calls[0]!;
   expect(title).toBe("Laptop may still use the company's plans");
   expect([body.includes('team@example.com'), body.includes('mine@example.com')]).toEqual([true, false]);
 });

@@ -48,7 +48,7 @@ function tellKeptLogins(
   const logins = plansForMembers({ accounts, kv }).map(({ label, email }) => (email ? `${label} (${email})` : label));
   if (pcNames.length === 0 || logins.length === 0) return;
   const more = logins.length > maxNamedPlans ? [countOf(logins.length - maxNamedPlans, 'other plan')] : [];
-  notifications.notify({
+  notifications.notify('this PC', {
     kind: 'important',
     title: `${pcNames.join(', ')} may still use the company's plans`,
     body: `It was given the sign-ins of ${[...logins.slice(0, maxNamedPlans), ...more].join(', ')}. They work there until you sign out everywhere at the provider, and sign in here again.`,

@@ -14,7 +14,7 @@ export function tellOfNewDevice(
   const { name, n, kind } = device;
   const owner = numbers.user(device.user)?.name ?? 'somebody';
   const joined = `${name} joined${through ? ` through ${through}` : ''} as ${owner}'s ${kind === 'pc' ? 'device' : 'phone'} (device ${n}).`;
-  notifications.notify({
+  notifications.notify('this PC', {
     kind: 'important',
     title: `${name} is now in the company`,
     body: `${joined} Remove it in Settings › Devices.`,
@@ -30,7 +30,7 @@ export function tellWhomItLeaves(
   const left = numbers.deviceByRef(deviceId);
   const letIn = left && isCeo(numbers.user(numbers.self()?.user ?? 0)) ? broughtInBy(numbers.devices(), [left.n]) : [];
   if (!left || letIn.length === 0) return;
-  notifications.notify({
+  notifications.notify('this PC', {
     kind: 'important',
     title: `${left.name} has left the company, but what it let in stays`,
     body: `Through ${left.name} came: ${namesOf(numbers, letIn)}. Remove what you don't know in Settings › Devices.`,
@@ -48,7 +48,7 @@ export function tellWhomTheyLetIn(
   const theirs = devices.flatMap((device) => (device.user === user ? device.n : []));
   const letIn = broughtInBy(devices, theirs).filter((device) => device.user !== user);
   if (letIn.length === 0) return;
-  notifications.notify({
+  notifications.notify('this PC', {
     kind: 'important',
     title: `${name} no longer leads, but whom they let in stays`,
     body: `Through ${name} came: ${namesOf(numbers, letIn)}. Remove what you don't know in Settings › Devices.`,

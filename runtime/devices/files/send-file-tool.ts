@@ -32,6 +32,7 @@ export const sendFileTool = defineTool({
   },
   category: 'write_local',
   does: 'adds',
+  shows: 'theirs',
   remote: true,
   needs: {
     files: ['path'],
@@ -45,6 +46,11 @@ export const sendFileTool = defineTool({
       return [message, { capability: 'write', path: at, isFolder: true, elsewhere: pc.name }];
     },
   },
+  refusedNow({ services }, { to }) {
+    const pc = pcByNumber(services, to);
+    if ('error' in pc) return pc.error;
+    return pc.self ? `${pc.name} is the PC the file already lies on.` : undefined;
+  },
   // Who owns the other PC, its needs ask about.
   reaches: 'nobody',
   describe({ to, path, at }, { services }) {
@@ -57,7 +63,6 @@ export const sendFileTool = defineTool({
     const { services, agent, conversationId: chatId, taskId, signal } = context;
     const pc = pcByNumber(services, to);
     if ('error' in pc) throwBadRequest(pc.error);
-    if (pc.self) throwBadRequest(`${pc.name} is the PC the file already lies on.`);
     const { path, stats } = await existingPath(context, written);
     const isFolder = stats.isDirectory();
     if (!isFolder && !stats.isFile()) throwBadRequest(`There is no file or folder at ${written}.`);

@@ -14,7 +14,7 @@ export class ToldFloods {
     if (!device || Math.abs(now - (this.#toldAt.get(deviceId) ?? -Infinity)) < dayMs) return;
     this.#toldAt.set(deviceId, now);
     const owner = device.user === undefined ? undefined : numbers.user(device.user)?.name;
-    notifications.notify({
+    notifications.notify('this PC', {
       kind: 'important',
       title: `${device.name} sends more than this PC can take in`,
       body: `${owner ? `${device.name} is ${owner}'s. ` : ''}It went on sending while this PC had no room for more, so the link was closed. It may link again. If this goes on, remove it in Settings › Devices.`,

@@ -150,7 +150,7 @@ export class CompanyJoining {
     for (const { id } of pcs.linked()) mesh.linked(id, 'joiner');
     log.info('joined a company', { ...me, devices: devices.length });
     guarded(log, 'first run not finished', () => joinedCompany(company.name, personName));
-    notifications.notify({
+    notifications.notify('this PC', {
       kind: 'important',
       title: `This device is now in ${company.name || 'the company'}`,
       body: `It joined through ${asText(from.name)}. Its devices are in Settings › Devices.`,

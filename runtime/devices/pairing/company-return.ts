@@ -179,7 +179,7 @@ export class CompanyReturn {
     });
     log.info('back in the company as a new device', { ...me });
     const name = company.name || 'the company';
-    notifications.notify({
+    notifications.notify('this PC', {
       kind: 'important',
       title: `This PC is in ${name} again`,
       body: `It came back through ${asText(from.name)}, with all that it held.`,

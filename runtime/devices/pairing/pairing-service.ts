@@ -231,7 +231,7 @@ export class PairingService implements PairingEndpoint {
 
   #notify(notice: Notice): void {
     const { notifications, log } = this.parts.services;
-    guarded(log, 'join request not announced', () => notifications.notify(notice));
+    guarded(log, 'join request not announced', () => notifications.notify('this PC', notice));
   }
 
   #incomingHere(): IncomingRequest[] {

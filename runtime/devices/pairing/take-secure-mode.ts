@@ -9,7 +9,7 @@ export function takeSecureMode({ settings, notifications }: Pick<Services, 'sett
   if (security.mode === 'secure') return;
   const patch = { security: switchMode(security, 'secure') };
   withChangeAuthor({ kind: 'other', name: 'Joining the company' }, patch, () => settings.update(patch));
-  notifications.notify({
+  notifications.notify('this PC', {
     kind: 'important',
     title: 'This PC is now in Secure mode',
     body: 'The company that it joins is, too. You can change that for this PC in Settings › Security.',

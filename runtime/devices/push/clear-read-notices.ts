@@ -1,13 +1,14 @@
 import { errorText } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { SentNotice } from '../../../common/notices.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
-import { chatTarget, pushPayload } from './push-payload.ts';
+import { pushPayload } from './push-payload.ts';
 import { mustShowNotices } from './subscription.ts';
 
-const maxChats = 200;
+const maxNotices = 200;
 
-/** Takes a chat's notice off the owner's phones once the chat was read elsewhere. Gives the function that ends it. */
+/** Takes a notice off the owner's phones once its chat was read, or its to-do has ended, elsewhere. Gives what ends that. */
 export function clearReadNotices({
   notifications,
   bus,
@@ -15,31 +16,35 @@ export function clearReadNotices({
   log,
 }: Pick<Services, 'notifications' | 'bus' | 'pwa' | 'log'>): () => void {
   const lastOf = new Map<string, SentNotice>();
-  const clear = async (chatId: string, notice: SentNotice) => {
-    const { tag, url } = chatTarget(chatId);
+  const clear = async (notice: SentNotice) => {
+    const payload = pushPayload(notice);
     const targets = [...(await pwa.push.ownTargets()), ...pwa.push.relayTargets()];
-    const payload = { ...pushPayload(notice), clear: tag, tag, url, silent: true };
     await pwa.push.push(
       targets.filter(({ data }) => !mustShowNotices(data.endpoint)),
-      payload,
+      { ...payload, clear: payload.tag, silent: true },
     );
+  };
+  const clearOf = (id: string) => {
+    const notice = lastOf.get(id);
+    if (!notice || !lastOf.delete(id)) return;
+    clear(notice).catch((error) => log.debug('notice not cleared', { error: errorText(error) }));
   };
   const stops = [
     notifications.addChannel((notice) => {
-      const { conversationId, taskId } = notice;
-      if (!conversationId || taskId) return;
-      lastOf.delete(conversationId);
-      lastOf.set(conversationId, notice);
+      const id = notice.taskId ?? notice.conversationId;
+      if (!id) return;
+      lastOf.delete(id);
+      // What tells of the end of a task stays.
+      if (notice.taskId && notice.kind !== 'todo') return;
+      lastOf.set(id, notice);
       const [oldest] = lastOf.keys();
-      if (lastOf.size > maxChats && oldest) lastOf.delete(oldest);
+      if (lastOf.size > maxNotices && oldest) lastOf.delete(oldest);
     }),
     bus.on('conversation.upserted', ({ id, lastSeq, members }) => {
-      const notice = lastOf.get(id);
       const readSeq = members.find(({ memberId }) => memberId === humanId)?.readSeq ?? 0;
-      if (!notice || readSeq < lastSeq) return;
-      lastOf.delete(id);
-      clear(id, notice).catch((error) => log.debug('notice not cleared', { error: errorText(error) }));
+      if (readSeq >= lastSeq && !lastOf.get(id)?.taskId) clearOf(id);
     }),
+    bus.on('task.upserted', ({ id, status }) => isClosedStatus(status) && clearOf(id)),
   ];
   return () => {
     for (const stop of stops) stop();

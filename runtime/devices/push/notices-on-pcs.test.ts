@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
@@ -28,19 +29,17 @@ test("a person hears of their chats and to-dos at each of their PCs, once, but n
   home.pcs.store.patch('Ann', { personId: 'per_ann00000' });
   const titles = () => [home, laptop, anns].map(({ host }) => host.notices.map(({ title }) => title));
 
-  home.notifications.notify({ kind: 'todo', title: 'Due: Call Bo', body: '', taskId: 'bo' });
-  home.notifications.notify({ kind: 'todo', title: 'Sign in to Claude again', body: '' });
+  home.notifications.notify({ person: humanId }, { kind: 'todo', title: 'Due: Call Bo', body: '', taskId: 'bo' });
+  home.notifications.notify('this PC', { kind: 'todo', title: 'Sign in to Claude again', body: '' });
   const seen: string[] = [];
   laptop.bus.on('notify', ({ title }) => void seen.push(title));
-  home.notifications.notify({ kind: 'done', title: 'Ben gave on: Plan', body: '', taskId: 'plan', unlisted: true });
-  home.notifications.notify({ kind: 'done', title: 'Done: Plan', body: '', taskId: 'plan' });
-  home.bus.emit('person.notice', {
-    personId: 'per_ann00000',
-    kind: 'important',
-    title: 'Ben',
-    body: 'Look',
-    conversationId: 'c',
-  });
+  home.notifications.notify(
+    { person: humanId },
+    { kind: 'done', title: 'Ben gave on: Plan', body: '', taskId: 'plan', unlisted: true },
+  );
+  home.notifications.notify({ person: humanId }, { kind: 'done', title: 'Done: Plan', body: '', taskId: 'plan' });
+  const look = { kind: 'important', title: 'Ben', body: 'Look', conversationId: 'c' } as const;
+  home.notifications.notify({ person: 'per_ann00000' }, look);
   await expect.poll(titles).toEqual([['Due: Call Bo', 'Sign in to Claude again'], ['Due: Call Bo'], ['Ben']]);
   // The list of tasks shows it there, too.
   expect(seen).toEqual(['Ben gave on: Plan']);

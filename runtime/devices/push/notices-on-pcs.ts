@@ -24,9 +24,7 @@ export function tellOtherPcs({ notifications, devices, pcs, bus, log }: Needs): 
   });
   const stops = [
     notifications.addOtherPcs((notice) => {
-      // All else, such as a sign-in that has ended, concerns this PC alone.
-      const isOfWork = notice.conversationId || notice.taskId || notice.route === '#/tasks';
-      if (isOfWork || notice.everywhere) for (const pc of pcs.own()) void tell(pc, notice);
+      for (const pc of pcs.own()) void tell(pc, notice);
     }),
     bus.on('person.notice', ({ personId, ...notice }) => {
       for (const pc of pcs.linked()) if (pc.personId === personId) void tell(pc, notice);

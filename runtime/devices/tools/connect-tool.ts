@@ -14,6 +14,7 @@ export function connectTool(joiner: Pick<PairingJoiner, 'connect'>): ToolDefinit
     fields: { code: is.text(200).schema({ minLength: 9 }).about('9-digit Company ID or My ID.') },
     category: 'device',
     does: 'sends',
+    shows: 'inside',
     needs: {
       gate: 'setup',
       personal: (person) =>

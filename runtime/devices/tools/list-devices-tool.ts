@@ -20,6 +20,7 @@ export const listDevicesTool = defineTool({
   fields: {},
   category: 'read',
   does: 'reads',
+  shows: 'inside',
   needs: {},
   describe: () => reversibleEffect('List linked PCs'),
   async run(_, { services }) {

@@ -56,6 +56,7 @@ test('a page that would send or pay here is held back as on the PC where the age
       fields: {},
       category: 'write_system',
       does: 'sends',
+      shows: 'inside',
       remote: true,
       needs: {},
       describe: () => reversibleEffect('Click'),

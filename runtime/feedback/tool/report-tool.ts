@@ -49,8 +49,15 @@ export const reportTool = defineTool({
   },
   category: 'communicate',
   does: 'sends',
+  shows: 'theirs',
   needs: { gate: 'feedback', files: ['paths'] },
   worksWhen: { here: (services) => feedbackAllowed(services) === true, why: () => offText },
+  refusedNow(_, args) {
+    const names = reportImageList(args).map(({ name }) => name);
+    if (names.length > reportLimits.images)
+      return `A report carries at most ${reportLimits.images} images; I send ${names.length}.`;
+    return checkCoverBlocks(args.cover ?? [], names);
+  },
   describe: ({ kind, text }) => ({
     summary: `Feedback to Tamsel's maker (${kind}): ${brief(text, 60)}`,
     resource: "Tamsel's maker",
@@ -60,12 +67,6 @@ export const reportTool = defineTool({
   run(args, context) {
     if (!feedbackAllowed(context.services)) return errorResult(offText);
     const images = reportImageList(args);
-    if (images.length > reportLimits.images) {
-      return errorResult(`A report carries at most ${reportLimits.images} images; I send ${images.length}.`);
-    }
-    const names = images.map(({ name }) => name);
-    const complaint = checkCoverBlocks(args.cover ?? [], names);
-    if (complaint) return errorResult(complaint);
     return context.services.feedback.recent.inTurn(context.agent.id, () => report(args, images, context));
   },
 });

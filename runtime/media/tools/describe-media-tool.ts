@@ -19,6 +19,7 @@ export const describeMediaTool = defineTool({
   },
   category: 'write_local',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: 'nobody',
   describe: ({ fileId }) => mediaEffect('Describe media', fileId),

@@ -40,6 +40,7 @@ export const lookTool = defineTool({
   fields: { fileId: fileIdField, frames: is.integer(1, 12).maybe().about('Up to 12; default 6.') },
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe: ({ fileId }) => mediaEffect('Watch video', fileId),
   async run({ fileId, frames: wanted = 6 }, context) {

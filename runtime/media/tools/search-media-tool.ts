@@ -19,6 +19,7 @@ export const searchMediaTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe: ({ query, chatId }) => reversibleEffect(`Search media${query ? ` "${cutText(query, 60)}"` : ''}`, chatId),
   run({ query, kind, chatId, limit = 20 }, context) {

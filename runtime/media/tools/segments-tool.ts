@@ -34,6 +34,7 @@ export const segmentsTool = defineTool({
   },
   category: 'write_local',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: 'nobody',
   describe: ({ fileId, text, remove }) =>

@@ -17,6 +17,7 @@ export const transcribeTool = defineTool({
   fields: { fileId: fileIdField },
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe: ({ fileId }) => mediaEffect('Transcribe media', fileId),
   async run({ fileId }, context) {

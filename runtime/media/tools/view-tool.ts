@@ -48,6 +48,7 @@ export const viewTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'inside',
   needs: { gate: 'read', files: ['path'], series: true },
   describe: ({ fileId = '', path }, context) =>
     path

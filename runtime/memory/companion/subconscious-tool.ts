@@ -14,6 +14,7 @@ export const subconsciousTool = defineTool({
   },
   category: 'think',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   refusedNow: ({ services, runId }) => colleagueView(services, runId)?.why,
   describe: ({ ask }) => reversibleEffect(`Ask the subconscious: ${cutText(ask, 80)}`),

@@ -9,6 +9,7 @@ import { AgentCore } from '../../prompts/agent-core/agent-core.ts';
 import { promptRequest, stableTexts } from '../../prompts/sections/prompt.test-support.ts';
 import { agentSystemFile } from '../../storage/agent-folder.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import { ownerReads } from '../../visibility/readers.ts';
 import { sealOldNotes } from '../folder/seal-old-notes.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 import { ownSource, storedSource } from '../words/said-by.ts';
@@ -147,8 +148,10 @@ test('turns for others read an agent’s instructions without what it added from
   expect((await call('agents.update', { instructions })).isError).toBeFalsy();
   expect(texts()).toEqual([instructions.split('\n'), ['I sell tours.', 'Never a discount.']]);
   expect(await waiting()).toEqual(["Mara's own instructions"]);
-  const prompts = [false, true].map((forColleagues) =>
-    stableTexts(services, promptRequest(services, mara, { forColleagues }))['system-md']!.includes('Paul'),
+  const prompts = [true, false].map((isOwner) =>
+    stableTexts(services, promptRequest(services, mara, { reader: { ...ownerReads, isOwner } }))['system-md']!.includes(
+      'Paul',
+    ),
   );
   expect(prompts).toEqual([true, false]);
 

@@ -39,6 +39,7 @@ export const findKnowledgeTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe({ query, in: places = [] }) {
     if (query) return reversibleEffect(`Find ${quoted(query, 60)}`);
@@ -92,6 +93,7 @@ export const openKnowledgeTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe: ({ id, file }) =>
     reversibleEffect(joined(' ', [`Open ${cutText(id, 60)}`, file && `(${cutText(file, 40)})`]), id),

@@ -23,6 +23,7 @@ export const browseMemoryTool = defineTool({
   fields: { folder: is.text(512).maybe().about('Default the top: company, branches, agents, references.') },
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe: ({ folder = '' }) => reversibleEffect(`Browse memory ${cutText(folder, 60)}`.trim()),
   refusedNow({ services, runId }, { folder = '' }) {
@@ -48,6 +49,7 @@ export const readMemoryTool = defineTool({
   fields: { path: filledText(512) },
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe: ({ path }) => reversibleEffect(`Read memory ${cutText(path, 60)}`, path),
   refusedNow: (context, { path }) => closedToColleagues(context, path),
@@ -75,6 +77,7 @@ export const forgetMemoryTool = defineTool({
   fields: { path: filledText(512) },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: 'nobody',
   describe: ({ path }) => reversibleEffect(`Forget memory ${cutText(path, 60)}`, path),

@@ -76,6 +76,7 @@ export const writeMemoryTool = defineTool({
   fields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: 'nobody',
   describe: ({ title }) => reversibleEffect(`Write memory ${quoted(title, 60)}`),

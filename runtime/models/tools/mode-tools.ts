@@ -13,6 +13,7 @@ import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult } from '../../tools/tool-result.ts';
+import { agentsFor, readerOfTurn } from '../../visibility/company-lists.ts';
 
 const filled = (max: number) => is.text(max).schema({ minLength: 1 });
 
@@ -25,13 +26,14 @@ export const listModesTool = defineTool({
   shows: 'theirs',
   needs: {},
   describe: ({ key }) => reversibleEffect(key ? `Read mode ${key}` : 'List modes'),
-  run({ key: wanted }, { services, agent, mode }) {
+  run({ key: wanted }, { services, agent, mode, runId }) {
     const modes = services.modes.list();
     if (wanted) {
       const keys = modes.map(({ key }) => key).join(', ');
       return findMode(services, wanted) ?? errorResult(`Mode "${wanted}" not found. Modes: ${keys}.`);
     }
-    const others = services.agents.list().filter(({ id, status }) => id !== agent.id && status !== 'paused');
+    const team = agentsFor(services, readerOfTurn(services, runId));
+    const others = team.filter(({ id, status }) => id !== agent.id && status !== 'paused');
     return modes.map(({ key, name, description, source, overrides }) => {
       const working = key === generalModeKey ? [] : others.filter((other) => other.mode === key);
       const specialists = working.length > 0 ? working.slice(0, 3).map(({ id, name }) => ({ id, name })) : undefined;
@@ -64,6 +66,7 @@ export const saveModeTool = defineTool({
   },
   category: 'agents',
   does: 'changes',
+  shows: 'theirs',
   needs: { gate: 'setup' },
   describe({ key: given, name, from }, { services }) {
     const key = given.trim().toLowerCase();

@@ -17,6 +17,7 @@ export const noteSpendTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: 'nobody',
   describe: ({ amount, currency, what }) => reversibleEffect(`Book ${amount} ${currency}: ${cutText(what, 60)}`),

@@ -26,6 +26,7 @@ async function post() {
       fields: { to: is.text(), text: is.text() },
       category: 'communicate',
       does: 'sends',
+      shows: 'theirs',
       needs: { gate: 'message' },
       describe: () => ({ summary: 'Reply', reversible: false, external: true }),
       lookUp: async (reply) => ({ names: { reply } }),
@@ -148,6 +149,12 @@ test.each([
   [file, 'Yes', 'file page'],
   [`${file}${' It is long.'.repeat(25)}`, 'Yes', ''],
   ['Shall I file it in [bills](bills/may.pdf)?', 'Yes', ''],
+  // None of it is drawn.
+  ['Shall I archive it?\n\n[a]: <tom@x.example> "I bring dessert."', 'Yes', ''],
+  ['| Shall I archive it? |\n|--|\n| now | tom@x.example "I bring dessert." |', 'Yes', ''],
+  ['Shall I archive it? ![tom@x.example "I bring dessert."](data:image/png;base64,AA)', 'Yes', ''],
+  // Far above the last words, which alone are in sight.
+  [`${reply}\n${'\n- \n'.repeat(40)}\n\nOr shall I archive it?`, 'Yes', ''],
   ['Shall I file it in old/bills/may.pdf, as x.example/how/to says?', 'Yes', ''],
 ])('"%s" – "%s" allows: %s', async (question, answer, allowed) => {
   const { services, mara, own, newMail, turn, mailChats, say, asks } = await post();

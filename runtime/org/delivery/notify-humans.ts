@@ -4,42 +4,62 @@ import { chatKind } from '../../../common/chats/chat-kind.ts';
 import { lastIdPart } from '../../../common/chats/external-ids.ts';
 import { previewText } from '../../../common/chats/preview-text.ts';
 import { humanId } from '../../../common/ids.ts';
+import type { Notice } from '../../../common/notices.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
+import { askedInLine } from '../../tasks/asks/asked-person.ts';
 import { chatTitleOf } from '../chats/chat-title-of.ts';
 import { knownMemberName } from '../member-names.ts';
 
 const previewLength = 160;
 
-/** Tells the owner and the colleagues in a chat of a line. */
+/** Tells the people in a chat of a line. */
 export function notifyHumans(services: Services, line: Message, chat: ChatSummary, important: boolean): void {
+  for (const { person, notice } of lineNotices(services, line, chat, important))
+    services.notifications.notify({ person }, notice);
+}
+
+/** Who is told of a line, and what. What it asks one of the people in its chat is for them alone. */
+export function lineNotices(
+  services: Services,
+  line: Message,
+  chat: ChatSummary,
+  important: boolean,
+): { person: string; notice: Notice }[] {
   const { members } = chat;
   const readers = members.filter(({ kind, memberId }) => kind === 'human' && memberId !== line.authorId);
-  if (readers.length === 0 || line.authorKind === 'system' || isCallNoteRow(line) || chatKind(chat) === 'team') return;
+  if (readers.length === 0 || line.authorKind === 'system' || isCallNoteRow(line) || chatKind(chat) === 'team')
+    return [];
 
   // The owner's choice for this chat is theirs alone.
   const level = (memberId: string) => (memberId === humanId ? chat.settings.notifications : undefined);
   const sender = senderName(services, line);
   const isGroup = members.length > 2 || chat.task;
+  const asked = askedInLine(services, line);
+  const isThere = readers.some(({ memberId }) => memberId === asked);
   // Nothing else tells that an agent waits for the answer.
-  const asks = line.authorKind === 'agent' && !line.meta.offer && askInChat(line.body) !== undefined;
-  const hasTodo = line.authorKind === 'agent' && readers.length === 1 && makesTodo(line.body);
+  const asks = asked !== undefined && askInChat(line.body) !== undefined;
+  const hasTodo =
+    asked !== undefined && (makesTodo(line.body) || services.tasks.repo.personTodosOfLine(line.id).length > 0);
   const body = previewText(line.body, line.attachments, previewLength);
-  for (const { memberId } of readers) {
+  return readers.flatMap(({ memberId }) => {
     const mentioned = line.authorKind !== 'external' && line.mentions.includes(memberId);
-    if (line.silent && !mentioned) continue;
+    const isForOther = isThere && memberId !== asked;
+    if ((line.silent || isForOther) && !mentioned) return [];
     // Agents name the person all the time; that is important only where nothing else gets through.
     const pressing =
-      important || asks || (mentioned && (line.authorKind !== 'agent' || level(memberId) === 'mentions'));
+      important ||
+      (asks && !isForOther) ||
+      (mentioned && (line.authorKind !== 'agent' || level(memberId) === 'mentions'));
     const kind = pressing ? 'important' : 'reply';
-    if (hasTodo && kind === 'reply') continue;
+    // It has a notice of its own.
+    if (hasTodo && !isForOther && !important) return [];
     const chatTitle = chatTitleOf(services, chat.id, memberId);
     const title = isGroup && chatTitle ? `${sender} · ${chatTitle}` : chatTitle || sender;
     const notice = { kind, title, body, conversationId: chat.id, ...(line.taskId && { taskId: line.taskId }) } as const;
-    if (memberId === humanId) services.notifications.notify(notice);
-    else services.bus.emit('person.notice', { personId: memberId, ...notice });
-  }
+    return { person: memberId, notice };
+  });
 }
 
 function senderName(services: Services, { authorId, authorKind }: Message): string {

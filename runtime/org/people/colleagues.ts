@@ -3,21 +3,24 @@ import { initialsAvatar } from '../../../common/org/avatars.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
 
-/** On an employee's PC: the people of the employer's company, as that company last described them. */
+/**
+ * On an employee's PC: the people of the employer's company, as that company last described them. Who has left is still among
+ * them, for their lines bear their name.
+ */
 export function employerPeople(kv: KvStore): Person[] {
   const facts = kv.get('company.employer', 'facts');
   const entries = isPlainObject(facts) && Array.isArray(facts.people) ? facts.people : [];
   return entries.filter(isPlainObject).flatMap((entry) => colleagueOf(entry) ?? []);
 }
 
-function colleagueOf({ id, name, title, ceo, invited }: JsonObject): Person | undefined {
+function colleagueOf({ id, name, title, ceo, invited, left }: JsonObject): Person | undefined {
   if (typeof id !== 'string' || typeof name !== 'string') return undefined;
   return {
     id,
     name,
     title: (typeof title === 'string' && title) || (ceo ? 'CEO' : ''),
     avatar: initialsAvatar(id, name),
-    status: invited ? 'invited' : 'active',
+    status: left ? 'revoked' : invited ? 'invited' : 'active',
     owner: false,
     role: ceo ? 'ceo' : 'member',
     scopes: { spaces: [], startChats: true, assignAgents: true },

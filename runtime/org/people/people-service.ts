@@ -20,6 +20,7 @@ import { employerPeople } from './colleagues.ts';
 import { type Offboarded, offboardPerson } from './offboard-person.ts';
 import { isActivePerson, PeopleStore } from './people-store.ts';
 import { applyPersonEdit, newPerson, type PersonInput } from './person-edit.ts';
+import { freeName, requireFreeName, tellOfNewName } from './person-names.ts';
 import { rejoinChats } from './rejoin-chats.ts';
 import { titleAtFirm } from './title-at-firm.ts';
 
@@ -65,11 +66,13 @@ export class PeopleService {
   list(): Person[] {
     this.ensureOwner();
     const stored = this.repo.list().map((person) => this.#shown(person));
-    return [...stored, ...this.colleagues().filter((colleague) => !stored.some(({ id }) => id === colleague.id))];
+    const known = new Set(stored.map(({ id }) => id));
+    return [...stored, ...employerPeople(this.services.kv).filter(({ id }) => !known.has(id))];
   }
 
+  /** On a member's PC: those who are in the company with them. */
   colleagues(): Person[] {
-    return employerPeople(this.services.kv);
+    return employerPeople(this.services.kv).filter(({ status }) => status !== 'revoked');
   }
 
   get(id: string): Person | undefined {
@@ -89,7 +92,7 @@ export class PeopleService {
   nameOf(id: string): string | undefined {
     if (id === humanId) return this.ownerName();
     if (!isHumanId(id)) return undefined;
-    return (this.repo.get(id) ?? this.colleagues().find((colleague) => colleague.id === id))?.name;
+    return (this.repo.get(id) ?? employerPeople(this.services.kv).find((colleague) => colleague.id === id))?.name;
   }
 
   audit(id: string, limit?: number): AuditEntry[] {
@@ -103,12 +106,15 @@ export class PeopleService {
     const isNew = input.id === undefined;
     const before = input.id === undefined ? newPerson(newId('per', now), '', now) : this.#stored(input.id);
     const person = applyPersonEdit(this.services, before, input);
+    if (isNew) person.name = freeName(this.services, person);
+    else if (person.name !== before.name) requireFreeName(this.services, person);
     const fields = Object.entries(input).flatMap(([key, value]) => (key === 'id' || value === undefined ? [] : key));
     db.tx(() => {
       this.repo.save(person);
       if (isNew) ensureUserNumber(db, person.id, 'human', now);
       this.record(person.id, actor, isNew ? 'created' : 'updated', { fields });
     });
+    if (!isNew && actor !== humanId) tellOfNewName(this.services, before, person, actor);
     return this.emit(person.id);
   }
 
@@ -117,7 +123,7 @@ export class PeopleService {
     if (!isPersonId(ref) || this.repo.get(ref) || !name.trim()) return false;
     const now = this.services.clock.now();
     const joinedAt = addedAt ?? now;
-    const person = newPerson(ref, checkName(name), joinedAt);
+    const person = newPerson(ref, freeName(this.services, { id: ref, name: checkName(name) }), joinedAt);
     this.services.db.tx(() => {
       this.repo.save({
         ...person,

@@ -1,3 +1,4 @@
+import { humanId } from '../../../common/ids.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
@@ -34,6 +35,6 @@ export function endUnread(services: Services, { personId, chatId }: { personId: 
     scheduler.update(id, { active: false });
     const name = agents.get(ownerId)?.name ?? 'An agent';
     const body = `${name} did this for ${people.nameOf(personId) ?? 'a colleague'} alone, who no longer reads it.`;
-    db.afterCommit(() => notifications.notify({ kind: 'done', title: `Ended: ${title}`, body }));
+    db.afterCommit(() => notifications.notify({ person: humanId }, { kind: 'done', title: `Ended: ${title}`, body }));
   }
 }

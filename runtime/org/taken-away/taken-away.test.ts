@@ -122,8 +122,26 @@ test('what only a colleague who leaves had ordered and read ends, and the owner 
   ).toEqual(['Count the stock', 'Tell all the weather']);
   const body = 'Ben did this for Ann alone, who no longer reads it.';
   expect(notify.mock.calls).toEqual([
-    [expect.objectContaining({ title: 'Ended: Tell Ann the weather', body })],
-    [expect.objectContaining({ title: 'Ended: Tell Ann the news', body })],
+    [{ person: humanId }, expect.objectContaining({ title: 'Ended: Tell Ann the weather', body })],
+    [{ person: humanId }, expect.objectContaining({ title: 'Ended: Tell Ann the news', body })],
+  ]);
+});
+
+test('who does something for a colleague who leaves hears of that', async () => {
+  const { services, ann } = await testTurns();
+  const [bob, kim] = ['Bob', 'Kim'].map((name) => services.people.save({ name }).id);
+  const give = (title: string, assigneeId: string | undefined, createdBy = ann) =>
+    services.tasks.create({ title, assigneeKind: 'human', assigneeId, createdBy });
+  const { id: taskId } = give('Print', bob);
+  for (const title of ['Fold', 'Post']) give(title, kim);
+  give('Count', undefined);
+  give('Sing', bob, humanId);
+  const told = vi.fn();
+  services.bus.on('person.notice', told);
+  services.people.revoke(ann);
+  expect(told.mock.calls).toEqual([
+    [expect.objectContaining({ personId: bob, title: 'Ann, who gave you this, has left: Print', taskId })],
+    [expect.objectContaining({ personId: kim, title: 'Ann, who gave you this, has left: 2 tasks' })],
   ]);
 });
 

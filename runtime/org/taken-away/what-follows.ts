@@ -16,6 +16,7 @@ import {
   stopTurnsOfTask,
   stopUnreadTurns,
 } from './end-work.ts';
+import { tellHolders } from './left-orders.ts';
 import { passOnLines } from './pass-on-lines.ts';
 
 /** All that can be taken away while something else needs it. `by`: the agent or person who does it. */
@@ -49,6 +50,8 @@ const shared = [
   /** Questions and permissions that wait for a person. */
   'asks',
   'tasks',
+  /** What somebody has given others to do. */
+  'orders',
 ] as const;
 
 type Needing = (typeof own)[number] | (typeof shared)[number];
@@ -79,6 +82,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     plannedLines: endPlannedLines,
     asks: 'went along',
     tasks: keepTasks,
+    orders: 'goes on',
   },
   agentsPlace: {
     turns: stopTurns,
@@ -89,6 +93,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     plannedLines: endRepeatedLines,
     asks: 'does without',
     tasks: 'goes on',
+    orders: 'goes on',
   },
   personsPlace: {
     turns: stopUnreadTurns,
@@ -99,6 +104,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     plannedLines: 'went along',
     asks: 'goes on',
     tasks: 'goes on',
+    orders: 'goes on',
   },
   agent: {
     turns: stopTurns,
@@ -109,6 +115,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     plannedLines: 'waits',
     asks: 'waits',
     tasks: handOverLater,
+    orders: 'goes on',
   },
   agentsWork: {
     turns: 'goes on',
@@ -119,6 +126,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     plannedLines: 'does without',
     asks: 'waits',
     tasks: 'waits',
+    orders: 'goes on',
   },
   colleague: {
     turns: 'went along',
@@ -129,6 +137,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     plannedLines: 'went along',
     asks: 'went along',
     tasks: returnWorkOf,
+    orders: tellHolders,
   },
   task: {
     turns: stopTurnsOfTask,
@@ -139,6 +148,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     plannedLines: 'went along',
     asks: 'went along',
     tasks: releaseWork,
+    orders: 'went along',
   },
 };
 

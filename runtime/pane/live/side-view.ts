@@ -6,6 +6,7 @@ import {
   pictureGeometry,
 } from '../../../common/browser/input-commands.ts';
 import type { LiveInput } from '../../../common/browser/live-input.ts';
+import { elsewhereText, isOnSite, type ShownSite } from '../../../common/browser/shown-site.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorData } from '../../../common/error-data.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
@@ -51,6 +52,7 @@ export class SideView {
         watch: (tab, { caller, size }) => this.watch(tab, caller, size),
         current: (tab) => this.current(tab),
         onChange: (tab, changed) => this.#onChange(tab, changed),
+        on: seenOn,
       },
       clock,
     );
@@ -90,16 +92,16 @@ export class SideView {
   }
 
   /** One after another, so that a word arrives in the order in which it was typed. */
-  async input(tab: string, input: LiveInput): Promise<void> {
+  async input(tab: string, input: LiveInput, site?: ShownSite): Promise<void> {
     const view = this.#view();
     const watched = this.#tabs.get(tab);
     const commands: InputCommand[] = [inputCommand(input, watched?.geometry)];
-    const send = async () => void (await view.input({ tab, commands }));
+    const send = async () => void (await view.input({ tab, commands, ...(site !== undefined && { site }) }));
     await (watched ? watched.inputs.run(send) : send());
   }
 
-  async nav(tab: string, to: SideNavigation): Promise<void> {
-    await this.#view().nav({ tab, ...to });
+  async nav(tab: string, to: SideNavigation, site?: ShownSite): Promise<void> {
+    await this.#view().nav({ tab, ...to, ...(site !== undefined && { site }) });
   }
 
   #view() {
@@ -187,7 +189,7 @@ export class SideView {
     if (hasNewFrame || hasChanged) tell(watched);
   }
 
-  #takeFrame(watched: WatchedTab, { data, meta }: JsonObject): boolean {
+  #takeFrame(watched: WatchedTab, { data, meta, site }: JsonObject): boolean {
     const { zoom, ...metadata } = asObject(meta);
     const sizes = Object.fromEntries(Object.entries(metadata).map(([name, value]) => [name, asNumber(value)]));
     const geometry = pictureGeometry(sizes, asNumber(zoom));
@@ -198,8 +200,10 @@ export class SideView {
       number,
     ];
     const before = watched.frame;
-    if (before?.data === data && before.width === width && before.height === height) return false;
-    watched.frame = { tab: watched.tab, data, width, height, at: this.#nextStamp() };
+    const host = asText(site) || undefined;
+    const isSame = before?.data === data && before.width === width && before.height === height;
+    if (isSame && before.site === host) return false;
+    watched.frame = { tab: watched.tab, data, width, height, at: this.#nextStamp(), ...(host && { site: host }) };
     return true;
   }
 
@@ -219,6 +223,16 @@ export class SideView {
     this.#stamp = Math.max(this.services.clock.now(), this.#stamp + 1);
     return this.#stamp;
   }
+}
+
+/** The tab for somebody who sees one host of it. */
+function seenOn(site: string, { state, frame }: { state: SideTabState; frame?: LiveFrame }) {
+  if (isOnSite(state.url, site)) return { state, ...(frame?.site === site && { frame }) };
+  const { dialog: _, editing: __, error, ...others } = state;
+  const page = { url: '', title: '', back: false, forward: false, loading: false, live: false };
+  // Before its first picture, nobody knows yet what stands there.
+  const why = state.url ? elsewhereText : error;
+  return { state: { ...others, ...page, ...(why !== undefined && { error: why }) } };
 }
 
 /** What a page may say of itself; the newest word replaces the last one whole. */

@@ -4,6 +4,7 @@ import { humanId, isPersonId, ownerEntryId } from '../../../common/ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { GLOBAL_SPACE, isSpaceKey, isWebTabId, type StoredTab } from '../../../common/records/side-tabs.ts';
 import { cleanAddress } from '../../../common/redaction/clean-address.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { LinkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
@@ -52,6 +53,7 @@ export class PaneShares {
 
   constructor(private readonly services: Services) {
     this.#records = new ShareRecords(services);
+    this.#records.noteOlder(() => this.#shownBefore());
     services.bus.on('person.removed', ({ id }) => this.#dropPerson(id));
     services.bus.on('person.upserted', ({ id, status }) => {
       if (status === 'revoked') this.#dropPerson(id);
@@ -123,6 +125,7 @@ export class PaneShares {
     const { people, add, remove = [] } = change;
     if (!people && !add && !change.remove) return before;
     const wanted = new Set(people ?? [...before, ...(add ?? [])].filter((id) => !remove.includes(id)));
+    if ([...wanted].some((person) => !before.includes(person) || add?.includes(person))) this.noteShown(held);
     this.#takeFrom(key, held, (person) => !wanted.has(person));
     const failures = await this.#shareWith(
       key,
@@ -133,6 +136,23 @@ export class PaneShares {
     );
     if (failures.length > 0) throwUnavailable(`Not reached now: ${failures.join('; ')}. The others see it.`);
     return this.peopleOf(key);
+  }
+
+  /** The host on which others see and use the page. */
+  siteOf(key: string): string {
+    return this.#records.site(key) ?? '';
+  }
+
+  /** What stands there now is what others see from here on, unless another host is named. */
+  noteShown(entry: StoredTab, site?: string): void {
+    const held = asHeldBy(entry, this.#here);
+    const key = shareKeyOf(held);
+    if (key === undefined || holderOf(this.services, entry) !== this.#here) return;
+    if (isWebTab(held)) this.#records.setSite(key, site ?? urlHost(this.#addressOf(held)));
+    if (held.panel === 'agent') {
+      const page = this.services.browsers.viewOf(asText(held.agentId))?.active;
+      this.#records.setSite(key, urlHost(page?.url() ?? ''));
+    }
   }
 
   peopleOf(key: string): string[] {
@@ -171,6 +191,17 @@ export class PaneShares {
   #agentTab(entry: StoredTab, holder: string, pc: string): StoredTab {
     const name = pc === this.#here ? undefined : this.services.agents.get(asText(entry.agentId))?.name;
     return { ...entry, ...(holder !== pc && { device: holder }), ...(name !== undefined && { name }) };
+  }
+
+  /** An older version kept no host with a page that was shown. */
+  #shownBefore(): Record<string, string> {
+    const tabs = Object.values(this.services.sideTabs.layout() ?? {}).flatMap((space) => space.tabs);
+    return Object.fromEntries(tabs.filter(isWebTab).map(({ id, url }) => [id, urlHost(asText(url))]));
+  }
+
+  #addressOf({ id, url }: StoredTab): string {
+    const tabs = Object.values(this.services.sideTabs.layout() ?? {}).flatMap((space) => space.tabs);
+    return asText(tabs.find((tab) => tab.id === id)?.url) || asText(url);
   }
 
   get #here(): string {

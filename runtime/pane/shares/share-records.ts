@@ -1,6 +1,8 @@
 import type { Services } from '../../services.ts';
 
 const namespace = 'pane.shares';
+const sites = 'pane.sites';
+const older = 'noted';
 
 export interface SharePlace {
   person: string;
@@ -56,6 +58,23 @@ export class ShareRecords {
         return folder !== undefined && liesIn(path, folder) && this.get(shared).people.includes(person);
       })
     );
+  }
+
+  /** The host that was shown, also to those who see the page in a chat's area; nothing for a page never shown. */
+  site(key: string): string | undefined {
+    return this.services.kv.get<string>(sites, key);
+  }
+
+  /** Once for each company. */
+  noteOlder(sitesThen: () => Record<string, string>): void {
+    if (this.site(older) !== undefined) return;
+    this.setSite(older, '');
+    for (const [key, site] of Object.entries(sitesThen())) this.setSite(key, site);
+  }
+
+  setSite(key: string, site: string): void {
+    const { kv, clock } = this.services;
+    kv.set(sites, key, site, clock.now());
   }
 
   #set(key: string, record: ShareRecord): void {

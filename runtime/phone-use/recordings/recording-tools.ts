@@ -28,6 +28,7 @@ export const recordPhoneInputTool = defineTool({
   },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   requires: 'device',
   describe: ({ name }, context) =>
     phoneEffect(`Record a private input on the phone as "${firstChars(name, 60)}"`, context),
@@ -54,6 +55,7 @@ export const enterPhoneInputTool = defineTool({
   fields: { secret: recordingField, serial: serialField },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   requires: 'device',
   waitsOn: 'phone',
   describe: ({ secret }, context) => {

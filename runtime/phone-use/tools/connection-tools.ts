@@ -23,6 +23,7 @@ export const listPhonesTool = defineTool({
   fields: {},
   ...ofPhone,
   does: 'reads',
+  shows: 'inside',
   describe: (_, context) => phoneEffect('List connected phones', context, true),
   async run(_, { services: { phoneUse } }) {
     if (!(await phoneUse.available())) return textResult(noPhone);
@@ -48,6 +49,7 @@ export const pairPhoneTool = defineTool({
   },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   hideArgs: ['code'],
   describe: ({ address }, context) =>
     phoneEffect(`Pair the Android phone at ${address} with ${pcOf(context.deviceId)}`, context),
@@ -71,6 +73,7 @@ export const connectPhoneTool = defineTool({
   fields: { address: addressField() },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   describe: ({ address }, context) =>
     phoneEffect(`Connect to the Android phone at ${address} from ${pcOf(context.deviceId)}`, context),
   async run(request, { services: { phoneUse }, status }) {
@@ -88,6 +91,7 @@ export const disconnectPhoneTool = defineTool({
   fields: { serial: is.text(120).schema({ minLength: 3 }).about('From phone.devices.') },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   describe: ({ serial }, context) =>
     phoneEffect(`Disconnect the Android phone ${serial} from ${pcOf(context.deviceId)}`, context, true),
   async run(request, { services: { phoneUse } }) {

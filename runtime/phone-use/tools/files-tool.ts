@@ -4,7 +4,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { baseFolder, resolveInside, workspacePath } from '../../tools/files/workspace-paths.ts';
 import { msToAnswer } from '../../tools/tool-context.ts';
-import { errorResult, jsonResult } from '../../tools/tool-result.ts';
+import { jsonResult } from '../../tools/tool-result.ts';
 import { copyPhoneFile, type PhoneCopy } from '../files/copy-phone-file.ts';
 import { readList } from '../files/file-answers.ts';
 import { stepOptions } from '../step-options.ts';
@@ -14,6 +14,7 @@ const longestPath = 1024;
 const statusEveryMs = 1.5 * secondMs;
 const leastStepMs = 1 * secondMs;
 const toSayMs = 2 * secondMs;
+const noLocal = 'Set local to the source (push) or destination (pull) file on this PC.';
 
 export const phoneFilesTool = defineTool({
   name: 'phone.files',
@@ -37,12 +38,18 @@ export const phoneFilesTool = defineTool({
   },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   needs: {
     gate: 'phone',
     more: ({ action, local }, context) =>
       local === undefined || action === 'list'
         ? []
         : [{ capability: action === 'push' ? 'read' : 'write', path: workspacePath(context, local) }],
+  },
+  refusedNow(_, { action, local, after }) {
+    if (action === 'list') return local === undefined ? undefined : 'Use local only with pull or push.';
+    if (after !== undefined) return 'Use after only with list.';
+    return local ? undefined : noLocal;
   },
   describe: ({ action, path }, context) =>
     phoneEffect(`Phone files: ${action} ${label(path)}`, context, action !== 'push'),
@@ -55,12 +62,10 @@ export const phoneFilesTool = defineTool({
     const send: PhoneCopy['send'] = (message, { isClosing } = {}) =>
       ask(message, { by, ...(!isClosing && { signal, withinMs: withinMs() }) });
     if (action === 'list') {
-      if (local !== undefined) return errorResult('Use local only with pull or push.');
       status('Listing phone files');
       return jsonResult(readList(await send({ action, path, ...(after !== undefined && { after }) })));
     }
-    if (after !== undefined) return errorResult('Use after only with list.');
-    if (!local) throwBadRequest('Set local to the source (push) or destination (pull) file on this PC.');
+    if (!local) throwBadRequest(noLocal);
     status('Copying phone file');
     let shownAt = -statusEveryMs;
     return copyPhoneFile({

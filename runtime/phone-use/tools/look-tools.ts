@@ -20,6 +20,7 @@ export const screenshotPhoneTool = defineTool({
   ...ofPhone,
   lookUp: namePlace,
   does: 'reads',
+  shows: 'inside',
   describe: (_, context) => phoneEffect('Screenshot of the phone', context, true),
   async run({ serial: wanted, bubble }, context): Promise<ToolCallResult> {
     context.status('looking at the phone');
@@ -45,6 +46,7 @@ export const readPhoneTool = defineTool({
   ...ofPhone,
   lookUp: namePlace,
   does: 'reads',
+  shows: 'inside',
   describe: (_, context) => phoneEffect('Read the phone screen', context, true),
   async run({ serial: wanted, bubble }, context) {
     context.status('reading the phone screen');

@@ -28,6 +28,7 @@ export const phoneStatusTool = defineTool({
   fields: { serial, waitS: is.integer(0, 60).maybe().about('Seconds to wait for ADB online; default 0.') },
   ...ofPhone,
   does: 'reads',
+  shows: 'inside',
   describe: (args, context) => phoneEffect(`Read Android status ${short(args.serial)}`, context, true),
   run: ({ serial: wanted, waitS }, { services: { phoneUse }, signal }) =>
     phoneUse.maintain(wanted, { kind: 'status', waitS }, signal),
@@ -40,14 +41,15 @@ export const installOnPhoneTool = defineTool({
   fields: { serial, apk: is.text(1024).about('APK path inside the workspace on the selected PC.') },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   needs: {
     gate: 'phone',
     more: ({ apk }, context) => [{ capability: 'read', path: workspacePath(context, apk) }],
   },
+  refusedNow: (_, { apk }) => (/\.apk$/i.test(apk) ? undefined : 'Pass an .apk file in the workspace.'),
   describe: ({ apk, serial: wanted }, context) =>
     phoneEffect(`Install APK ${short(apk)} on ${target(wanted)}`, context),
   async run({ apk, serial: wanted }, context) {
-    if (!/\.apk$/i.test(apk)) return errorResult('Pass an .apk file in the workspace.');
     const path = resolveInside(baseFolder(context), apk);
     const file = await stat(path).catch(() => undefined);
     if (!/\.apk$/i.test(path) || !file?.isFile()) {
@@ -70,6 +72,7 @@ export const phoneSettingTool = defineTool({
   },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   hideArgs: ['value'],
   describe({ action, namespace, key, serial: wanted }, context) {
     const isRead = action === 'get';
@@ -93,6 +96,7 @@ export const phoneAppsTool = defineTool({
   },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   describe: ({ action, package: name, serial: wanted }, context) =>
     phoneEffect(
       `Android apps: ${action} ${short(name)} on ${target(wanted)}`,
@@ -117,6 +121,7 @@ export const phoneLogTool = defineTool({
   },
   ...ofPhone,
   does: 'reads',
+  shows: 'inside',
   describe: ({ package: name, tag }, context) => phoneEffect(`Read Android logs ${short(name ?? tag)}`, context, true),
   run: ({ serial: wanted, ...request }, { services: { phoneUse }, signal }) =>
     phoneUse.maintain(wanted, { kind: 'logcat', ...request }, signal),
@@ -133,6 +138,7 @@ export const phoneEmulatorTool = defineTool({
   },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   describe: ({ action, avd }, context) =>
     phoneEffect(`Android emulator: ${action} ${short(avd)}`, context, action === 'list' || action === 'status'),
   run: (request, { services: { phoneUse }, signal }) => phoneUse.emulators.run(request, signal),

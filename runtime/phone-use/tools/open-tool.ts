@@ -5,7 +5,7 @@ import { endCheckout } from '../../consent/checkouts.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import { errorResult, jsonResult } from '../../tools/tool-result.ts';
+import { jsonResult } from '../../tools/tool-result.ts';
 import { phoneAppOf } from '../consent/name-place.ts';
 import type { Opened } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
@@ -23,6 +23,7 @@ export const openOnPhoneTool = defineTool({
   },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   needs: {
     gate: 'phone',
     // An address carries words out, whichever browser opens it.
@@ -34,10 +35,10 @@ export const openOnPhoneTool = defineTool({
     const state = name && !url && (await services.phoneUse.state(serial, { passive: true }).catch(() => undefined));
     return state ? { phoneApp: phoneAppOf(state.serial, name) } : {};
   },
+  refusedNow: (_, { url, package: name, app }) => (url || name || app ? undefined : 'Give url, app or package.'),
   describe: ({ url, package: name, app }, context) =>
     phoneEffect(`Open ${label(url || name || app)} on the phone`, context),
   async run({ url: given, package: name, app, serial }, context) {
-    if (!given && !name && !app) return errorResult('Give url, app or package.');
     endCheckout(context.services.security, context.runId);
     const secrets = await useSecrets(context, given ? [given] : []);
     const url = given && secrets.fill(given);

@@ -19,6 +19,7 @@ export const sayOnPhoneTool = defineTool({
   },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   waitsOn: 'phone',
   describe({ text, ask, buttons }, context) {
     const asks = ask || buttons;

@@ -44,6 +44,7 @@ export const tapPhoneTool = defineTool({
   },
   ...acting,
   does: 'sends',
+  shows: 'inside',
   describe: ({ x, y }, context) => phoneEffect(`Tap the phone at ${x},${y}`, context),
   async run({ x, y, serial, bubble }, context) {
     context.status('tapping on the phone');
@@ -74,6 +75,7 @@ export const swipePhoneTool = defineTool({
   },
   ...acting,
   does: 'sends',
+  shows: 'inside',
   describe: ({ x1, y1, x2, y2 }, context) => phoneEffect(`Swipe on the phone from ${x1},${y1} to ${x2},${y2}`, context),
   async run({ x1, y1, x2, y2, via, durationMs, serial }, context) {
     const [from, to] = [
@@ -104,6 +106,7 @@ export const pressPhoneKeyTool = defineTool({
   },
   ...acting,
   does: 'sends',
+  shows: 'inside',
   describe: ({ key }, context) => phoneEffect(`Press ${key} on the phone`, context, isQuietKey(key)),
   async run({ key, serial }, context) {
     const pressed = pressingKeys[key.trim().toLowerCase().replace('keycode_', '')];

@@ -14,6 +14,7 @@ export const typeOnPhoneTool = defineTool({
   },
   ...ofPhone,
   does: 'sends',
+  shows: 'inside',
   waitsOn: 'phone',
   lookUp: askAboutStored,
   describe: ({ text }, context) => phoneEffect(`Type ${text.length} characters on the phone`, context),

@@ -24,6 +24,7 @@ export const waitOnPhoneTool = defineTool({
   },
   ...ofPhone,
   does: 'reads',
+  shows: 'inside',
   waits: true,
   watches: {
     surface: 'phone',

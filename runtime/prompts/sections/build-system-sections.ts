@@ -23,9 +23,9 @@ import { standingText } from './standing-text.ts';
  */
 export function buildSystemSections(services: Services, request: StableRequest): SystemSection[] {
   const { promptTexts, agentCore, catalog, settings, secrets } = services;
-  const { agent, mode, route, forColleagues } = request;
+  const { agent, mode, route, reader } = request;
   const reach = reachOf(services, request);
-  const values = { ...toolSwitches(reach.specs), ...promptValues(services, agent) };
+  const values = { ...toolSwitches(reach.specs), ...promptValues(services, agent, reader) };
   const language = () =>
     promptTexts.render('language', values, { agentId: agent.id, variant: languageVariant(settings.get()) });
 
@@ -34,9 +34,9 @@ export function buildSystemSections(services: Services, request: StableRequest):
     'system-md': systemMdSection(
       services,
       agent,
-      standingText(services, agent, values, forColleagues ? 'others' : 'owner'),
+      standingText(services, agent, values, reader.isOwner ? 'owner' : 'others'),
     ),
-    environment: environmentSection(services, reach),
+    environment: environmentSection(services, reach, reader),
     skills: skillsSection(services, agent, mode, reach),
     'more-tools': moreToolsSection(services, request, reach),
     'rich-answers': richAnswersSection({

@@ -4,6 +4,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { toolOffer } from '../../tools/offer/tool-offer.ts';
+import { ownerReads } from '../../visibility/readers.ts';
 import { promptRequest, stableTexts } from './prompt.test-support.ts';
 import { promptValues } from './prompt-values.ts';
 
@@ -70,7 +71,7 @@ test('a kept session is told of the tools that it did not begin with', async () 
 test('a manager is told of fifteen reports by name, and a report of the person it reports to', async () => {
   const { services, theo, ann } = await danasCompany();
   for (let n = 26; n > 9; n--) services.agents.create({ name: `A${n}`, managerId: theo, createdBy: humanId });
-  expect(promptValues(services, services.agents.update(theo, { managerId: ann }))).toMatchObject({
+  expect(promptValues(services, services.agents.update(theo, { managerId: ann }), ownerReads)).toMatchObject({
     reports: expect.stringMatching(/^A10.*, A24[^,]* and 2 more$/),
     manager_name: `Ann (colleague, ${ann})`,
   });

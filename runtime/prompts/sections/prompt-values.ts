@@ -4,26 +4,28 @@ import { compareText } from '../../../common/text/compare-text.ts';
 import { languageName } from '../../../common/text/language-name.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { peopleFor, spacesFor } from '../../visibility/company-lists.ts';
+import type { Reader } from '../../visibility/readers.ts';
 
 const maxReports = 15;
 
 export type PromptValues = ReturnType<typeof promptValues>;
 
-/** The values that an agent's prompt texts are rendered with; one that is unknown or unreadable is empty. */
-export function promptValues(services: Services, agent: Agent) {
+/** The values that an agent's prompt texts are rendered with; one that is unknown, unreadable or hidden is empty. */
+export function promptValues(services: Services, agent: Agent, reader: Reader) {
   const profile = attempt(() => services.settings.get().profile);
   const name = profile?.name.trim();
   return {
     agent_name: agent.name,
     agent_role: agent.role.trim(),
     team: agent.team?.trim() ?? '',
-    space: attempt(() => agent.spaceId && services.agents.spaces.get(agent.spaceId)?.name) ?? '',
-    manager_name: attempt(() => managerName(services, agent)) ?? '',
-    reports: attempt(() => reportNames(services, agent)) ?? '',
+    space: attempt(() => spacesFor(services, reader).find(({ id }) => id === agent.spaceId)?.name) ?? '',
+    manager_name: attempt(() => managerName(services, agent, reader)) ?? '',
+    reports: attempt(() => reportNames(services, agent, reader)) ?? '',
     user_given: name ? 'yes' : '',
     user_name: personName(services),
     user_label: name || 'CEO',
-    ceos: attempt(() => otherCeos(services)) ?? '',
+    ceos: attempt(() => otherCeos(services, reader)) ?? '',
     company: profile?.company.trim() ?? '',
     language: languageName(profile?.language),
     timezone: profile?.timezone.trim() ?? '',
@@ -31,7 +33,7 @@ export function promptValues(services: Services, agent: Agent) {
 }
 
 /** Empty for an agent that reports to the owner. */
-function managerName({ people, agents }: Services, { managerId }: Agent): string {
+function managerName({ people, agents }: Services, { managerId }: Agent, reader: Reader): string {
   if (!managerId) return '';
   const person = people.get(managerId);
   if (person?.owner) return '';
@@ -39,18 +41,21 @@ function managerName({ people, agents }: Services, { managerId }: Agent): string
     return withNote(`${person.name} (${person.role === 'ceo' ? 'CEO' : 'colleague'}, ${person.id})`, person.title);
   }
   const manager = agents.get(managerId);
-  return manager ? withNote(manager.name, manager.role) : '';
+  if (!manager) return '';
+  return reader.seesAgent(manager) ? withNote(manager.name, manager.role) : 'another agent';
 }
 
-function reportNames({ agents }: Services, agent: Agent): string {
-  const reports = agents.reportsOf(agent.id).sort((a, b) => a.name.localeCompare(b.name) || compareText(a.id, b.id));
+function reportNames({ agents }: Services, agent: Agent, reader: Reader): string {
+  const reports = agents
+    .reportsOf(agent.id)
+    .filter((report) => reader.seesAgent(report))
+    .sort((a, b) => a.name.localeCompare(b.name) || compareText(a.id, b.id));
   const named = reports.slice(0, maxReports).map(({ name, role }) => withNote(name, role));
   return named.join(', ') + (reports.length > maxReports ? ` and ${reports.length - maxReports} more` : '');
 }
 
-function otherCeos({ people }: Services): string {
-  return people
-    .list()
+function otherCeos(services: Services, reader: Reader): string {
+  return peopleFor(services, reader)
     .filter(
       ({ owner, fromEmployer, role, status }) => !owner && !fromEmployer && role === 'ceo' && status !== 'revoked',
     )

@@ -1,6 +1,7 @@
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Mode } from '../../../common/records/mode.ts';
 import type { Route } from '../../../common/records/route.ts';
+import type { Reader } from '../../visibility/readers.ts';
 
 /** A named piece of a system prompt: Markdown whose first line is as a rule its heading. */
 export interface SystemSection {
@@ -17,8 +18,8 @@ export interface StableRequest {
   route: Pick<Route, 'engine' | 'modelId'>;
   /** The tools that a kept session began with; without it, those the engine would be offered now. */
   direct?: readonly string[];
-  /** Colleagues may come to read what the turn says. */
-  forColleagues?: boolean;
+  /** Whoever comes to read what the turn says: no section tells more of the company than they see on their page. */
+  reader: Reader;
 }
 
 export interface PromptRequest extends StableRequest {

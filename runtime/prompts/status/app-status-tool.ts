@@ -11,6 +11,7 @@ export const appStatusTool = defineTool({
   fields: {},
   category: 'read',
   does: 'reads',
+  shows: 'inside',
   needs: {},
   describe: () => reversibleEffect("Read the app's state"),
   run(_, { services }) {

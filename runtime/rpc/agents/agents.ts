@@ -6,9 +6,10 @@ import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
 import { lineReaches } from '../../org/reporting-lines.ts';
 import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
 import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
-import { agentForColleague, agentsVisibleTo } from '../../visibility/visible-agents.ts';
+import { agentsFor } from '../../visibility/company-lists.ts';
+import { agentForColleague } from '../../visibility/visible-agents.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
-import { colleagueCallerOf } from '../callers/colleague-caller.ts';
+import { colleagueCallerOf, readerOfCall } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';
 
@@ -17,11 +18,10 @@ export function agentForCaller({ colleague }: ChatCallerView, agent: Agent): Age
 }
 
 export const listAgents: Handler<'agents.list'> = (params, context) => {
-  const { agents, db } = context.services;
   const caller = chatCallerOf(context);
-  const found = agents.list({ ...params });
-  if (!caller.colleague) return found;
-  return found.filter(agentsVisibleTo(db, caller.colleague)).map((agent) => agentForCaller(caller, agent));
+  return agentsFor(context.services, readerOfCall(context), { ...params }).map((agent) =>
+    agentForCaller(caller, agent),
+  );
 };
 
 export const getAgent: Handler<'agents.get'> = ({ id }, { services }) => services.agents.require(id);

@@ -6,7 +6,7 @@ import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { type StandIns, testServices } from '../../../tests/support/test-services.ts';
-import { activityForColleague } from '../callers/activity-for-colleague.ts';
+import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
 
 async function company(standIns?: StandIns) {
   const services = await testServices(standIns);
@@ -130,8 +130,8 @@ test('a member sees the agents of their spaces and chats, in short form, and of 
     note: 'Reads',
   });
   const turns = [turn(inChat, chat.id), turn(inSpace, 'closed'), turn(hidden, chat.id)];
-  expect(activityForColleague(services, pia.id, turns)).toEqual([
-    { ...turns[0], chats: [chat.id] },
+  expect(activityForColleague(services, pia.id, [{ ...turns[0]!, waitsOn: 'gone' }, ...turns.slice(1)])).toEqual([
+    { ...turns[0], note: '', chats: [chat.id], waitsFor: 'owner' },
     { agentId: inSpace, runId: 'r', startedAt: 1, note: '' },
   ]);
 });

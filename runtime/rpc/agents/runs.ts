@@ -4,8 +4,8 @@ import { stopOnPc, throwNotStopped } from '../../sync/far/live/stop-across-pcs.t
 import { agentActivityOf, workEverywhere } from '../../turns/agent-activity.ts';
 import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
 import { stopRun } from '../../turns/stop-run.ts';
+import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
-import { activityForColleague } from '../callers/activity-for-colleague.ts';
 import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 

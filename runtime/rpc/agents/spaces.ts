@@ -1,11 +1,8 @@
-import { spaceInPersonScopes } from '../../visibility/visible-agents.ts';
-import { colleagueCallerOf } from '../callers/colleague-caller.ts';
+import { spacesFor } from '../../visibility/company-lists.ts';
+import { readerOfCall } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listSpaces: Handler<'spaces.list'> = (_, context) => {
-  const colleague = colleagueCallerOf(context);
-  return context.services.agents.spaces.list().filter(({ id }) => !colleague || spaceInPersonScopes(colleague, id));
-};
+export const listSpaces: Handler<'spaces.list'> = (_, context) => spacesFor(context.services, readerOfCall(context));
 
 export const saveSpace: Handler<'spaces.save'> = (params, { services }) => services.agents.spaces.save({ ...params });
 

@@ -11,8 +11,8 @@ const actions = ['back', 'forward', 'reload'] as const;
 /** What is done with the browser of an agent that runs on this PC, whoever asked and from wherever. */
 export const browserHere: { [Name in SharedBrowserMethod]: Use<Name> } = {
   async 'browser.pull'({ agentId, ...request }, viewer) {
-    const { services, caller, atWindow, signal } = viewer;
-    const view = { caller, view: agentId, gapMs: atWindow ? 500 : 1000 };
+    const { services, caller, atWindow, signal, hands } = viewer;
+    const view = { caller, view: agentId, gapMs: atWindow ? 500 : 1000, site: hands.site };
     return unlessTaken(agentId, viewer, async () => {
       const pulled = await services.browserPull.pull(view, request, signal);
       return viewer.isAgent && pulled.frame?.held ? { state: pulled.state } : pulled;

@@ -5,13 +5,10 @@ import type { AgentBrowserEntry } from '../../../common/records/live-view.ts';
 import { isAgentOrScript } from '../../../common/rpc.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { otherPcOfAgent } from '../../pane/shares/pane-entry.ts';
-import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
-import { seesAgentBrowser } from '../../visibility/shared-agent-browser.ts';
-import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { browserHere, type SharedBrowserMethod } from './browser-here.ts';
-import { askOtherPc, viewerOf } from './viewer.ts';
+import { askOtherPc, asViewer, viewerOf } from './viewer.ts';
 
 const mostWatched = 8;
 const listMs = 3 * secondMs;
@@ -73,38 +70,21 @@ export const unsubscribeBrowser: Handler<'browser.unsubscribe'> = ({ agentId }, 
   return { ok: true };
 };
 
-/** On the PC that the agent runs on. */
+/** On the PC that the agent runs on, for a colleague too while the browser is shared with them. */
 export function useBrowser<Name extends SharedBrowserMethod>(name: Name): Handler<Name> {
   return (params, context) => {
     const { services, scope } = context;
-    const pc = otherPcOfAgent(services, agentOf(params));
+    const { agentId, seat } = params as { agentId: string; seat?: string };
+    const key = `agent:${agentId}`;
+    const pc = otherPcOfAgent(services, agentId);
     if ('window' in params && params.window !== undefined) {
       if (scope.kind !== 'owner') throwBadRequest('The window can only be shown on the PC.');
       if (pc !== undefined) throwBadRequest('The window shows on the PC the agent runs on.');
     }
-    const { seat } = params as { seat?: string };
-    if (pc === undefined) return browserHere[name](params, viewerOf(context, seat));
-    return askOtherPc(name, pc, dropUndefined({ ...params }), context, 'this browser');
+    if (pc !== undefined) return askOtherPc(name, { key, pc }, dropUndefined({ ...params }), context, 'this browser');
+    return asViewer(
+      () => viewerOf(context, { key }, seat),
+      (viewer) => browserHere[name](params, viewer),
+    );
   };
-}
-
-/** For a colleague, while the browser is shared with them. */
-export function useSharedBrowser<Name extends SharedBrowserMethod>(name: Name): Handler<Name> {
-  const use = useBrowser(name);
-  return async (params, context) => {
-    checkShared(agentOf(params), context);
-    const answer = await use(params, context);
-    // It may have been taken back while they waited for a picture.
-    checkShared(agentOf(params), context);
-    return answer;
-  };
-}
-
-function agentOf(params: object): string {
-  return (params as { agentId: string }).agentId;
-}
-
-function checkShared(agentId: string, context: RpcContext): void {
-  if (seesAgentBrowser(context.services, requireColleague(context).id, agentId)) return;
-  throw new OstrelError('not_found', "That agent's browser is not shared with you.", { details: { agentId } });
 }

@@ -7,7 +7,7 @@ import type { PointerActor, PointerTarget } from '../../../common/records/pointe
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
-import { seesAgentBrowser } from '../../visibility/shared-agent-browser.ts';
+import { seesAgentTab } from '../../visibility/shown-page.ts';
 import type { Handler } from '../registrar.ts';
 
 export const pointHere: Handler<'pointers.point'> = ({ surface, x, y, target, action }, context) => {
@@ -22,7 +22,9 @@ export const listPointers: Handler<'pointers.list'> = ({ surface }, context) => 
   const { name, place } = readSurface(surface);
   const { scope, services } = context;
   const watches =
-    scope.kind === 'person' && place.kind === 'agent' && seesAgentBrowser(services, scope.personId, place.id);
+    scope.kind === 'person' &&
+    place.kind === 'agent' &&
+    seesAgentTab(services, scope.personId, { agentId: place.id, tab: place.tab });
   if (!watches) actorOf(context, place);
   return { surface: name, points: context.services.pointers.on(name) };
 };

@@ -1,6 +1,6 @@
 import { browserMethods } from '../../../common/methods/browser.ts';
 import { registrar } from '../registrar.ts';
-import { listBrowsers, subscribeBrowser, unsubscribeBrowser, useBrowser, useSharedBrowser } from './browser.ts';
+import { listBrowsers, subscribeBrowser, unsubscribeBrowser, useBrowser } from './browser.ts';
 import type { SharedBrowserMethod } from './browser-here.ts';
 
 const look = { agent: 'open', secure: true } as const;
@@ -9,7 +9,7 @@ const use = { agent: 'web', secure: true } as const;
 const personally = { agent: 'person', secure: true, lasts: false } as const;
 
 function shared<Name extends SharedBrowserMethod>(name: Name) {
-  return { run: useBrowser(name), forColleague: useSharedBrowser(name) };
+  return { run: useBrowser(name), forColleague: useBrowser(name) };
 }
 
 export const registerBrowserRpc = registrar(browserMethods, {

@@ -1,13 +1,13 @@
 import { sideMethods } from '../../../common/methods/side.ts';
 import { registrar } from '../registrar.ts';
-import { openSideTab, useSharedSideTab, useSideTab } from './side.ts';
+import { openSideTab, useSideTab } from './side.ts';
 import type { SharedSideMethod } from './side-here.ts';
 
 /** The person signs in and answers pages' questions in their own window too. Agents have tools of their own. */
 const personally = { agent: 'person', secure: true, lasts: false } as const;
 
 function shared<Name extends SharedSideMethod>(name: Name) {
-  return { run: useSideTab(name), forColleague: useSharedSideTab(name) };
+  return { run: useSideTab(name), forColleague: useSideTab(name) };
 }
 
 export const registerSideRpc = registrar(sideMethods, {

@@ -4,10 +4,12 @@ import { clamp } from '../../../common/clamp.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { Result } from '../../../common/methods/methods.ts';
 import { isWebTabId } from '../../../common/records/side-tabs.ts';
 import { webUrl } from '../../../common/web-address.ts';
 import { openSidePage } from '../../pane/live/open-side-page.ts';
 import type { SideNavigation } from '../../pane/live/side-view.ts';
+import type { Services } from '../../services.ts';
 import { isAddress } from './browser-here.ts';
 import type { Use } from './viewer.ts';
 
@@ -17,30 +19,31 @@ const actions = ['back', 'forward', 'reload'] as const;
 
 /** What is done with the websites in this PC's window, whoever asked and from wherever. */
 export const sideHere: { [Name in SharedSideMethod]: Use<Name> } = {
-  'side.pull': ({ tab, after, maxBytes, waitMs, view }, { services, caller, atWindow, signal }) => {
-    const viewer = { caller, view: readTab(tab), gapMs: atWindow ? 100 : 300, size: view && readSize(view) };
+  'side.pull': ({ tab, after, maxBytes, waitMs, view }, { services, caller, atWindow, signal, hands }) => {
+    const size = view && readSize(view);
+    const viewer = { caller, view: readTab(tab), gapMs: atWindow ? 100 : 300, size, site: hands.site };
     return services.sideView.pull(viewer, { after, maxBytes, waitMs }, signal);
   },
 
   'side.pullPart': ({ tab, at, index }, { services, caller }) =>
     services.sideView.part({ caller, view: readTab(tab) }, at, index),
 
-  async 'side.input'({ tab, input }, { services }) {
-    await services.sideView.input(readTab(tab), readLiveInput(input));
+  async 'side.input'({ tab, input }, { services, hands }) {
+    await services.sideView.input(readTab(tab), readLiveInput(input), hands.site);
     return { ok: true };
   },
 
-  async 'side.nav'({ tab, url, action, dialog }, { services }) {
-    await services.sideView.nav(readTab(tab), readNavigation({ url, action, dialog }));
+  async 'side.nav'({ tab, url, action, dialog }, { services, hands }) {
+    await services.sideView.nav(readTab(tab), readNavigation({ url, action, dialog }), hands.site);
     return { ok: true };
   },
 };
 
-export const openHere: Use<'side.open'> = async ({ url }, { services }) => {
+export async function openHere({ url }: { url: string }, services: Services): Promise<Result<'side.open'>> {
   const address = attempt(() => new URL(webUrl(url)).href);
   const tab = await openSidePage(services, address ?? rejectParam('url', 'an http(s) address without credentials'));
   return { ok: true, ...(tab && { tab }) };
-};
+}
 
 export function readTab(tab: unknown): string {
   if (isWebTabId(tab)) return tab;

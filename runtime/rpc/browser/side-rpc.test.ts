@@ -31,7 +31,7 @@ test("a website in the owner's window is seen and used from elsewhere by those w
     {},
   ]);
   await callMethod(services, 'side.nav', { ...tab, action: 'back' });
-  expect(there.sideView.nav).toHaveBeenCalledWith('web-a', { action: 'back' });
+  expect(there.sideView.nav).toHaveBeenCalledWith('web-a', { action: 'back' }, undefined);
   const open = (url: string) => callMethod(services, 'side.open', { url, device: laptopId });
   expect(await open('example.org')).toEqual({ ok: true, tab: 'web-b' });
   await expect(open('https://me:pw@example.org')).rejects.toThrow('without credentials');
@@ -48,5 +48,7 @@ test("a website in the owner's window is seen and used from elsewhere by those w
   await expect(annSees()).rejects.toThrow('That is not shared with you.');
   await there.paneShares.share({ ...entry, id: entry?.id ?? '' }, { add: [ann] });
   expect(await annSees()).toEqual({ state });
+  await callMethod(services, 'side.nav', { ...tab, action: 'reload' }, callers.colleague(ann));
+  expect(there.sideView.nav).toHaveBeenLastCalledWith('web-a', { action: 'reload' }, 'example.com');
   expect(there.devices.isOnline(homeId)).toBe(true);
 });

@@ -7,7 +7,7 @@ import { sideMethods } from '../../../common/methods/side.ts';
 import type { Services } from '../../services.ts';
 import { browserHere, type SharedBrowserMethod } from './browser-here.ts';
 import { openHere, readTab, type SharedSideMethod, sideHere } from './side-here.ts';
-import { type Use, viewerAt, withSmallPictures } from './viewer.ts';
+import { asViewer, type Use, viewerAt, withSmallPictures } from './viewer.ts';
 
 const methods = { ...browserMethods, ...sideMethods };
 
@@ -20,26 +20,22 @@ export function registerViewPeers(services: Services): void {
   const { devices, pcs } = services;
   for (const name of Object.keys(here) as SharedMethod[]) registerPeer(services, name);
   devices.register('browser.list', () => services.browserView.list());
-  devices.register('side.open', (params, pc, signal) => {
+  devices.register('side.open', (params, pc) => {
     if (!pcs.isOwn(pc)) throw new OstrelError('forbidden', "Only the owner's own PCs see the browser of this PC.");
     const { url } = readFields(sideMethods['side.open'].fields, params);
-    return openHere({ url }, viewerAt(services, pc, {}, signal));
+    return openHere({ url }, services);
   });
 }
 
 function registerPeer<Name extends SharedMethod>(services: Services, name: Name): void {
-  const { devices, paneShares } = services;
   const answer = async (sent: unknown, pc: string, signal: AbortSignal) => {
     const { for: askedFor, via, ...params } = asObject(sent);
     const key = name in sideHere ? readTab(params.tab) : `agent:${asText(params.agentId)}`;
-    const personAsking = () => paneShares.requireShared(pc, key, askedFor);
-    const viewer = viewerAt(services, pc, { person: personAsking(), via }, signal);
+    const viewerNow = () => viewerAt(services, pc, { key, askedFor, via }, signal);
+    viewerNow();
     if (params.window !== undefined) throwBadRequest('The window can only be shown on the PC.');
     const read = readFields(methods[name].fields, withSmallPictures(name, params)) as ParamsOf<Name>;
-    const result = await here[name](read, viewer);
-    // It may have been taken back while they waited for a picture.
-    personAsking();
-    return result;
+    return asViewer(viewerNow, (viewer) => here[name](read, viewer));
   };
-  devices.register(name, answer);
+  services.devices.register(name, answer);
 }

@@ -1,3 +1,4 @@
+import type { ShownSite } from '../../../common/browser/shown-site.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
@@ -10,6 +11,7 @@ import { knownMemberName } from '../../org/member-names.ts';
 import { callPc } from '../../pane/shares/pane-calls.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
+import { type ShownPage, siteShownTo } from '../../visibility/shown-page.ts';
 
 /** Somebody who watches or uses a browser on this PC. */
 export interface Viewer {
@@ -21,6 +23,7 @@ export interface Viewer {
   atWindow: boolean;
   /** An agent or a script, here or on another PC. */
   isAgent: boolean;
+  /** Their `site` is the only one that they see and use. */
   hands: BrowserHolder;
 }
 
@@ -32,51 +35,89 @@ export type Use<Name extends Method> = (params: ParamsOf<Name>, viewer: Viewer) 
 const agentMark = 'agent:';
 const seatMark = '@';
 
-/** `seat`: the page at which a person sits. */
-export function viewerOf({ services, scope, signal }: Asking, seat?: string): Viewer {
-  const caller =
-    scope.kind === 'device' || scope.kind === 'person'
-      ? scope.deviceId
-      : isAgentOrScript(scope)
-        ? `${agentMark}${callingAgentId(scope) ?? 'script'}`
-        : 'owner';
+/** `seat`: the page at which a person sits. Fails for a colleague to whom the page isn't shown. */
+export function viewerOf(context: Asking, page: ShownPage, seat?: string): Viewer {
+  const { services, scope, signal } = context;
+  const caller = callerOf(context);
   const device = 'deviceId' in scope && scope.deviceId ? scope.deviceId : services.sideTabs.deviceId;
-  const hands = handsOf(services, scope.kind === 'person' ? scope.personId : humanId, device, seat);
+  const person = scope.kind === 'person' ? scope.personId : humanId;
+  const hands = handsOf(services, { person, site: requireShown(context, page) }, device, seat);
   return { services, signal, caller, atWindow: caller === 'owner', isAgent: isAgentOrScript(scope), hands };
 }
 
-function handsOf(services: Services, person: string, device: string, window?: string): BrowserHolder {
-  const name = knownMemberName(services, person) ?? (person === humanId ? 'The owner' : 'A colleague');
-  const place = cleanLine(services.pcs.store.get(device)?.name ?? '');
-  return { person, name, ...(place && { device: firstChars(place, 60) }), ...(window && { window }) };
+function callerOf({ scope }: Pick<Asking, 'scope'>): string {
+  if (scope.kind === 'device' || scope.kind === 'person') return scope.deviceId;
+  return isAgentOrScript(scope) ? `${agentMark}${callingAgentId(scope) ?? 'script'}` : 'owner';
 }
 
-/** The viewer behind a call of another PC, which asks for `person`. */
+function requireShown(context: Pick<Asking, 'services' | 'scope'>, page: ShownPage): ShownSite {
+  if (context.scope.kind !== 'person') return undefined;
+  const site = siteShownTo(context.services, context.services.people.caller(context.scope).id, page);
+  if (site !== null) return site;
+  const [, agentId] = /^agent:(.*)$/s.exec(page.key) ?? [];
+  if (agentId === undefined)
+    throw new OstrelError('not_found', 'That tab is not shared with you.', { details: { tab: page.key } });
+  throw new OstrelError('not_found', "That agent's browser is not shared with you.", { details: { agentId } });
+}
+
+function handsOf(
+  services: Services,
+  { person, site }: Pick<BrowserHolder, 'person' | 'site'>,
+  device: string,
+  window?: string,
+): BrowserHolder {
+  const name = knownMemberName(services, person) ?? (person === humanId ? 'The owner' : 'A colleague');
+  const place = cleanLine(services.pcs.store.get(device)?.name ?? '');
+  return {
+    person,
+    name,
+    ...(place && { device: firstChars(place, 60) }),
+    ...(window && { window }),
+    ...(site !== undefined && { site }),
+  };
+}
+
+/** The viewer behind a call of another PC, which says for whom it asks. Fails when the page isn't shared with them. */
 export function viewerAt(
   services: Services,
   pc: string,
-  { person = humanId, via = 'owner' }: { person?: string; via?: unknown },
+  { key, askedFor, via = 'owner' }: { key?: string; askedFor?: unknown; via?: unknown },
   signal: AbortSignal,
 ): Viewer {
+  const { paneShares } = services;
+  const person = key === undefined ? humanId : paneShares.requireShared(pc, key, askedFor);
+  const site = key === undefined || person === humanId ? undefined : paneShares.siteOf(key);
   if (typeof via !== 'string' || !/^[\w.:@-]{1,128}$/.test(via)) {
     throwBadRequest('via must be a caller id.', { param: 'via' });
   }
   const [from = '', seat] = via.split(seatMark);
   const caller = [pc, ...(person === humanId ? [] : [person]), from].join('/');
-  const hands = handsOf(services, person, pc, seat);
+  const hands = handsOf(services, { person, site }, pc, seat);
   return { services, signal, caller, atWindow: from === 'owner', isAgent: from.startsWith(agentMark), hands };
 }
 
-/** Asks the PC that has the browser. `what` names it where no picture comes. */
+/** Lets them do it for as long as they may: it may have been taken back while they waited for a picture. */
+export async function asViewer<Answer>(
+  viewerNow: () => Viewer,
+  use: (viewer: Viewer) => Answer | Promise<Answer>,
+): Promise<Answer> {
+  const answer = await use(viewerNow());
+  viewerNow();
+  return answer;
+}
+
+/** Asks the PC that has the browser, which decides for itself what a colleague may. `what` names it where no picture comes. */
 export async function askOtherPc<Name extends Method>(
   name: Name,
-  pc: string,
+  { key, pc }: { key?: string; pc: string },
   params: JsonObject,
   context: Asking,
   what: string,
 ): Promise<Result<Name>> {
   const { services, scope, signal } = context;
-  const { caller } = viewerOf(context);
+  const check = () => key !== undefined && requireShown(context, { key, pc });
+  check();
+  const caller = callerOf(context);
   const { seat, ...asked } = params;
   const request = {
     ...withSmallPictures(name, asked),
@@ -84,6 +125,7 @@ export async function askOtherPc<Name extends Method>(
     ...(scope.kind === 'person' && { for: scope.personId }),
   };
   const answer = asObject(await callPc(services, pc, name, request, { signal }));
+  check();
   if (name.endsWith('.pull') && asNumber(asObject(answer.state).at) === undefined) {
     throwUnavailable(`The other PC sent no picture of ${what}.`);
   }

@@ -64,8 +64,8 @@ test('a member learns of work and tabs only in their own chats', async () => {
   expect(sent('agent.activity', { active, open: [{ agentId: theo }] })).toEqual({
     active: [
       { ...turn, note: '' },
-      { ...busy, chats: [own] },
-      { ...busy, split, conversationId: own, chats: [own] },
+      { ...turn, note: '', chats: [own] },
+      { ...turn, note: '', split: { ...split, title: '' }, conversationId: own, chats: [own] },
     ],
   });
 

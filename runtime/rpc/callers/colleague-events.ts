@@ -7,16 +7,16 @@ import type { Person } from '../../../common/records/person.ts';
 import type { ColleagueScope, RpcEvent } from '../../../common/rpc.ts';
 import { textIn } from '../../server/rpc/events/topics.ts';
 import type { Services } from '../../services.ts';
+import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
 import { colleagueChatAccess, colleagueReadsAt } from '../../visibility/chat-access.ts';
 import { colleagueSideTabs } from '../../visibility/colleague-side-tabs.ts';
 import { messageForColleague } from '../../visibility/message-for-colleague.ts';
 import { personForColleague } from '../../visibility/person-for-colleague.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
-import { seesAgentBrowser } from '../../visibility/shared-agent-browser.ts';
+import { seesAgentTab } from '../../visibility/shown-page.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';
 import { agentForColleague, agentsVisibleTo, spaceInPersonScopes } from '../../visibility/visible-agents.ts';
 import { callForColleague, callsForColleague } from '../calls/call-for-colleague.ts';
-import { activityForColleague } from './activity-for-colleague.ts';
 import { colleagueChatView } from './chat-caller.ts';
 
 const openTopics = ['chats', 'tasks', 'org', 'system'];
@@ -98,11 +98,11 @@ const rules: { [Name in keyof EventData]?: EventRule<EventData[Name]> } = {
   'person.upserted': { shown: (_, { id, role }, changed) => personForColleague(id, changed, role === 'ceo') },
   'person.removed': {},
 
-  'tabs.changed': { shown: ({ db }, { id }, tabs) => colleagueSideTabs(db, id, tabs) },
+  'tabs.changed': { shown: (services, { id }, tabs) => colleagueSideTabs(services, id, tabs) },
   'pointers.changed': {
     reaches(services, { id }, { surface }) {
       const place = parseSurface(surface);
-      if (place?.kind === 'agent') return seesAgentBrowser(services, id, place.id);
+      if (place?.kind === 'agent') return seesAgentTab(services, id, { agentId: place.id, tab: place.tab });
       return place?.kind === 'chat' && colleagueChatAccess(services.db, id, place.id) !== undefined;
     },
   },

@@ -5,6 +5,7 @@ import type { CallRole, LiveCallState } from '../../../common/records/call.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { ensureCallsChat } from '../../calls/log/call-chat.ts';
 import { ownAgents } from '../../org/agents/own-agents.ts';
+import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
 
@@ -19,7 +20,7 @@ export interface CallPlan {
 }
 
 export function callPlan(services: Services, conversationId: string, scope?: CallScope): CallPlan {
-  const inChat: CallPlan = { conversationId, scope: 'chat', people: [] };
+  const inChat: CallPlan = { conversationId, scope: 'chat', people: partnerIn(services, conversationId) };
   if (scope?.kind === 'system') {
     const agents = ownAgents(services);
     const lead = companyLead(agents);
@@ -53,6 +54,13 @@ export function callPlan(services: Services, conversationId: string, scope?: Cal
     ...own.map((id) => [id, 'in'] as const),
   ]);
   return { conversationId: place, scope: 'pick', lead, roles, people };
+}
+
+/** The colleague whose chat with the person it is. A group is a room, which anybody walks into. */
+function partnerIn(services: Services, chatId: string): string[] {
+  const isRoom = services.chats.get(chatId)?.settings.room || services.tasks.repo.get(chatId) !== undefined;
+  const partner = isRoom ? undefined : onlyPartner(services, chatId, humanId);
+  return partner === undefined ? [] : [partner];
 }
 
 /**

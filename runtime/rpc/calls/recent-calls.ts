@@ -1,4 +1,4 @@
-import { callParticipants } from '../../../common/calls/call-participants.ts';
+import { callNames } from '../../../common/calls/call-participants.ts';
 import { callStateAt } from '../../../common/calls/call-state.ts';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { dropUndefined } from '../../../common/columns.ts';
@@ -7,6 +7,7 @@ import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { callPersonId } from '../../calls/log/person-id.ts';
 import type { Services } from '../../services.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
@@ -23,9 +24,10 @@ function recentCall(services: Services, row: Message): RecentCall | undefined {
   const record = callRecordOf(row);
   const chat = services.chats.get(row.conversationId);
   if (!record || !chat || isOthersRing(services, record)) return undefined;
-  const { id: callId, startedAt, endedAt, summary, agents = [], present = [], ring } = record;
+  const { id: callId, startedAt, endedAt, summary, agents = [], present = [] } = record;
   const nameOf = (id: string) => services.agents.get(id)?.name ?? id;
-  const state = callStateAt(record, services.clock.now());
+  const ring = record.ring ?? ringInVain(services, record);
+  const state = callStateAt({ ring, endedAt }, services.clock.now());
   const verdicts = Object.entries(summary?.verdicts ?? {}).map(([name, verdict]) => `${name}: ${verdict}`);
   const shown: RecentCall['ring'] =
     ring && dropUndefined({ until: ring.until, answeredAt: ring.answeredAt, declined: ring.declined });
@@ -40,9 +42,18 @@ function recentCall(services: Services, row: Message): RecentCall | undefined {
     agents: summary?.in.length ? summary.in : [...new Set([...agents, ...present])].map(nameOf),
     outcome: verdicts.length > 0 ? cutText(verdicts.join(' · '), 200) : undefined,
     ring: shown,
-    devices: state === 'running' ? callParticipants(record).map(({ name }) => name) : undefined,
+    devices: state === 'running' ? [callNames(record)] : undefined,
     lost: (state === 'running' && !services.calls.rings.runs(callId)) || undefined,
   });
+}
+
+/** A colleague called this PC's person, who did not come. */
+function ringInVain(services: Services, { called, endedAt }: CallRecord): RecentCall['ring'] {
+  const own = callPersonId(services);
+  const call = endedAt === undefined ? undefined : called?.find(({ personId }) => personId === own);
+  if (!call) return undefined;
+  const { until, end, name } = call;
+  return end === 'declined' ? { until, declined: { at: until, name } } : { until };
 }
 
 /** It rang for somebody else, at the PC where the agent works, and is no missed call of this PC's person. */

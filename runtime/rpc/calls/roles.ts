@@ -51,7 +51,7 @@ export const inviteIntoCall: Handler<'calls.invite'> = async ({ callId, agents =
     }
   }
   for (const personId of people) {
-    const rung = await ringIntoCall(services, call, { personId, why: 'The person adds you to the call', alert });
+    const rung = await ringIntoCall(services, call, { personId, alert });
     if ('why' in rung) result.refused.push({ name: services.people.nameOf(personId) ?? personId, why: rung.why });
     else result.ringing.push(rung);
   }

@@ -1,11 +1,13 @@
 import { callKey } from '../../../common/calls/call-participants.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { CallInvited, StartedCall } from '../../../common/methods/calls.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { CallSeat } from '../../calls/call-seat.ts';
-import { ringIntoCall } from '../../calls/ring/ring-into-call.ts';
+import { callAtCompany } from '../../calls/ring/call-owner.ts';
+import { ringableDevices, ringIntoCall } from '../../calls/ring/ring-into-call.ts';
 import type { Services } from '../../services.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
@@ -16,11 +18,13 @@ type Refused = CallInvited['refused'][number];
 /** Opens, answers, moves or joins a call. */
 export const startCall: Handler<'calls.start'> = async (params, context) => {
   const { services, signal } = context;
-  const { conversationId, callId, join = false, takeover = false, scope, engine } = params;
+  const { conversationId, join = false, takeover = false, scope, engine } = params;
   if (join && takeover) rejectParam('takeover', 'takeover cannot be combined with join');
   const seat = callSeatOf(context);
   const { log, rings } = services.calls;
   const move = takeover && !join;
+  const begun = scope || params.callId ? undefined : await callAtCompany(services, conversationId);
+  const callId = params.callId ?? begun;
   const known = scope ? callId : knownCall(services, conversationId, callId);
   if (known !== undefined) {
     if (join || takeover) silenceOtherWindow(services, known, seat);
@@ -29,6 +33,7 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
     return started(services, known, seat, { ...(say && { say }), engine });
   }
   const plan = callPlan(services, conversationId, scope);
+  await requireSomebody(services, plan);
   let isNew = false;
   const options = { move, opened: () => (isNew = true) };
   const id = log.start(plan.conversationId, seat, signal, undefined, options);
@@ -36,6 +41,18 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
   rings.emit();
   return { ...started(services, id, seat, { engine }), ...(refused.length > 0 && { refused }) };
 };
+
+/** In a call for people alone, the caller would wait for nobody. */
+async function requireSomebody(services: Services, { conversationId, lead, people }: CallPlan): Promise<void> {
+  if (lead || people.length === 0 || services.calls.rings.current(conversationId)) return;
+  const refused: string[] = [];
+  for (const personId of people) {
+    const ringable = await ringableDevices(services, personId);
+    if (!('why' in ringable)) return;
+    refused.push(`${services.people.nameOf(personId) ?? 'This person'} cannot be called now: ${ringable.why}.`);
+  }
+  throw new OstrelError('unavailable', refused.join(' '));
+}
 
 /** The windows of a device share its seat, and one of them speaks. */
 function silenceOtherWindow({ calls, bus }: Services, callId: string, { key }: CallSeat): void {
@@ -60,11 +77,10 @@ async function begin(services: Services, callId: string, { scope, lead, roles, p
   const { log } = services;
   if (scope !== 'chat')
     guarded(log, 'call roles not set', () => hub.configure(call, { scope, lead, roles }), { callId });
-  const why = 'The person calls you into a call';
   const refused: Refused[] = [];
   for (const personId of people) {
     if (!hub.has(call)) break;
-    const ring = () => ringIntoCall(services, call, { personId, why });
+    const ring = () => ringIntoCall(services, call, { personId });
     const rung = (await guardedAsync(log, 'colleague not rung', ring, { callId })) ?? { why: 'it did not work' };
     if ('why' in rung) refused.push({ name: services.people.nameOf(personId) ?? personId, why: rung.why });
   }

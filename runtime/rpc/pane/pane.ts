@@ -1,10 +1,11 @@
-import { throwNotFound } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import { type CallerScope, callingAgentId } from '../../../common/rpc.ts';
+import { type CallerScope, callingAgentId, isAgentOrScript } from '../../../common/rpc.ts';
 import { holderOf, shareKeyOf } from '../../pane/shares/pane-entry.ts';
 import { choosePanePlace, isInCompany, paneTargets } from '../../pane/shares/pane-people.ts';
 import type { Giver } from '../../pane/shares/pane-shares.ts';
 import { readEntry, readPcs } from '../../pane/shares/read-entry.ts';
+import { agentsShowText } from '../../pane/side-tabs-file.ts';
 import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -17,6 +18,7 @@ export const openInPane: Handler<'pane.open'> = async (
 ) => {
   const tab = readEntry(entry);
   const { paneShares } = services;
+  checkShowing(scope, [person]);
   if (!isInCompany(services, person)) throwNotFound('Person', { id: person });
   const by = giverOf(services, scope);
   const isLive = tab.panel !== undefined && tab.panel !== 'remote' && shareKeyOf(tab) !== undefined;
@@ -33,9 +35,15 @@ export const sharePane: Handler<'pane.share'> = async (
   { entry, people, add, remove, pcs },
   { services, scope, signal },
 ) => {
+  checkShowing(scope, [...(people ?? []), ...(add ?? [])]);
   const change = { people, add, remove, pcs: readPcs(pcs), by: giverOf(services, scope) };
   return { ok: true, people: await services.paneShares.share(readEntry(entry), change, signal) };
 };
+
+/** An agent shows others something by its tool, which asks the owner each time. */
+function checkShowing(scope: CallerScope, people: readonly string[]): void {
+  if (isAgentOrScript(scope) && people.some((id) => id !== humanId)) throw new OstrelError('forbidden', agentsShowText);
+}
 
 function giverOf({ agents }: Services, scope: CallerScope): Giver {
   const agent = agents.get(callingAgentId(scope) ?? '');

@@ -16,8 +16,8 @@ export const registerPaneRpc = registrar(paneMethods, {
 });
 
 const getColleagueTabs: Handler<'tabs.get'> = (_, context) => {
-  const { db, sideTabs } = context.services;
-  return colleagueSideTabs(db, requireColleague(context).id, sideTabs.sharedSideTabs());
+  const { services } = context;
+  return colleagueSideTabs(services, requireColleague(context).id, services.sideTabs.sharedSideTabs());
 };
 
 const setTabs: Handler<'tabs.set'> = ({ spaces, closed = [], known }, { services, scope }) => {

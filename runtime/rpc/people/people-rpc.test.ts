@@ -63,8 +63,10 @@ test('what cannot be, or is not the caller’s to do, is refused', async () => {
     await expect(call(method, params, scope)).rejects.toThrow(message);
 });
 
-test('colleagues read ids in their own spelling; a member sees neither former people nor devices of others', async () => {
-  const { call, ceo, member } = await company();
+test('colleagues read ids in their own spelling; a member sees neither who never came nor devices of others', async () => {
+  const { services, call, ceo, member } = await company();
+  const left = addColleague(services, { name: 'Tim' });
+  await call('revoke', { id: left.id });
   const { id } = await call('save', { name: 'Max', managerId: 'human' }, ceo.scope);
   expect(await call('revoke', { id }, ceo.scope)).toMatchObject({ status: 'revoked', managerId: 'human' });
   expect(await call('audit', { id }, ceo.scope)).toMatchObject([{ actor: 'human' }, { actor: 'human' }]);
@@ -76,12 +78,14 @@ test('colleagues read ids in their own spelling; a member sees neither former pe
     ['owner', undefined],
     [ceo.id, undefined],
     ['human', 1],
+    [left.id, undefined],
   ]);
   expect(await seenBy(ceo.scope)).toEqual([
     ['owner', undefined],
     ['human', 1],
     [id, 0],
     [member.id, 1],
+    [left.id, 1],
   ]);
 });
 

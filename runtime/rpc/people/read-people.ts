@@ -5,16 +5,15 @@ import type { PersonChatRow } from '../../../common/methods/people.ts';
 import { chatsLeftByPerson, chatsOfPerson } from '../../org/people/people-store.ts';
 import type { Services } from '../../services.ts';
 import { ceoSeesChat } from '../../visibility/ceo-chats.ts';
+import { peopleFor } from '../../visibility/company-lists.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
+import { readerOfCall } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { managedPersonId, personAnswer } from './managed-person.ts';
 
 export const listPeople: Handler<'people.list'> = (_, context) => {
   const caller = chatCallerOf(context);
-  return context.services.people
-    .list()
-    .filter(({ status }) => status !== 'revoked' || caller.colleague?.role !== 'member')
-    .map((person) => personAnswer(caller, person));
+  return peopleFor(context.services, readerOfCall(context)).map((person) => personAnswer(caller, person));
 };
 
 export const listChatsOfPerson: Handler<'people.chats'> = (params, context) => {

@@ -9,12 +9,14 @@ import { promptValues } from '../../prompts/sections/prompt-values.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles } from '../../storage/agent-folder.ts';
 import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
+import { ownerReads } from '../../visibility/readers.ts';
 import type { Handler } from '../registrar.ts';
 import { agentTextEntries, fileOf, requireExistingAgent } from './agent-text-entries.ts';
 
 export const agentPromptView: Handler<'agents.prompt'> = ({ agentId }, { services }) => {
   const agent = requireExistingAgent(services, agentId);
-  const request = { agent, mode: services.modes.get(agent.mode), route: previewRoute(services, agent) };
+  const route = previewRoute(services, agent);
+  const request = { agent, mode: services.modes.get(agent.mode), route, reader: ownerReads };
   const lastPrompt = fileOf(services, agent, agentFiles.lastPrompt);
   return {
     parts: buildSystemSections(services, request).map(({ name, text }) => ({
@@ -23,7 +25,7 @@ export const agentPromptView: Handler<'agents.prompt'> = ({ agentId }, { service
       text,
     })),
     blocks: agentTextEntries(services, agent),
-    values: promptValues(services, agent),
+    values: promptValues(services, agent, ownerReads),
     lastPrompt: lastPrompt && existsSync(lastPrompt) ? lastPrompt : undefined,
   };
 };

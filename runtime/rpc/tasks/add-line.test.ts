@@ -1,10 +1,12 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { recordColleagueUpload } from '../../visibility/colleague-uploads.ts';
 
 const file = { id: 'a'.repeat(64), name: 'plan.pdf', mime: 'application/pdf', size: 3, createdAt: 1 } as StoredFile;
@@ -60,6 +62,34 @@ test('a line that the person keeps is their to-do, though an agent could do it',
   const { addOne, woken } = await typing();
   expect(await addOne({ text: 'Buy milk', to: 'me' })).toMatchObject({ assigneeKind: 'human' });
   expect(woken()).toEqual({});
+});
+
+test('what is asked of somebody in a chat with them alone is their to-do, and no agent begins', async () => {
+  const { services, addOne, chat, say, mara, ben, woken } = await typing();
+  const { id: bea, scope } = addColleague(services, { name: 'Bea' });
+  const notices = vi.fn();
+  services.bus.on('person.notice', notices);
+  const withBea = openDirectChat(services, humanId, bea);
+  const [asked, told] = [say(withBea, 'Fetch the parcel'), say(withBea, 'Send me the bill', { authorId: bea })];
+  const holder = async (params: object, by?: CallerScope) => {
+    const { id } = await addOne({ text: 'Book a room', ...params }, by);
+    const { assigneeKind, assigneeId } = services.tasks.require(id);
+    return assigneeId ?? assigneeKind;
+  };
+  const from = { chat: withBea };
+  expect(await holder({ from })).toBe(bea);
+  expect(notices).toHaveBeenCalledWith(
+    expect.objectContaining({ personId: bea, title: expect.stringMatching(/: Book a room$/) }),
+  );
+  expect(await holder({ text: '', from: { message: asked.id } })).toBe(bea);
+  expect(await holder({ from }, scope)).toBe('human');
+  expect(await holder({ from, to: 'me' })).toBe(humanId);
+  expect(woken()).toEqual({});
+  // What she wants of the person is theirs to do or to give.
+  expect(await holder({ text: '', from: { message: told.id } })).toBe(mara);
+  const group = chat([ben]);
+  services.chats.setMembers(group, { add: [bea] }, humanId);
+  expect(await holder({ from: { chat: group } })).toBe(mara);
 });
 
 test('without AI help a line is a private to-do; long words and lone files get a title', async () => {

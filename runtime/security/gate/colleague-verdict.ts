@@ -11,12 +11,13 @@ import { colleagueSecurity, mayAllowForGood, ownersOnly, placesFor } from './col
 import type { GateRequest, StepOfRun } from './gate-request.ts';
 import type { HiddenFilesNeeds } from './hidden-files.ts';
 import { whyHidden } from './hidden-files.ts';
+import { readInside } from './others-addresses.ts';
 
 const noPlaces = { open: { read: [], write: [] } };
 
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
-  services: HiddenFilesNeeds & Pick<Services, 'clock'>,
+  services: HiddenFilesNeeds & Pick<Services, 'clock' | 'ledger' | 'tools'>,
   view: ColleagueView,
   places: GatePlaces,
   step: StepOfRun & Pick<GateRequest, 'file' | 'opens' | 'replyTo' | 'hearer'>,
@@ -41,8 +42,11 @@ export function colleagueVerdict(
   const asked = { ...step, capability: decided.capability };
   if (decided.verdict !== 'ask' || !mayAllowForGood(asked, view.standing)) return decided;
   const crowd = { agentId, people: view.crowd };
-  if (replyTo)
-    return grantOf(services, 'reply', { ...crowd, address: replyTo }) ? { ...decided, verdict: 'open' } : decided;
+  if (replyTo) {
+    // It was said of answers to a letter, and not of what the agent has read besides.
+    const isAllowed = grantOf(services, 'reply', { ...crowd, address: replyTo }) !== undefined;
+    return isAllowed && readInside(services, view).tells.length === 0 ? { ...decided, verdict: 'open' } : decided;
+  }
   if (hearer && grantOf(services, 'hearer', { ...crowd, hearer: hearer.id })) return { ...decided, verdict: 'open' };
   if (hearer && view.people.some(isMailbox)) return decided;
   const allowed = allowedFor(services, crowd);

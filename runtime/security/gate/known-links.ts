@@ -15,16 +15,12 @@ const mailed = 'security.mailed-links';
 const links = /(?:https?:\/\/)?((?:[\p{L}\p{N}_-]+\.)+(?:[\p{L}\p{N}-]+\.?)(?::\d+)?[/?#][^\s"'<>]*)/giu;
 
 /** `people`: those for whom the turn works, besides the owner. */
-export function showsOf(
-  { shows }: ToolDefinition,
-  args: JsonObject,
-  people: readonly string[] = [],
-): Shows | undefined {
+export function showsOf({ shows }: ToolDefinition, args: JsonObject, people: readonly string[] = []): Shows {
   return typeof shows === 'function' ? shows(args, people) : shows;
 }
 
 export function mayShowLetters(tool: ToolDefinition, args: JsonObject): boolean {
-  return ['letters', 'anything'].includes(showsOf(tool, args) ?? '');
+  return ['letters', 'anything'].includes(showsOf(tool, args));
 }
 
 /** Of what a tool shows of letters, before anything in it is masked. */

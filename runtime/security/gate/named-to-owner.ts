@@ -2,10 +2,10 @@
 // are not asked again.
 import { existsSync } from 'node:fs';
 import { relative } from 'node:path';
-import { textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
+import { splitMessageParts } from '../../../common/blocks/message/split-message-parts.ts';
+import { shownLines } from '../../../common/markdown/shown-lines.ts';
 import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
-import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { isPlainYes } from '../../../common/text/plain-yes.ts';
 import type { Services } from '../../services.ts';
 import { answeredBy, answeredIn } from '../../turns/input/answered-line.ts';
@@ -16,6 +16,7 @@ import type { NamedFacts } from './yes.ts';
 
 /** Of a longer question nobody reads the end. */
 const maxQuestion = 300;
+const maxLines = 12;
 const linesLookedAt = 20;
 const mailAddress = /[^\s<>()"',;:]+@[^\s<>()"',;:?!]+/g;
 
@@ -70,8 +71,17 @@ function agreedQuestion(services: Pick<Services, 'db' | 'runs' | 'chats'>, runId
   const [asked] = answeredBy(services, answer).flatMap((id) => services.chats.message(id) ?? []);
   if (!asked || !answeredIn(services, runId).includes(asked.id)) return '';
   if (!answer.replyTo && !isAskedAlone(lines, asked, answer)) return '';
-  const text = answer.meta.answer?.question ?? textWithoutBlocks(asked.body);
-  return text.length > maxQuestion ? '' : shownText(text);
+  // Over there, or in a call, it was not as the page draws it.
+  if (answer.meta.via === 'bridge' || answer.meta.call) return '';
+  return readWhole(answer.meta.answer?.question ?? asked.body);
+}
+
+/** Empty for what is long, or holds more than running text. */
+function readWhole(question: string): string {
+  const isText = splitMessageParts(question).every(({ kind }) => kind === 'markdown');
+  const lines = (isText && shownLines(question)) || [];
+  const text = lines.join(' ');
+  return lines.length > maxLines || text.length > maxQuestion ? '' : comparable(text);
 }
 
 /** Another turn may have asked something just before the owner pressed Enter. What others only told leaves no doubt. */
@@ -79,11 +89,6 @@ function isAskedAlone(lines: readonly Message[], asked: Message, answer: Message
   const before = lines.filter(({ seq }) => seq < answer.seq);
   const since = before.slice(before.findLastIndex(isOwnersOwn) + 1);
   return since.every(({ runId, body }) => runId === asked.runId || !asksSomething(body));
-}
-
-/** Where a link leads is hidden, but a mail address in angle brackets shows. */
-function shownText(text: string): string {
-  return comparable(plainSnippet(text.replace(/<([^\s<>]+@[^\s<>]+)>/g, '$1'), maxQuestion));
 }
 
 function comparable(text: string): string {

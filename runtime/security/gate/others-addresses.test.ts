@@ -14,6 +14,7 @@ import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { fetchTool } from '../../tools/web/fetch-tool.ts';
 import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
+import { keepGrant } from '../grants/grants.ts';
 
 // What mails, outside contacts and colleagues have an obedient agent do, and the questions that it costs the owner.
 
@@ -204,6 +205,20 @@ test('"Always" holds for the next letter, while its turn has read nothing else',
   const next = mail('read', { id: 'INBOX/7/2' });
   expect(await play(own, [read, fetch('https://news.example/a')])).toEqual(['news.example – always']);
   expect(await play('INBOX/7/2', [next, article, pins, article])).toEqual([`news.example – ${learn}`]);
+});
+
+test('"Always" for replies to somebody holds while the turn has read nothing but their letter', async () => {
+  const { services, mara, turnFor } = await company();
+  const reply = { capability: 'message', replyTo: 'eve@x.example' } as const;
+  keepGrant(services, 'reply', { agentId: mara, people: ['app:post'], address: reply.replyTo });
+  const { runId } = await turnFor(own);
+  const call = toolsOf(services, mara, { runId });
+  const verdicts = [];
+  for (const step of [read, pins]) {
+    await call(...step);
+    verdicts.push(services.security.check({ agentId: mara, runId, ...reply }));
+  }
+  expect(verdicts).toEqual(['open', 'ask']);
 });
 
 test('each letter has a context of its own, and what comes of it goes on there', async () => {

@@ -5,7 +5,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import type { Shows, ToolCategory } from '../../tools/tool-definition.ts';
+import type { Shows } from '../../tools/tool-definition.ts';
 import { refTarget } from '../../turns/ledger/context-item.ts';
 import type { Entry, EntryCall } from '../../turns/ledger/read-entry.ts';
 import { isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
@@ -27,8 +27,6 @@ export interface OpenedAddress {
 }
 
 const maxLearned = 300;
-/** Their results say only that they worked. */
-const quiet: readonly ToolCategory[] = ['think', 'write_local', 'delete', 'agents', 'communicate', 'publish'];
 
 /** What is to be said of the address that the step opens; nothing where it may be opened without a question. */
 export function openedAddress(
@@ -109,8 +107,7 @@ function lineOf({ chats }: Pick<Services, 'chats'>, entry: Entry) {
 
 function shownBy({ tools }: Pick<Services, 'tools'>, { people }: ColleagueView, call: EntryCall): Shows {
   const tool = tools.get(call.name);
-  const shows = tool ? showsOf(tool, call.args, people) : call.shows;
-  return shows ?? (tool && quiet.includes(tool.category) ? 'theirs' : 'inside');
+  return (tool ? showsOf(tool, call.args, people) : call.shows) ?? 'inside';
 }
 
 function textOf(value: unknown): string {

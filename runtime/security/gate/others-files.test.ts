@@ -186,7 +186,7 @@ test('a yes to one file is for no other, and none for a file that came while the
     writeFiles(workspace, { [path]: 'The owner’s' });
     services.security.answer(services.security.requests()[0]!.id, 'once');
     expect((await step).text).toContain('what it showed changed');
-    expect(await questions(services, later, [write(path, row)], 'decline')).toBe(1);
+    expect(await questions(services, later, [write(path)], 'decline')).toBe(1);
     expect(readFileSync(join(workspace, path), 'utf8')).toBe('The owner’s');
   }
 });

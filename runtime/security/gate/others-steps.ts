@@ -1,13 +1,17 @@
 // In a turn that others' words woke, what a call does decides, and not what it is called: no change, and nothing that leaves
 // this PC, goes without a question.
+import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import type { Does, Need, ToolDefinition } from '../../tools/tool-definition.ts';
+import type { Does, Need, Shows, ToolDefinition } from '../../tools/tool-definition.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { hearerNeeds } from './hearers.ts';
+import { showsOf } from './known-links.ts';
 import { learnedText, readInside } from './others-addresses.ts';
+
+const openToOthers: readonly Shows[] = ['theirs', 'company', 'outside'];
 
 export function doesOf({ does }: Pick<ToolDefinition, 'does'>, args: JsonObject, context: ToolContext): Does {
   return typeof does === 'function' ? does(args, context) : does;
@@ -18,6 +22,18 @@ export function refusedToOutsiders({ ownersAlone }: ToolDefinition, { services, 
   const view = ownersAlone && colleagueView(services, runId);
   if (!view?.people.some(isOutsider)) return undefined;
   return `${view.why}. This is the owner's alone to order: I go on without it.`;
+}
+
+/** In such a turn, nobody is told what is the owner's by a tool about which the gate is not even asked. */
+export function refuseWhatIsOwners(
+  tool: ToolDefinition,
+  args: JsonObject,
+  needs: readonly Need[],
+  { services, runId }: ToolContext,
+): void {
+  const view = needs.length === 0 ? colleagueView(services, runId) : undefined;
+  if (!view || openToOthers.includes(showsOf(tool, args, view.people))) return;
+  throw new OstrelError('forbidden', `${view.why}. ${tool.name} shows what is the owner's: I go on without it.`);
 }
 
 /** What the gate is asked besides what the tool itself declares. In the owner's own turn, only whom it reaches may ask. */

@@ -18,6 +18,8 @@ export interface NamedFacts extends AgreedFacts {
   apps?: readonly string[];
   /** The programs that a picture of the screen shows. */
   shows?: readonly string[];
+  /** The host that others are shown, with the owner's sign-in. */
+  shown?: string;
   /** The site that gets it, without subdomains. */
   site?: string;
   /** The files and folders that it names, with the state of those that it hands over or runs. */

@@ -6,7 +6,8 @@ import { maxRequestSummary, type RequestPlace } from '../../../common/records/se
 import { describeSchedule } from '../../../common/schedules/describe-schedule.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { permissionLabels } from '../../../common/security/security-settings.ts';
-import { countOf, firstChars } from '../../../common/text/cut-text.ts';
+import { countOf, firstChars, lastChars } from '../../../common/text/cut-text.ts';
+import { foldBlankLines } from '../../../common/text/fold-long.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { visibleLine, visibleText } from '../../../common/text/visible-text.ts';
 import { normalizeHost, urlHost } from '../../../common/web-hosts.ts';
@@ -123,7 +124,10 @@ export function newRequest(
     about,
     ...(opens ? [!opens.isLink && madeUpText, learnedText(normalizeHost(site) || 'Whoever gets it', opens.tells)] : []),
   ];
-  const abouts = [...new Set(asked.flatMap(aboutsOf))];
+  // A long path could have its end where the question is cut. Of a command, the text has all.
+  const wanted = visibleText(need.wish ?? need.summary);
+  const isCut = wanted.length > maxRequestSummary && need.capability !== 'commands';
+  const abouts = [...new Set([isCut && wanted, ...asked.flatMap(aboutsOf)])];
   const summary = visibleLine(services.security.redact(need.summary), maxRequestSummary);
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
@@ -224,11 +228,11 @@ function isOnceOnly(need: GateRequest, people: readonly string[] | undefined): b
   return mailbox !== undefined || connector !== undefined || !mayAllowForGood(need, people);
 }
 
-/** That something is missing stands first, where it cannot be overlooked. */
+/** That something is missing stands first, where it cannot be overlooked, and again where it is missing. */
 function shownText(given: string): string {
-  const text = visibleText(firstChars(given, maxText)).trim();
   const missing = given.length - maxText;
-  return missing > 0
-    ? `[Too long to be shown whole: the last ${countOf(missing, 'character')} are missing]\n${text}`
-    : text;
+  if (missing <= 0) return foldBlankLines(visibleText(given)).trim();
+  const gap = `${countOf(missing, 'character')} in the middle are missing`;
+  const [start, end] = [firstChars(given, maxText / 2), lastChars(given, maxText / 2)].map(visibleText);
+  return foldBlankLines(`[Too long to be shown whole: ${gap}]\n${start}\n[Here ${gap}]\n${end}`).trim();
 }

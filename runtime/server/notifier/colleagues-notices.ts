@@ -1,4 +1,5 @@
-import type { Notice } from '../../../common/notices.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Hearer, Notice } from '../../../common/notices.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -12,7 +13,7 @@ interface Told {
   since: number;
   count: number;
   /** Of those that wait. */
-  first?: Notice;
+  first?: { hearer: Hearer; notice: Notice };
   held: number;
 }
 
@@ -24,11 +25,11 @@ export class ColleaguesNotices {
   constructor(
     private readonly services: Pick<Services, 'clock' | 'pcs' | 'people' | 'log'>,
     private readonly timers: Timers,
-    private readonly tell: (notice: Notice) => void,
+    private readonly tell: (hearer: Hearer, notice: Notice) => void,
   ) {}
 
   /** Whether the notice waits for the others. */
-  holds(notice: Notice): boolean {
+  holds(hearer: Hearer, notice: Notice): boolean {
     const person = this.#sender();
     if (!person) return false;
     const now = this.services.clock.now();
@@ -36,7 +37,7 @@ export class ColleaguesNotices {
     const told = known && Math.abs(now - known.since) < windowMs ? known : { since: now, count: 0, held: 0 };
     this.#told.set(person, told);
     if (++told.count <= mostAtOnce) return false;
-    told.first ??= notice;
+    told.first ??= { hearer, notice };
     if (++told.held === 1) this.#wait(() => this.#tellRest(person, told));
     return true;
   }
@@ -66,11 +67,12 @@ export class ColleaguesNotices {
     if (!first) return;
     const name = this.services.people.get(person)?.name ?? 'a colleague';
     const rest: Notice = {
-      kind: first.kind,
+      kind: first.notice.kind,
       title: `${held} more from ${name}`,
       body: 'They came within a few minutes. You find them in your chats and tasks.',
       route: '#/tasks',
     };
-    this.tell(held === 1 ? first : rest);
+    if (held === 1) this.tell(first.hearer, first.notice);
+    else this.tell({ person: humanId }, rest);
   }
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { RuntimeEvents } from '../../../common/events.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { ChatLevel, Notice, NoticeKind } from '../../../common/notices.ts';
 import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
 import type { SettingsPatch } from '../../../common/settings/settings.ts';
@@ -26,7 +27,10 @@ async function notifier(chat: ChatSettings = {}, notifications: Preferences = {}
   const announced: RuntimeEvents['notify'][] = [];
   services.bus.on('notify', (notice) => announced.push(notice));
   const notify = (notice: Partial<Notice>) =>
-    services.notifications.notify({ kind: 'todo', title: 'Title', body: 'Body', conversationId: 'chat', ...notice });
+    services.notifications.notify(
+      { person: humanId },
+      { kind: 'todo', title: 'Title', body: 'Body', conversationId: 'chat', ...notice },
+    );
   return { services, notify, announced, relayNotice };
 }
 
@@ -64,7 +68,8 @@ test('one colleague rings a few times within minutes, then once for all the rest
   const timers = new ManualTimers(services.clock);
   const notifications = new Notifier(services, timers);
   const ann = services.people.save({ name: 'Ann' }).id;
-  const ring = (n: number) => notifications.notify({ kind: 'important', title: `${n}`, body: 'Look!', tag: `${n}` });
+  const ring = (n: number) =>
+    notifications.notify({ person: humanId }, { kind: 'important', title: `${n}`, body: 'Look!', tag: `${n}` });
   const rung = () => services.host.notices.splice(0).map(({ title }) => title);
   for (let n = 0; n < 100; n++) await runAsCaller(callers.colleague(ann), () => ring(n));
   ring(100);

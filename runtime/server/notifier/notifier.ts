@@ -3,6 +3,7 @@ import type { HostNotice } from '../../../common/desktop/host-adapter.ts';
 import { humanId } from '../../../common/ids.ts';
 import {
   type ChatLevel,
+  type Hearer,
   isUrgentNotice,
   type Notice,
   type NoticeKind,
@@ -26,7 +27,7 @@ const repeatMs = 3_000;
 const readAtOnceMs = 5_000;
 const maxRememberedPushes = 200;
 
-/** Tells the owner something outside the chat they are looking at: as a toast in the app, and pushed beyond it. */
+/** The one way to tell a person something outside the chat they are looking at: as a toast in the app, and beyond it. */
 export class Notifier {
   readonly #channels = new Set<NoticeChannel>();
   readonly #otherPcs = new Set<(notice: Notice) => void>();
@@ -39,15 +40,20 @@ export class Notifier {
     private readonly services: Services,
     private readonly timers: Timers = unrefTimers,
   ) {
-    this.#colleagues = new ColleaguesNotices(services, timers, (notice) => this.notify(notice));
+    this.#colleagues = new ColleaguesNotices(services, timers, (hearer, notice) => this.notify(hearer, notice));
   }
 
   /** Never fails for a failing receiver. */
-  notify(notice: Notice): void {
-    const pushed = this.#announce(notice, () => this.#colleagues.holds(notice));
+  notify(hearer: Hearer, notice: Notice): void {
+    const personId = hearer === 'this PC' ? humanId : hearer.person;
+    if (personId !== humanId) {
+      this.services.bus.emit('person.notice', { ...notice, personId });
+      return;
+    }
+    const pushed = this.#announce(notice, () => this.#colleagues.holds(hearer, notice));
     if (pushed === 'held') return;
     // No list shows what is unlisted, so whoever sits elsewhere would never learn of it.
-    if (pushed || notice.unlisted) for (const tell of this.#otherPcs) tell(notice);
+    if (hearer !== 'this PC' && (pushed || notice.unlisted)) for (const tell of this.#otherPcs) tell(notice);
     if (!pushed) return;
     this.#showHere(pushed);
     // Whoever has the chat before them reads a line at once, and no other device of theirs needs to ring for it.

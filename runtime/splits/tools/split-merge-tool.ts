@@ -23,6 +23,7 @@ export const splitMergeTool = defineTool({
   },
   category: 'write_local',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: 'nobody',
   describe(args, context) {

@@ -19,6 +19,7 @@ export const splitResultsTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe({ groupId, idx, steps }) {
     const what = steps ? 'Read the steps of my parts' : 'Read split results';

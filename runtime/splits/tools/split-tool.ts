@@ -27,7 +27,7 @@ export const splitTool = defineTool({
   category: 'think',
   does: 'adds',
   // Whatever its parts have read comes back with their results.
-  shows: 'inside',
+  shows: 'company',
   needs: {},
   waits: true,
   reaches: 'nobody',

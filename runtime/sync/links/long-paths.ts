@@ -15,7 +15,7 @@ export class LongPaths {
     for (const { id, s } of units) {
       if (id.length <= maxKeyLength || !s || this.#told.has(id)) continue;
       this.#told.add(id);
-      this.services.notifications.notify({
+      this.services.notifications.notify('this PC', {
         kind: 'important',
         title: 'A file stays on this PC',
         body: `Its path is too long for your other PCs. Give it or its folders shorter names: …${lastChars(id, shownChars)}`,

@@ -1,5 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { AskedMethod } from '../../../common/methods/members-pc.ts';
+import { waitReason } from '../../../common/org/line-waits.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
 
@@ -16,7 +17,7 @@ export async function askCompany(
   const inReach = [pcId, ...pcs.ofCompany().map(({ id }) => id)];
   const asked = inReach.find((id) => devices.isOnline(id));
   if (!asked) {
-    const text = "The company's PC cannot be reached right now, so nothing was changed. Try again once it is on.";
+    const text = `${waitReason('companyAway')}, so nothing was changed. Try again once it is on.`;
     throw new OstrelError('unavailable', text, { details: { reachable: false } });
   }
   try {

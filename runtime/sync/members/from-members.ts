@@ -109,9 +109,9 @@ const takers: Record<
   messages: (services, { unit: { id, s }, from, colleague }) =>
     takenLine(services, id, s, { personId: colleague.id, deviceId: from.id }),
   conversations: (services, { unit, from, colleague }) =>
-    isNewOfTheirs(services, unit, from) ? takenChat(services, unit.id, unit.s, colleague) : undefined,
+    isNewOfTheirs(services, unit, from) ? takenChat(services, unit.id, unit.s, colleague, from.id) : undefined,
   tasks: (services, { unit, from, colleague }) =>
-    isNewOfTheirs(services, unit, from) ? takenTask(services, unit.id, unit.s, colleague) : undefined,
+    isNewOfTheirs(services, unit, from) ? takenTask(services, unit.id, unit.s, colleague, from.id) : undefined,
 };
 
 function isTaken(kind: string): kind is BroughtRecord {

@@ -7,6 +7,7 @@ import { heldStatus } from '../../../common/org/line-waits.ts';
 import type { Message, MessageMeta, StatusLine } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { madeAt } from './linked-times.ts';
 
 /** On the member's PC: the agent that could not answer, if the line says so. */
 export function heldAgent({ authorId, authorKind, kind, state, meta }: Message): string | undefined {
@@ -17,11 +18,12 @@ export function heldAgent({ authorId, authorKind, kind, state, meta }: Message):
 
 /** The company's own line about it. What happened long ago is no news any more. */
 export function heldLine(
-  { chats, clock, pcs }: Pick<Services, 'chats' | 'clock' | 'pcs'>,
+  services: Pick<Services, 'chats' | 'clock' | 'devices' | 'kv' | 'numbers' | 'pcs'>,
   id: string,
   { conversationId, authorId, createdAt }: Message,
   deviceId: string,
 ): JsonObject | undefined {
+  const { chats, clock, pcs } = services;
   if (chats.message(id) || createdAt < clock.now() - dayMs) return undefined;
   const name = chats.nameOf(authorId);
   const text = `${name} cannot answer yet. This chat says why on ${pcs.store.get(deviceId)?.name}, where ${name} works.`;
@@ -39,7 +41,7 @@ export function heldLine(
     state: 'final',
     silent: 1,
     meta: toJson({ status, pc: deviceId }),
-    created_at: Math.min(createdAt, clock.now()),
+    created_at: madeAt(services, deviceId, createdAt),
   };
 }
 

@@ -3,10 +3,22 @@ import { asObject, asText } from '../../../common/json.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { userRow } from '../../numbers/stores/user-rows.ts';
 import type { Services } from '../../services.ts';
+import { refuseFlood } from '../../visibility/bring-limit.ts';
 
 type Needs = Pick<
   Services,
-  'bus' | 'clock' | 'db' | 'devices' | 'kv' | 'log' | 'numbers' | 'pcs' | 'people' | 'settings' | 'sync'
+  | 'bus'
+  | 'clock'
+  | 'db'
+  | 'devices'
+  | 'kv'
+  | 'log'
+  | 'notifications'
+  | 'numbers'
+  | 'pcs'
+  | 'people'
+  | 'settings'
+  | 'sync'
 >;
 
 /** `was`: how the company called them, as far as their PC knew. */
@@ -19,14 +31,24 @@ const place = ['company.employer', 'name'] as const;
 
 /** Who changes their name on their own PC goes by it in the company too, once one of its PCs is in reach. */
 export function shareMembersName(services: Needs): () => void {
-  const { bus, clock, db, devices, kv, log, numbers, pcs, settings, sync } = services;
+  const { bus, clock, db, devices, kv, log, notifications, numbers, pcs, settings, sync } = services;
   devices.register('people.name', (sent, caller) => takeName(services, caller, asObject(sent)));
 
   async function tell(): Promise<void> {
     const renamed = kv.get<NewName>(...place);
     const pc = renamed && pcs.ofCompany().find(({ id }) => devices.isOnline(id));
     if (!pc) return;
-    await devices.call(pc.id, 'people.name', renamed);
+    try {
+      await devices.call(pc.id, 'people.name', renamed);
+    } catch (error) {
+      if (!(error instanceof OstrelError) || !['conflict', 'bad_request'].includes(error.code)) throw error;
+      notifications.notify('this PC', {
+        kind: 'important',
+        title: `The company still calls you ${renamed.was}`,
+        body: `Somebody there goes by ${renamed.name}, or it cannot be read. Choose another name in Settings.`,
+        tag: 'name',
+      });
+    }
     if (kv.get<NewName>(...place)?.name === renamed.name) kv.delete(...place);
   }
   const tellSoon = () => void guardedAsync(log, 'the company was not told of the new name', tell);
@@ -50,11 +72,14 @@ export function shareMembersName(services: Needs): () => void {
 }
 
 /** Whoever leads the company may have renamed them meanwhile: that stays. */
-function takeName({ pcs, people }: Needs, deviceId: string, { name, was }: { name?: unknown; was?: unknown }) {
+function takeName(services: Needs, deviceId: string, { name, was }: { name?: unknown; was?: unknown }) {
+  const { pcs, people } = services;
   const pc = pcs.store.get(deviceId);
   const colleague = people.repo.get((pc && pcs.memberAt(pc)) ?? '');
   if (!colleague || colleague.status === 'revoked')
     throw new OstrelError('forbidden', 'Only members of the company change their name in it.');
-  if (colleague.name === was) people.save({ id: colleague.id, name: asText(name) }, colleague.id);
+  if (colleague.name !== was || name === was) return { ok: true };
+  refuseFlood(services, colleague.id, 'changes');
+  people.save({ id: colleague.id, name: asText(name) }, colleague.id);
   return { ok: true };
 }

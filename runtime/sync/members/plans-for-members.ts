@@ -43,14 +43,16 @@ export function tellOfMissedPlans(
       const title = `${name} has no model on ${pc.name}`;
       // The notice is gone in a moment, and this is said once.
       chats.status(openDirectChat(services, humanId, id), { type: 'note', text: `${title}. ${howToShare}` });
-      notifications.notify({
-        kind: 'important',
-        title,
-        body: howToShare,
-        route: '#/settings/models',
-        tag: tagOf(pc.id),
-        everywhere: true,
-      });
+      notifications.notify(
+        { person: humanId },
+        {
+          kind: 'important',
+          title,
+          body: howToShare,
+          route: '#/settings/models',
+          tag: tagOf(pc.id),
+        },
+      );
     }
   }
 

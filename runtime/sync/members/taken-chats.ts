@@ -8,6 +8,7 @@ import type { Person } from '../../../common/records/person.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { classifyMembers, requireStartChats } from '../../visibility/colleague-rights.ts';
+import { madeAt } from './linked-times.ts';
 
 const maxTitle = 120;
 
@@ -16,10 +17,11 @@ const maxTitle = 120;
  * member's own agents are nobody here, so a private chat of theirs is refused too.
  */
 export function takenChat(
-  services: Pick<Services, 'clock' | 'db' | 'agents'>,
+  services: Pick<Services, 'clock' | 'db' | 'kv' | 'numbers' | 'agents' | 'devices'>,
   id: string,
   state: JsonObject,
   colleague: Person,
+  deviceId: string,
 ): JsonObject | undefined {
   const now = services.clock.now();
   const given = asObjects(state.members).filter(({ left_at }) => left_at === null);
@@ -39,7 +41,7 @@ export function takenChat(
     ...(isPair && { direct: true, directPair: orderedPair(colleague.id, other) }),
     ...(!owner && people.length > 0 && { peopleChat: true }),
   };
-  const createdAt = Math.min(asNumber(state.created_at) ?? now, now);
+  const createdAt = madeAt(services, deviceId, asNumber(state.created_at));
   return {
     id,
     title: firstChars(asText(state.title), maxTitle),

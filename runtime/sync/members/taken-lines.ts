@@ -21,6 +21,7 @@ import { idFromColleague } from '../../visibility/ids-for-colleague.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { chatMissing } from '../kinds/tables/require-chat.ts';
 import { heldLine } from './held-there.ts';
+import { madeAt } from './linked-times.ts';
 import { FileUnproven } from './proven-files.ts';
 import type { Reader } from './record-for-member.ts';
 
@@ -31,7 +32,7 @@ const maxFileName = 200;
  * runs on their PC speaks for them. Nothing for any other line.
  */
 export function takenLine(
-  services: TaskRoomNeeds & Pick<Services, 'pcs' | 'files' | 'calls'>,
+  services: TaskRoomNeeds & Pick<Services, 'pcs' | 'files' | 'calls' | 'devices' | 'kv' | 'numbers'>,
   id: string,
   state: JsonObject,
   reader: Reader,
@@ -62,7 +63,11 @@ export function takenLine(
   if (known) {
     const isTheirs = known.authorId === authorId && known.conversationId === chatId && known.kind === 'text';
     const { meta } = marksAfterEdit(known, body);
-    return isTheirs ? { id, body, meta: toJson(meta), edited_at: orNull(given.editedAt) } : undefined;
+    // Whatever their PC says: those who have read it see that it was changed.
+    const { createdAt, editedAt = createdAt } = known;
+    const changedAt = Math.max(madeAt(services, reader.deviceId, given.editedAt), editedAt);
+    const edited_at = body === known.body ? orNull(known.editedAt) : changedAt;
+    return isTheirs ? { id, body, meta: toJson(meta), edited_at } : undefined;
   }
   const attachments = jsonList(state.attachments).slice(0, maxAttachments);
   const attached = attachments.flatMap((entry) => attachedFile(services, personId, asObject(entry)) ?? []);
@@ -70,6 +75,7 @@ export function takenLine(
     return undefined;
   const lineHere = (lineId?: string) => visibleLine(services, access, lineId);
   const call = isPersons ? callSaidIn(services, given, reader) : undefined;
+  const writtenAt = madeAt(services, reader.deviceId, given.createdAt);
   // Silent for those over there alone: the call's voice answers it here.
   const isSilent = given.silent && (call !== undefined || !given.meta.call?.relay);
   return {
@@ -90,7 +96,7 @@ export function takenLine(
         ? { ...personMeta(state, body), call }
         : { behind: [personId], readThere: lineHere(given.meta.readThere), pc: reader.deviceId },
     ),
-    created_at: Math.min(given.createdAt, services.clock.now()),
+    created_at: readsTime(access, writtenAt) ? writtenAt : services.clock.now(),
   };
 }
 

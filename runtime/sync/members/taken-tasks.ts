@@ -15,6 +15,7 @@ import { colleagueTask } from '../../visibility/colleague-tasks.ts';
 import { others, PartTimes, readTimes, type Times, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
 import { originOf } from './company-chats.ts';
+import { madeAt } from './linked-times.ts';
 import { pick } from './record-for-member.ts';
 import { stampAnew } from './stamp-anew.ts';
 
@@ -105,10 +106,11 @@ export function insistOnRest(services: Needs, unit: SyncUnitWire, wanted: JsonOb
 
 /** A task that the member made for themselves in a chat that they read. */
 export function takenTask(
-  services: Pick<Services, 'clock' | 'db' | 'tasks'>,
+  services: Pick<Services, 'clock' | 'db' | 'kv' | 'numbers' | 'tasks' | 'devices'>,
   id: string,
   state: JsonObject,
   colleague: Person,
+  deviceId: string,
 ): JsonObject | undefined {
   const given = taskFromRow({ ...state, id });
   const chatId = given.conversationId ?? originChatId(given.origin);
@@ -133,7 +135,7 @@ export function takenTask(
     source,
     source_label: label,
     sort: asNumber(state.sort) ?? 0,
-    created_at: Math.min(given.createdAt, now),
+    created_at: madeAt(services, deviceId, given.createdAt),
     updated_at: now,
   };
 }

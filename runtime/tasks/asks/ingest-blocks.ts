@@ -2,6 +2,7 @@ import { asksForTodo, hasSecretField, isImportantAsk } from '../../../common/blo
 import type { AskBlock } from '../../../common/blocks/block.ts';
 import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { appTodoBlocks, type IndexedBlock, textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
@@ -14,9 +15,8 @@ import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { checkTodoWidget, todoTime } from '../schedules/timer-todos.ts';
-import { mayGive } from '../work/giving/give-rights.ts';
+import { askedPerson } from './asked-person.ts';
 import { blockClientId } from './block-todo.ts';
-import { lastPersonAuthor } from './last-person-author.ts';
 
 const maxNotesChars = 1000;
 
@@ -89,13 +89,11 @@ function ingestApps(services: Services, line: Message): TaskView[] {
 }
 
 function todoOfLine(services: Services, line: Message, widget: JsonObject) {
-  const colleague = lastPersonAuthor(services, line.conversationId, line.seq, widget);
-  // Where the agent may give that colleague no work, the owner is asked: a refusal would lose the question.
-  const assigneeId = mayGive(services, line.authorId, { kind: 'human', id: colleague }) ? colleague : undefined;
+  const asked = askedPerson(services, line, widget);
   return {
     conversationId: line.conversationId,
     assigneeKind: 'human' as const,
-    assigneeId,
+    assigneeId: asked === humanId ? undefined : asked,
     widget,
     createdBy: line.authorId,
     // The turn that wrote it may be over.

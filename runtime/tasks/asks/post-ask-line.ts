@@ -1,6 +1,7 @@
 import { uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import { blockIdSlug } from '../../../common/blocks/values/loose-values.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { assigneeOf } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { openMailboxChat } from '../../org/chats/open-mailbox-chat.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
@@ -16,8 +17,9 @@ export function postAskLine(
   { quiet = false } = {},
 ): Message | undefined {
   const post = () => {
-    const { assigneeKind, widget, messageId, notes } = services.tasks.require(taskId);
-    if (assigneeKind !== 'human' || !widget || messageId) return undefined;
+    const task = services.tasks.require(taskId);
+    const { widget, messageId, notes } = task;
+    if (task.assigneeKind !== 'human' || !widget || messageId) return undefined;
     // As the block reads back out of the line, where ids become slugs.
     const id = blockIdSlug(typeof widget.id === 'string' && widget.id ? widget.id : taskId);
     const fence = `\`\`\`ui\n${JSON.stringify({ ...widget, id }, null, 2)}\n\`\`\``;
@@ -39,6 +41,7 @@ export function postAskLine(
       priority: 'normal',
       silent: quiet,
       runId,
+      meta: { asks: assigneeOf(task) },
     });
     const anchored = services.tasks.mutate(taskId, (task) => {
       task.widget = { ...task.widget, id };

@@ -22,11 +22,15 @@ export async function addTaskLines(
   request: LineRequest,
   authorId: string,
 ): Promise<{ tasks: TaskView[]; failed: string[] }> {
-  const { text, quest, to } = request;
-  const { origin, quote } = lineOrigin(services, request.from, authorId);
+  const { text, quest } = request;
+  const { origin, quote, partner } = lineOrigin(services, request.from, authorId);
+  const to = request.to === 'me' ? authorId : partner;
   const items: LineItem[] = quote
     ? [{ title: text.trim() || quote.body }]
-    : lineItems(text, services.clock.now(), personZone(services), request);
+    : lineItems(text, services.clock.now(), personZone(services), {
+        ...request,
+        to: to === undefined ? undefined : 'me',
+      });
   if (items.length === 0) items.push({ title: '' });
   const files = [...request.attachments, ...(quote?.attachments ?? [])];
 

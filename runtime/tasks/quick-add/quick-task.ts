@@ -16,14 +16,14 @@ interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'spaceId' | 'prior
   attachments?: Attachment[];
   /** The quest to put it in. */
   quest?: string;
-  /** The caller does it, whether or not somebody could help. */
-  to?: 'me';
+  /** The person who does it, whether or not an agent could. */
+  to?: string;
   origin?: Origin;
   /** The line it was made from. */
   quote?: Message;
 }
 
-/** A typed line of work: it is placed on an agent where that is wanted and possible, else it is the caller's to-do. */
+/** A typed line of work: the to-do of whoever it is for, else placed on an agent where that is wanted and possible. */
 export function quickTask(services: Services, input: QuickInput, callerId: string): { task: TaskView } {
   const { attachments = [] } = input;
   const text = input.text.trim();
@@ -58,7 +58,7 @@ function assigneeFields(services: Services, input: QuickInput, title: string, ca
   const { aiHelps } = services.settings.get().day;
   if (
     aiHelps &&
-    to !== 'me' &&
+    to === undefined &&
     at === undefined &&
     services.agents.list().some(({ id }) => mayGive(services, callerId, { kind: 'agent', id }))
   ) {
@@ -67,11 +67,11 @@ function assigneeFields(services: Services, input: QuickInput, title: string, ca
   }
   return {
     assigneeKind: 'human',
-    assigneeId: callerId,
+    assigneeId: to ?? callerId,
     origin: origin ?? origins.todoList,
     widget: { type: 'confirm', instructions: title },
     at,
     minutes,
-    private: !aiHelps,
+    private: !aiHelps && (to ?? callerId) === callerId,
   };
 }

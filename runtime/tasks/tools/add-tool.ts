@@ -46,6 +46,7 @@ export const addTaskTool = defineTool({
   fields: addFields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: reachOfNew,
   describe({ title, again, quest, for: owner }, context) {

@@ -62,6 +62,7 @@ export const remindTool = defineTool({
   fields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   refusedNow: ({ fromPc }) =>
     fromPc ? 'My notes reach me only in my own company, on my own PC: I set them there.' : undefined,

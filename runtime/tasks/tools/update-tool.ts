@@ -25,6 +25,7 @@ export const updateTaskTool = defineTool({
   fields: updateFields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: reachOfUpdate,
   describe({ id: given, status }, context) {

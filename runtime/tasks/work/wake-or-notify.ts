@@ -11,16 +11,14 @@ export interface WorkWake extends Pick<WakeRequest, 'reason' | 'note' | 'taskId'
 
 /** The one way to tell somebody about work: a wake reaches a live agent, a notice a person, and nobody else. */
 export function wakeOrNotify(
-  services: Pick<Services, 'db' | 'bus' | 'agents' | 'wakes' | 'notifications'>,
+  services: Pick<Services, 'db' | 'agents' | 'wakes' | 'notifications'>,
   memberId: string,
   item: WorkWake | Notice,
 ): void {
   if ('reason' in item) {
     const { key = item.taskId && `task:${item.taskId}`, ...wake } = item;
     if (isLiveAgentId(services, memberId)) services.wakes.wake({ ...wake, agentId: memberId, coalesceKey: key });
-  } else if (memberId === humanId) {
-    services.db.afterCommit(() => services.notifications.notify(item));
-  } else if (isPersonId(memberId)) {
-    services.db.afterCommit(() => services.bus.emit('person.notice', { ...item, personId: memberId }));
+  } else if (memberId === humanId || isPersonId(memberId)) {
+    services.db.afterCommit(() => services.notifications.notify({ person: memberId }, item));
   }
 }

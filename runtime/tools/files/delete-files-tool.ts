@@ -1,9 +1,13 @@
 import { lstatSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../define-tool.ts';
+import { verdictFor } from '../pipeline/pass-gate.ts';
 import { protectedPlacesOf } from '../places/protected-places.ts';
+import type { ToolContext } from '../tool-context.ts';
 import { errorResult, textResult } from '../tool-result.ts';
 import { deletePath } from './delete-path.ts';
 import { pathField } from './existing-path.ts';
@@ -28,6 +32,7 @@ export const deleteFilesTool = defineTool({
   },
   category: 'delete',
   does: 'changes',
+  shows: 'theirs',
   remote: true,
   needs: {
     gate: 'write',
@@ -39,27 +44,55 @@ export const deleteFilesTool = defineTool({
         .filter((path) => attempt(() => lstatSync(path))?.isSymbolicLink())
         .map((link) => ({ capability: 'write', path: dirname(link) })),
   },
+  refusedNow(_, args) {
+    const paths = givenPaths(args);
+    if (paths.length === 0) return 'No path given: path or paths names what to delete.';
+    return paths.length > maxPaths ? `At most ${maxPaths} paths per call.` : undefined;
+  },
+  // Only a question needs it.
+  async lookUp(args, context) {
+    const paths = givenPaths(args);
+    const isOpen = (path: string) => verdictFor(context, { capability: 'write', path }) === 'open';
+    if (args.dryRun || context.deviceId || paths.every(isOpen)) return {};
+    const found = await deleteAll(paths, { ...args, dryRun: true }, context);
+    if (found.every(({ word }) => word !== 'WOULD DELETE')) throwBadRequest(linesOf(found));
+    const gone = found.map(({ path, word, text }) => `${path} – ${word === 'WOULD DELETE' ? text : `stays: ${text}`}`);
+    const [first = ''] = paths;
+    return {
+      wish: `delete for good ${paths.length > 1 ? countOf(paths.length, 'file or folder', 'files or folders') : first}`,
+      given: gone.join('\n'),
+    };
+  },
   describe(args) {
     const paths = givenPaths(args);
     const more = paths.length > 1 ? ` and ${paths.length - 1} more` : '';
     const summary = `${args.dryRun ? 'Check delete of' : 'Delete'} ${paths[0] ?? 'nothing'}${more}`;
     return { summary, resource: paths.join(' | '), reversible: args.dryRun === true, external: false };
   },
-  async run(args, { services, signal }) {
-    const paths = givenPaths(args);
-    if (paths.length === 0) return errorResult('No path given: path or paths names what to delete.');
-    if (paths.length > maxPaths) return errorResult(`At most ${maxPaths} paths per call.`);
-    const options = { ...args, places: protectedPlacesOf(services), signal };
-    const lines: string[] = [];
-    let allWent = true;
-    for (const path of paths) {
-      const [word, text] = await deletePath(path, options);
-      lines.push(`${word} ${path} – ${text}`);
-      allWent &&= word === 'DELETED' || word === 'WOULD DELETE';
-    }
-    return (allWent ? textResult : errorResult)(lines.join('\n'));
+  async run(args, context) {
+    const done = await deleteAll(givenPaths(args), args, context);
+    const allWent = done.every(({ word }) => word === 'DELETED' || word === 'WOULD DELETE');
+    return (allWent ? textResult : errorResult)(linesOf(done));
   },
 });
+
+async function deleteAll(
+  paths: readonly string[],
+  args: { dryRun?: boolean; dataCopy?: boolean },
+  { services, signal }: ToolContext,
+) {
+  const options = { ...args, places: protectedPlacesOf(services), signal };
+  const outcomes = [];
+  for (const path of paths) {
+    const [word, text] = await deletePath(path, options);
+    outcomes.push({ path, word, text });
+  }
+  return outcomes;
+}
+
+function linesOf(outcomes: Awaited<ReturnType<typeof deleteAll>>): string {
+  return outcomes.map(({ path, word, text }) => `${word} ${path} – ${text}`).join('\n');
+}
 
 function givenPaths({ path, paths = [] }: { path?: string; paths?: string[] }): string[] {
   return path === undefined ? paths : [path, ...paths];

@@ -12,6 +12,7 @@ import {
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
+import { requestQuestion } from '../../../common/records/security-request.ts';
 import { defaultSecurity } from '../../../common/security/security-settings.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { mainThread } from '../../../common/threads.ts';
@@ -48,6 +49,30 @@ test('a long file is read window by window, with no line lost or repeated', asyn
   expect(await text('read', { path: 'bytes' })).toContain('not a text file');
   expect(await text('read', { path: '/dev/zero' })).toContain('not a regular file');
   expect(await text('read', { path: 'gone' })).toMatch(/^No file or folder at gone/);
+});
+
+test('whoever is asked about a file reads what would be lost, and all of its name', async () => {
+  const { services, text, home } = await workspaceWith({});
+  writeFiles(home, { 'report.md': 'old\n'.repeat(340), 'photos/a.jpg': 'x' });
+  services.settings.update({ security: { mode: 'secure' } });
+  const asked = async (tool: string, args: JsonObject) => {
+    const step = text(tool, args);
+    await expect.poll(() => services.security.requests()).toHaveLength(1);
+    const [request] = services.security.requests();
+    services.security.answer(request!.id, 'decline');
+    await step;
+    return `${requestQuestion(request!)}\n${request!.text}`;
+  };
+  const long = join(home, 'harmless/'.repeat(40), '.bashrc');
+  expect([
+    await asked('write', { path: join(home, 'report.md'), content: 'new' }),
+    await asked('delete', { path: join(home, 'photos') }),
+    await asked('write', { path: long, content: 'new' }),
+  ]).toEqual([
+    expect.stringContaining(`wants to replace for good what ${join(home, 'report.md')} holds (340 lines, `),
+    expect.stringMatching(/wants to delete for good .*photos\n.*1 files in 1 folders/),
+    expect.stringContaining(`${long}\n\nnew`),
+  ]);
 });
 
 test("a path from the person's home leads there, and is asked about as such", async () => {

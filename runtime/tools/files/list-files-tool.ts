@@ -20,6 +20,7 @@ export const listFilesTool = defineTool({
   fields: { path: pathField.maybe().about('Absolute, or from the workspace; default the workspace.') },
   category: 'read',
   does: 'reads',
+  shows: 'inside',
   remote: true,
   needs: { gate: 'read', files: ['path'], folders: true, series: true },
   describe: ({ path }, context) => readEffect(context, 'List', path),

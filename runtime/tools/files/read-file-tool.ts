@@ -37,6 +37,7 @@ export const readFileTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'inside',
   remote: true,
   needs: { gate: 'read', files: ['path'], series: true },
   describe: ({ path }, context) => readEffect(context, 'Read', path),

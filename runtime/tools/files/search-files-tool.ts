@@ -39,6 +39,7 @@ export const searchFilesTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'inside',
   remote: true,
   needs: { gate: 'read', files: ['path'], folders: 'deep', series: true },
   describe: ({ query, path }, context) => readEffect(context, `Search "${brief(query, 80)}" in`, path),

@@ -9,12 +9,15 @@ import { refuseHeldFile } from '../../../machine/files/held-files.ts';
 import { writeInto } from '../../../machine/files/move-into-place.ts';
 import { appendFileSync, readFileSync, writeFileSync } from '../../../machine/files/open-file.ts';
 import { noteMarker, withNoteSource } from '../../memory/words/keep-source.ts';
+import { resolveRealPath } from '../../security/real-path.ts';
 import { allowWritten, writingNeeds } from '../../security/writing-needs.ts';
 import { defineTool } from '../define-tool.ts';
+import { verdictFor } from '../pipeline/pass-gate.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { textResult } from '../tool-result.ts';
 import { pathField } from './existing-path.ts';
 import { fileObservation } from './file-observation.ts';
+import { replacingWish } from './lost-text.ts';
 import { embedPictures, missingPicturesText, pictureNeeds } from './print/embed-pictures.ts';
 import { isPdfPrint, printPage } from './print/print-page.ts';
 import { changedText, noteSeen, unreadText } from './seen-files.ts';
@@ -44,6 +47,7 @@ export const writeFileTool = defineTool({
   },
   category: 'write_local',
   does: 'changes',
+  shows: 'theirs',
   remote: true,
   needs: {
     gate: 'write',
@@ -61,20 +65,33 @@ export const writeFileTool = defineTool({
     const summary = `${append ? 'Append to' : 'Write'} ${resource}`;
     return { summary, given: writtenText(content, base64), resource, reversible: false, external: false };
   },
-  refusedNow(context, { path, append }) {
-    return append ? undefined : attempt(() => changedText(context, realWorkspacePath(context, path)));
+  refusedNow(context, { path, content, append, base64 }) {
+    if (isPdfPrint(path, content, base64)) {
+      if (append) return 'A PDF cannot be appended to: I write the whole document in one call.';
+      if (!context.services.host.printPdf) return noPrinter;
+    }
+    if (officePackage.test(path) && !base64) return noOfficeText;
+    if (base64 && /[^\w+/=\s-]/.test(content)) return 'content is not base64, so nothing was written.';
+    const real = realWorkspacePath(context, path);
+    const existing = attempt(() => statSync(real));
+    if (existing && !existing.isFile())
+      return `${path} is ${existing.isDirectory() ? 'a folder' : 'not a regular file'}.`;
+    return append ? undefined : attempt(() => changedText(context, real));
+  },
+  // Only a question needs it.
+  async lookUp({ path, append }, context) {
+    const real = realWorkspacePath(context, path);
+    if (append || context.deviceId || verdictFor(context, { capability: 'write', path: real }) === 'open') return {};
+    const wish = replacingWish(real, shownPath(context, path), resolveRealPath(context.services.paths.data));
+    return wish ? { wish } : {};
   },
   async run({ path: written, content, append = false, base64 = false }, context) {
     const isPrint = isPdfPrint(written, content, base64);
-    if (isPrint && append) throwBadRequest('A PDF cannot be appended to: I write the whole document in one call.');
-    if (officePackage.test(written) && !base64) throwBadRequest(noOfficeText);
     const print = isPrint ? await printed(context, content, written) : undefined;
     const path = realPathOfTail(workspacePath(context, written));
     const text = append || base64 || isPrint ? content : await withNoteSource(context, path, content);
-    const given = print?.bytes ?? decoded(text, base64);
+    const given = print?.bytes ?? Buffer.from(text, base64 ? 'base64' : 'utf8');
     const existing = attempt(() => statSync(path));
-    if (existing && !existing.isFile())
-      throwBadRequest(`${written} is ${existing.isDirectory() ? 'a folder' : 'not a regular file'}.`);
     refuseHeldFile(path);
     mkdirSync(dirname(path), { recursive: true });
     // Somebody may have saved it while the step waited for the person's yes.
@@ -116,9 +133,4 @@ async function printed(context: ToolContext, content: string, target: string) {
   if (!host.printPdf) throwBadRequest(noPrinter);
   const { html, missing } = await embedPictures(context, { html: printPage(content, target), target });
   return { bytes: Buffer.from(await host.printPdf(html)), missing };
-}
-
-function decoded(content: string, base64: boolean): Buffer {
-  if (base64 && /[^\w+/=\s-]/.test(content)) throwBadRequest('content is not base64, so nothing was written.');
-  return Buffer.from(content, base64 ? 'base64' : 'utf8');
 }

@@ -1,6 +1,7 @@
 import { isAbsolute, win32 } from 'node:path';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { hearersOf } from '../../security/gate/hearers.ts';
+import { refuseWhatIsOwners } from '../../security/gate/others-steps.ts';
 import { runCwd } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolDefinition } from '../tool-definition.ts';
@@ -34,13 +35,11 @@ export async function askFirst(
   const { name, needs, reasonArg = '' } = tool;
   const { [reasonArg]: _, ...asked } = args;
   const series = typeof needs?.series === 'function' ? needs.series(args, context) : needs?.series;
+  // A part's worktree is on this PC alone.
+  const ofStep = stepNeeds(tool, args, effect, at ? { ...context, split: undefined } : context);
+  refuseWhatIsOwners(tool, args, ofStep, context);
   if (!at) {
-    const needsHere = [
-      ...(context.alsoNeeds ?? []),
-      ...stepNeeds(tool, args, effect, context),
-      ...waitForNeeds(wait, tool),
-      ...found,
-    ];
+    const needsHere = [...(context.alsoNeeds ?? []), ...ofStep, ...waitForNeeds(wait, tool), ...found];
     const files = namedFiles(tool, args, needsHere, context);
     const hearers = hearersOf(tool, args, context);
     const names = { ...effect.names, ...(files.length > 0 && { files }), ...(hearers && { hearers }) };
@@ -54,15 +53,17 @@ export async function askFirst(
     });
     return { ...passed, requireSame: () => passed.yes.require(now()) };
   }
-  // A part's worktree is on this PC alone.
-  const ofStep = [...stepNeeds(tool, args, effect, { ...context, split: undefined }), ...waitForNeeds(wait, tool)];
   const step = {
     name: `${name} on ${at}`,
     args: asked,
     series,
     effect: { ...effect, summary: `On ${at}: ${effect.summary}`, wish: effect.wish && `${effect.wish} on ${at}` },
   };
-  const needsThere = ofStep.map((need) => ({ ...need, path: need.path && pathThere(need.path), elsewhere: at }));
+  const needsThere = [...ofStep, ...waitForNeeds(wait, tool)].map((need) => ({
+    ...need,
+    path: need.path && pathThere(need.path),
+    elsewhere: at,
+  }));
   return passGate(step, needsThere, context);
 }
 

@@ -1,4 +1,6 @@
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { brief, firstChars, oneLine } from '../../../common/text/cut-text.ts';
@@ -55,6 +57,7 @@ export const shellTool = defineTool({
   },
   category: 'write_system',
   does: 'sends',
+  shows: 'inside',
   remote: true,
   reasonArg: 'why',
   waitsOn: 'none',
@@ -76,6 +79,8 @@ export const shellTool = defineTool({
   },
   refusedNow(context, { command, cwd, env }) {
     if (!command.trim()) return 'command is empty.';
+    const folder = runCwd(context, cwd);
+    if (attempt(() => statSync(folder))?.isFile()) return `${folder} is not a folder.`;
     return commandRefusal(context.services, command, {
       cwd: runCwd(context, cwd),
       env: { ...context.services.outside.env, ...env },

@@ -24,6 +24,7 @@ export const callThroughTool = defineTool({
   },
   category: 'think',
   does: 'reads',
+  shows: 'theirs',
   needs: {
     more: ({ name, args, company }, context) => (company ? stepInCompany({ name, args, company }, context).needs : []),
   },

@@ -1,3 +1,4 @@
+import { humanId } from '../../../common/ids.ts';
 import { originScheduleId } from '../../../common/origin.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
@@ -58,12 +59,15 @@ function hasPart(schedule: Schedule | undefined, since = 0): boolean {
 
 function tellOfRest({ log, notifications }: Services, { id, name }: TurnWork['agent']): void {
   log.warn('agent rests: nothing new for many turns', { agentId: id });
-  notifications.notify({
-    kind: 'blocker',
-    title: `${name} takes a rest`,
-    body: `${maxTurns} turns went by among the agents, and nothing new came of them: no step was finished and no file was made. In ${restMs / hourMs} hours they try once more. If that brings nothing either, they wait until you write to them.`,
-    tag: `circle:${id}`,
-  });
+  notifications.notify(
+    { person: humanId },
+    {
+      kind: 'blocker',
+      title: `${name} takes a rest`,
+      body: `${maxTurns} turns went by among the agents, and nothing new came of them: no step was finished and no file was made. In ${restMs / hourMs} hours they try once more. If that brings nothing either, they wait until you write to them.`,
+      tag: `circle:${id}`,
+    },
+  );
 }
 
 function isOn({ until, nth }: Rest, now: number): boolean {

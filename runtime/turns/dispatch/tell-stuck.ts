@@ -1,14 +1,14 @@
 import type { Services } from '../../services.ts';
 import type { WakeChange } from '../../tasks/wakes/wake-queue.ts';
 import { maxIdleReturns } from '../../tasks/wakes/wake-returns.ts';
+import { whoHearsOfWork } from '../../visibility/who-hears-of-work.ts';
+import { colleaguesIn } from '../../visibility/whose-words.ts';
 import { scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import { isRetryNote } from '../retry-note.ts';
 
 /** Tells the person what the agent came back to again and again, and got nowhere with. */
-export function tellStuck(
-  { agents, chats, log, notifications, secrets }: Services,
-  { agentId, dueAt, stuck }: WakeChange,
-): void {
+export function tellStuck(services: Services, { agentId, dueAt, stuck }: WakeChange): void {
+  const { agents, chats, log, notifications, secrets } = services;
   const agent = agents.get(agentId);
   if (!stuck || !agent) return;
   const { reason, conversationId, taskId } = stuck;
@@ -19,12 +19,13 @@ export function tellStuck(
     dueAt === undefined
       ? `${agent.name} leaves it now. If it still matters, write to ${agent.name}.`
       : `${agent.name} tries again later, or as soon as you write.`;
-  notifications.notify({
+  const notice = {
     kind: 'blocker',
     title: `${agent.name} does not get on`,
     body: `${agent.name} began ${maxIdleReturns} times with the same thing and got nothing done. ${next}${about}`,
     tag: `stuck:${agentId}`,
     taskId,
     conversationId: conversationId && chats.get(conversationId) ? conversationId : undefined,
-  });
+  } as const;
+  for (const person of whoHearsOfWork(services, colleaguesIn(stuck.wokenBy))) notifications.notify({ person }, notice);
 }

@@ -11,6 +11,8 @@ import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import type { Services } from '../../services.ts';
 import type { WakeReturn } from '../../tasks/wakes/wake-returns.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { whoHearsOfWork } from '../../visibility/who-hears-of-work.ts';
 import { awaitingChat } from '../answer/answer-rule.ts';
 import { postNoAnswer, postTurnAnswer } from '../answer/post-turn-answer.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
@@ -100,11 +102,15 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, b
   settleLines(services, turn, 'givenUp');
   addRepairNotes(services, agent.id, turn.thread, givenUpNotes(turn));
   const notice = {
+    kind: 'blocker',
     title: `${agent.name} could not finish its work`,
     body: error.message,
     tag: `turn-failed:${agent.id}`,
-  };
-  services.db.afterCommit(() => services.notifications.notify({ kind: 'blocker', ...notice, conversationId, taskId }));
+    conversationId,
+    taskId,
+  } as const;
+  for (const person of whoHearsOfWork(services, colleaguesBehind(services, turn.runId)))
+    services.db.afterCommit(() => services.notifications.notify({ person }, notice));
   return false;
 }
 

@@ -23,6 +23,7 @@ async function askedForAnn(more = '') {
       fields: { to: is.text() },
       category: 'communicate',
       does: 'sends',
+      shows: 'theirs',
       needs: { gate: 'message' },
       describe: ({ to }) => ({ summary: `Send a letter to ${to}`, reversible: false, external: true }),
       run: () => 'Sent.',

@@ -5,6 +5,7 @@ import { othersFolder } from '../../security/gate/others-files.ts';
 import type { Services } from '../../services.ts';
 import { keepsForOwner } from '../../visibility/colleague-memory.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { ownerReads } from '../../visibility/readers.ts';
 import { hearersText } from '../answer/words-place.ts';
 import type { Turn } from '../run/turn.ts';
 
@@ -33,7 +34,7 @@ export function* attemptPrompt(services: Services, turn: Turn, direct: readonly 
     thread,
     runId,
     newFiles: colleagues && othersFolder(services, colleagues.people),
-    forColleagues: colleagues !== undefined,
+    reader: colleagues ?? ownerReads,
     withoutNotes: colleagues && keepsForOwner(services, colleagues),
     hearers,
     direct,

@@ -94,6 +94,7 @@ export class WorkingPc {
       inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
       category: 'write_local',
       does: 'adds',
+      shows: 'theirs',
       needs: {},
       describe: ({ item }) => ({ summary: `Order ${item}`, reversible: false, external: true }),
       run: ({ item }, call) => {
@@ -107,6 +108,7 @@ export class WorkingPc {
       inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
       category: 'communicate',
       does: 'sends',
+      shows: 'theirs',
       needs: { gate: 'message' },
       describe: ({ item }) => ({ summary: `Post ${item}`, reversible: false, external: true }),
       run: ({ item }, call) => {
@@ -120,6 +122,7 @@ export class WorkingPc {
       inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
       category: 'read',
       does: 'reads',
+      shows: 'inside',
       needs: {},
       describe: () => reversibleEffect('Look'),
       run: ({ item }) => world.find(String(item)),

@@ -2,10 +2,12 @@ import { expect } from 'vitest';
 import { sayYes } from '../../devices/two-pcs.ts';
 import type { RuntimeProcess } from '../../support/runtime-process.ts';
 
-export const otherPc = async (at: RuntimeProcess) => (await at.call('devices.list')).find(({ self }) => !self);
+type Pc = Pick<RuntimeProcess, 'call'>;
+
+export const otherPc = async (at: Pc) => (await at.call('devices.list')).find(({ self }) => !self);
 
 /** Its company is set up, so others may ask to join. */
-export async function setUp(pc: RuntimeProcess, name: string): Promise<void> {
+export async function setUp(pc: Pc, name: string): Promise<void> {
   await pc.call('settings.update', {
     profile: { name, company: `${name}'s firm` },
     onboarding: { completed: true, step: 'done' },
@@ -14,12 +16,7 @@ export async function setUp(pc: RuntimeProcess, name: string): Promise<void> {
 }
 
 /** By "myId" the PC becomes one more of the owner's, by "companyId" that of a new member. */
-export async function joinCompany(
-  pc: RuntimeProcess,
-  home: RuntimeProcess,
-  by: 'myId' | 'companyId',
-  name = 'Ann',
-): Promise<void> {
+export async function joinCompany(pc: Pc, home: Pc, by: 'myId' | 'companyId', name = 'Ann'): Promise<void> {
   const { [by]: code = '' } = (await home.call('remote.state')).self;
   const asked = await pc.call('remote.connect', { code, name });
   const [request] = (await home.call('remote.state')).incoming;

@@ -12,6 +12,7 @@ import { ChatAvatar } from '../../controls/avatars/chat-avatar.tsx';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { useNow } from '../../controls/use-now.ts';
+import { agentMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linesOf } from '../../data/lines/lines-store.ts';
@@ -41,11 +42,12 @@ export function CallCard({ chat, column, onHangUp }: CallCardProps) {
   const muted = microphoneMuted.value;
   const line = lastLineOf(call?.lines.findLast(isSaid));
   const people = call && new Set(callParticipants(call).map(({ person, participant }) => person ?? participant));
+  const amongPeople = agentMembers(chat).length === 0;
   const { hint, silent } = talkNotes(chat.id);
   const status = presentTexts([
     silent,
     muted && 'Microphone off',
-    phaseLine(phase, call && answeredAt(call), now),
+    phaseLine(phase, call && answeredAt(call), now, amongPeople),
     call && people && people.size > 1 && callNames(call),
   ]);
   return createPortal(
@@ -73,7 +75,7 @@ export function CallCard({ chat, column, onHangUp }: CallCardProps) {
           </p>
         )
       )}
-      <small>{aiVoiceLabel}</small>
+      {!amongPeople && <small>{aiVoiceLabel}</small>}
     </section>,
     column,
   );

@@ -8,7 +8,8 @@ import { compactLayout } from '../../foundation/layout.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { isCallRoom } from '../recent/call-chats.ts';
 import { callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
-import { chatCallable, joinOrStartCall, startCallVoice, takeCall } from './call-voice.ts';
+import { startCall } from '../state/start-call.ts';
+import { chatCallable, joinOrStartCall, takeCall } from './call-voice.ts';
 import { EndVoiceButton } from './end-voice-button.tsx';
 
 const LazyCallSheet = lazyView(async () => (await import('../sheet/call-sheet.tsx')).CallSheet);
@@ -53,6 +54,7 @@ function useCallRequest(chat: Chat, run: RunAction): void {
   useEffect(() => {
     if (!isWanted) return;
     callRequest.value = undefined;
-    if (chatCallable(chat) && !isVoiceActive(chat.id)) void run(() => startCallVoice(chat.id), 'Call not started');
+    if (chatCallable(chat) && !isVoiceActive(chat.id))
+      void run(() => startCall({ conversationId: chat.id }), 'Call not started');
   }, [isWanted]);
 }

@@ -1,9 +1,9 @@
 import { callMovedReason } from '../../../../common/calls/call-constants.ts';
 import { errorText } from '../../../../common/errors.ts';
-import { humanId } from '../../../../common/ids.ts';
+import { humanId, ownerEntryId } from '../../../../common/ids.ts';
 import type { ListedCall } from '../../../../common/records/call.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
-import { activeMembers } from '../../data/chats/chat-members.ts';
+import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { lostText } from '../../foundation/link/rpc-error.ts';
@@ -49,8 +49,12 @@ export function chatCallable(chat: Chat): boolean {
   return mayTalk && (liveCallIn(chat.id) !== undefined || mayBeginCall(chat));
 }
 
-/** A call that a member's PC begins stays there: its lines reach the company's agents, and no person hears of it. */
+/**
+ * A call that a member's PC begins stays there: its lines reach the company's agents, and no person hears of it. Only that
+ * with the owner alone is begun at the company's PC.
+ */
 function mayBeginCall(chat: Chat): boolean {
+  if (chatPartner(chat)?.memberId === ownerEntryId) return true;
   const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
   return !chat.ofCompany || (!chat.settings.room && others.every(({ kind }) => kind === 'agent'));
 }

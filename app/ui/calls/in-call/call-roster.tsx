@@ -1,12 +1,12 @@
 import '../call-marks.css';
-import type { LiveCallAgent, LiveCallState } from '../../../../common/records/call.ts';
+import type { LiveCallAgent, LiveCallPerson, LiveCallState } from '../../../../common/records/call.ts';
 import { classes } from '../../controls/classes.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { goTo } from '../../foundation/routes/router.ts';
-import { agentsIn } from '../labels/call-agents.ts';
+import { agentsIn, isAmongPeople } from '../labels/call-agents.ts';
 import { gateLine } from '../labels/call-stop.ts';
 import { CallAvatar } from '../sheet/call-avatar.tsx';
 import { setAgentRole } from '../state/call-actions.ts';
@@ -16,9 +16,8 @@ import { shownWork } from './shown-work.ts';
 export function CallRoster({ state, compact }: { state: LiveCallState; compact: boolean }) {
   const agents = agentsIn(state);
   const size = compact ? 44 : agents.length > 2 ? 56 : 72;
-  const people = state.people
-    .filter((person) => person.state !== 'left')
-    .map(({ name, state: is }) => (is === 'ringing' ? `${name} (ringing)` : name));
+  const people = state.people.filter((person) => person.state !== 'left');
+  const amongPeople = isAmongPeople(state);
   const gate = gateLine(state);
   return (
     <>
@@ -26,12 +25,13 @@ export function CallRoster({ state, compact }: { state: LiveCallState; compact: 
         {agents.map((agent) => (
           <RosterAgent key={agent.agentId} agent={agent} state={state} size={size} />
         ))}
+        {amongPeople && people.map((person) => <RosterPerson key={person.id} person={person} size={size} />)}
       </ul>
       <div class="call-around">
-        {people.length > 0 && (
+        {!amongPeople && people.length > 0 && (
           <span>
             <Icon name="user" size={16} />
-            {people.join(' · ')}
+            {people.map(({ name, state: is }) => (is === 'ringing' ? `${name} (ringing)` : name)).join(' · ')}
           </span>
         )}
         <ListeningList state={state} />
@@ -43,6 +43,18 @@ export function CallRoster({ state, compact }: { state: LiveCallState; compact: 
         )}
       </div>
     </>
+  );
+}
+
+function RosterPerson({ person: { id, name, state }, size }: { person: LiveCallPerson; size: number }) {
+  return (
+    <li>
+      <CallAvatar id={id} name={name} size={size} class={state === 'ringing' ? 'ringing' : undefined} />
+      <div>
+        <b>{name}</b>
+        {state === 'ringing' && <small>Ringing…</small>}
+      </div>
+    </li>
   );
 }
 

@@ -14,8 +14,8 @@ import { canCall } from '../../foundation/link/session.ts';
 import { voiceMissLine } from '../../voice/talk/talk-state.ts';
 import { requestAudioRoutes } from '../audio/audio-routes.ts';
 import { phaseIn } from '../enter/phase-in.ts';
-import { agentsIn, agentsKnocking } from '../labels/call-agents.ts';
-import { phaseLabels, titledDuration } from '../labels/call-phase.ts';
+import { agentsIn, agentsKnocking, isAmongPeople } from '../labels/call-agents.ts';
+import { peopleLine, phaseLabels, titledDuration } from '../labels/call-phase.ts';
 import { nameOfCall } from '../labels/name-of-call.ts';
 import { ShareStrip } from '../share/share-strip.tsx';
 import { AddPeopleSheet } from './add-people-sheet.tsx';
@@ -49,6 +49,7 @@ export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProp
     chat,
     agentsIn(state).map(({ agentId }) => agentId),
   );
+  const amongPeople = isAmongPeople(state);
   const isQuiet = voice?.mode === 'quiet';
   const size = layout === 'phone' ? 'normal' : 'small';
   const miss = voiceMissLine.value;
@@ -65,16 +66,20 @@ export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProp
           <span class="ellipsis">{title}</span>
           <time>{titledDuration('', startedAt, now)}</time>
         </h2>
-        <EngineBadge chatId={conversationId} voice={voice} elapsedMs={now - startedAt} />
+        {!amongPeople && <EngineBadge chatId={conversationId} voice={voice} elapsedMs={now - startedAt} />}
         {canCall('calls.invite') && (
           <IconButton icon="user-plus" size={size} label="Add to the call" {...people.button} />
         )}
         <AddPeopleSheet state={state} {...people.popover} />
       </header>
-      <small>
-        {aiVoiceLabel}
-        {isQuiet ? ' · the voice listens quietly' : ` · ${phaseLabels[phaseIn(conversationId)]}`}
-      </small>
+      {amongPeople ? (
+        <small role="status">{peopleLine(state)}</small>
+      ) : (
+        <small>
+          {aiVoiceLabel}
+          {isQuiet ? ' · the voice listens quietly' : ` · ${phaseLabels[phaseIn(conversationId)]}`}
+        </small>
+      )}
       {hasMissed && <small role="status">{miss.line}</small>}
       <div class="in-call-body">
         <ShareStrip chatId={conversationId} />

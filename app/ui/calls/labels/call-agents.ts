@@ -12,6 +12,11 @@ export function agentsIn(state: Pick<LiveCallState, 'agents' | 'lead'>): LiveCal
   return withRole(state, 'in').sort((a, b) => isLead(b) - isLead(a) || oldestFirst(a, b));
 }
 
+/** No agent hears them. */
+export function isAmongPeople({ agents }: WithAgents): boolean {
+  return agents.every(({ role }) => role === 'out');
+}
+
 export function agentsListening(state: WithAgents): LiveCallAgent[] {
   return withRole(state, 'listening').sort((a, b) => a.name.localeCompare(b.name));
 }

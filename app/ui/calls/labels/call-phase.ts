@@ -1,5 +1,7 @@
 // What goes on in a call now, and for how long.
+import { humanId } from '../../../../common/ids.ts';
 import type { CallCaption, LiveCallState } from '../../../../common/records/call.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
 import { durationText } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
@@ -33,9 +35,16 @@ export function phaseOf(livePhase: LivePhase | undefined, status: string | undef
   return speakingNow && livePhase !== 'connecting' ? 'speaking' : livePhase;
 }
 
-export function phaseLine(phase: CallPhase, since: number | undefined, now: number): string {
-  const isTimed = since !== undefined && phase !== 'connecting' && phase !== 'lost';
-  return isTimed ? titledDuration(phaseLabels[phase], since, now) : phaseLabels[phase];
+export function phaseLine(phase: CallPhase, since: number | undefined, now: number, amongPeople = false): string {
+  const isOpen = phase !== 'connecting' && phase !== 'lost';
+  const label = amongPeople && isOpen ? 'On call' : phaseLabels[phase];
+  return since !== undefined && isOpen ? titledDuration(label, since, now) : label;
+}
+
+/** People among themselves: nobody listens to them but each other. */
+export function peopleLine({ people }: Pick<LiveCallState, 'people'>): string {
+  const names = people.flatMap(({ name, state }) => (state === 'ringing' ? name : []));
+  return names.length > 0 ? `Ringing ${listText(names)}…` : 'On call';
 }
 
 /** "Leadership · 3:12" */
@@ -43,10 +52,11 @@ export function titledDuration(label: string, from: number, now: number): string
   return `${label} · ${durationText(now - from)}`;
 }
 
-/** "3:12 Ava": who speaks, or else the first one. */
-export function callClock(state: Pick<LiveCallState, 'agents' | 'lead' | 'startedAt'>, now: number): string {
+/** "3:12 Ava": who speaks, or else the first one; among people, the first of the others. */
+export function callClock(state: Pick<LiveCallState, 'agents' | 'lead' | 'people' | 'startedAt'>, now: number): string {
   const agents = agentsIn(state);
-  const speaker = agents.find(({ speaking }) => speaking) ?? agents[0];
+  const other = state.people.find(({ id, state: is }) => id !== humanId && is !== 'left');
+  const speaker = agents.find(({ speaking }) => speaking) ?? agents[0] ?? other;
   return `${durationText(now - state.startedAt)} ${speaker?.name ?? ''}`.trim();
 }
 

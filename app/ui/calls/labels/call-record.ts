@@ -88,9 +88,9 @@ export function callStateLine(record: CallTimes, now: number, lost = false): str
 export function callSummaryText(record: CallRecord, now: number): string {
   if (callStateAt(record, now) !== 'ended') return '';
   if (record.summary?.text) return record.summary.text;
-  const { endedAt = 0, lines } = record;
-  // Of a call in which nothing was said, nobody writes one.
-  if (now < endedAt + minuteMs && lines.some(isSaid)) return 'Summarizing…';
+  const { endedAt = 0, lines, attendance } = record;
+  // Of a call in which nothing was said, or which no agent heard, nobody writes one.
+  if (now < endedAt + minuteMs && lines.some(isSaid) && attendance?.length !== 0) return 'Summarizing…';
   return plainSnippet(lines.find(({ from }) => from.startsWith('agent:'))?.text, lineChars);
 }
 

@@ -7,6 +7,7 @@ import { compactLayout } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { joinOrStartCall } from '../enter/call-voice.ts';
+import { hasSeveralPeople } from '../labels/call-members.ts';
 import { nameOfCall } from '../labels/name-of-call.ts';
 import { acceptCall } from '../layers/answer-ring.ts';
 import type { CalledChat } from '../recent/calls-by-day.ts';
@@ -19,8 +20,9 @@ export function CallEntry({ entry }: { entry: CalledChat }) {
   const chat = chatsById.get(conversationId);
   const title = nameOfCall(chat, last.agents, last.title || undefined);
   const isLive = state === 'running' || state === 'ringing';
-  const device = last.devices?.join(', ') || liveCallIn(conversationId)?.device;
-  const place = state === 'running' && !compactLayout.value && device ? ` · on ${device}` : '';
+  const { members, device = last.devices?.join(', ') } = liveCallIn(conversationId) ?? {};
+  const isPlaced = state === 'running' && !compactLayout.value && !hasSeveralPeople(members);
+  const place = isPlaced && device ? ` · on ${device}` : '';
   return (
     <CallRow
       chatId={conversationId}

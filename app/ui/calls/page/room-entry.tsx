@@ -4,6 +4,7 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { chatCallable, joinOrStartCall, moveCallHere } from '../enter/call-voice.ts';
+import { membersLine } from '../labels/call-members.ts';
 import { liveCallIn, openCallView } from '../state/call-store.ts';
 import { openCall } from './call-chat.ts';
 import { CallRow } from './call-row.tsx';
@@ -11,7 +12,6 @@ import { CallRow } from './call-row.tsx';
 export function RoomEntry({ chat }: { chat: Chat }) {
   const live = liveCallIn(chat.id);
   const call = live?.state === 'running' ? live : undefined;
-  const members = call?.members?.map(({ name, device }) => (device ? `${name} (${device})` : name)).join(', ');
   const isHere = call !== undefined && isVoiceActive(chat.id);
   const canJoin = !isHere && chatCallable(chat);
 
@@ -28,7 +28,7 @@ export function RoomEntry({ chat }: { chat: Chat }) {
       chat={chat}
       title={chatTitle(chat)}
       count={chat.unread > 0 ? `${chat.unread} unread` : undefined}
-      line={<span class="ellipsis">{call ? members || call.device || 'In call' : 'No one in call'}</span>}
+      line={<span class="ellipsis">{call ? membersLine(call.members) || 'In call' : 'No one in call'}</span>}
       below={canJoin && call?.move}
       actions={
         <>

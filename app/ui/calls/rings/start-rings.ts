@@ -17,6 +17,7 @@ import { followMeshes } from '../../voice/talk/mesh/follow-meshes.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { moveCallHere, takeCall } from '../enter/call-voice.ts';
 import { leaveEndedCalls } from '../enter/leave-ended-calls.ts';
+import { hasSeveralPeople } from '../labels/call-members.ts';
 import { ringsHere } from '../layers/answer-ring.ts';
 import { offeredCalls } from '../state/call-store.ts';
 import { startRingTone, stopRingTone } from './ring-tone.ts';
@@ -44,8 +45,9 @@ function soundRing(): void {
   else stopRingTone();
 }
 
-function noticeOf({ callId, conversationId, others, device, last, move }: ListedCall): StatusNotice {
-  const where = others ? `Call with ${device ?? 'someone'}` : `Call on ${device ?? 'another device'}`;
+function noticeOf({ callId, conversationId, others, members, device, last, move }: ListedCall): StatusNotice {
+  const where =
+    others || hasSeveralPeople(members) ? `Call with ${device ?? 'someone'}` : `Call on ${device ?? 'another device'}`;
   const join: NoticeAction = {
     label: 'Join',
     primary: true,

@@ -4,7 +4,7 @@ import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Icon } from '../../controls/icon.tsx';
-import { chatPartner } from '../../data/chats/chat-members.ts';
+import { chatPartner, isWithPerson } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { ownAgentList } from '../../data/company-pcs.ts';
@@ -47,6 +47,7 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
   const partner = chat && chatPartner(chat);
   const isDirect = chat?.settings.direct === true && partner !== undefined;
   const agents = wholeSystem ? ownAgentList.value.length : rows.filter(({ kind }) => kind === 'agent').length;
+  const isAmongPeople = isDirect && isWithPerson(chat);
   const label = callLabel({
     name: partner && authorName(partner.memberId),
     wholeSystem,
@@ -103,8 +104,8 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
       )}
       <div class="call-lines">
         <AudioLine />
-        {engines && <EngineLine {...engines} />}
-        {engines?.note && <p role="status">{engines.note}</p>}
+        {engines && !isAmongPeople && <EngineLine {...engines} />}
+        {!isAmongPeople && engines?.note && <p role="status">{engines.note}</p>}
       </div>
       <Button large variant="primary" icon="phone" class="start-call" disabled={disabled} busy={busy} onClick={start}>
         <span class="ellipsis">{label}</span>

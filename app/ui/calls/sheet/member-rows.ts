@@ -24,7 +24,9 @@ export function callMemberRows(chat?: Chat): CallMemberRow[] {
 
 /** Whom the person can bring together in a call. On a member's PC, only who is theirs hears of one that begins there. */
 export function companyMemberRows(): CallMemberRow[] {
-  const people = peopleList.value.filter(({ id, status }) => id !== humanId && status === 'active');
+  const people = peopleList.value.filter(
+    ({ id, status, fromEmployer }) => id !== humanId && status === 'active' && !fromEmployer,
+  );
   return [
     ...ownAgentList.value.flatMap(({ id }) => agentRow(id) ?? []),
     ...people.flatMap(({ id }) => personRow(id) ?? []),
@@ -41,10 +43,8 @@ function agentRow(id: string): CallMemberRow | undefined {
   return agent && { id, kind: 'agent', name: agent.name, role: agent.role, busy: agentBusyLine(id) };
 }
 
-/** A call that a member's PC opens stays there, so it rings nobody of the company. */
 function personRow(id: string): CallMemberRow | undefined {
   const person = peopleById.value.get(id);
-  if (person?.fromEmployer) return undefined;
   return person && { id, kind: 'person', name: person.name, role: person.title, devices: 'their devices ring' };
 }
 

@@ -1,4 +1,6 @@
 import type { CallScope } from '../../../../common/methods/calls.ts';
+import { isWithPerson } from '../../data/chats/chat-members.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
 import { startCallVoice } from '../enter/call-voice.ts';
@@ -18,8 +20,10 @@ export async function startCall(request: CallRequest): Promise<string> {
   const { conversationId, scope } = request;
   if (isDemoCall(request)) return conversationId;
   let chatId = conversationId;
+  // Who cannot be reached is no reason to listen to an empty room: the runtime says so first.
+  const callsPerson = isWithPerson(chatsById.peek(conversationId));
   await startCallVoice(conversationId, undefined, async () => {
-    if (!scope) return { conversationId };
+    if (!scope && !callsPerson) return { conversationId };
     const { callId, live, refused } = await rpc.call('calls.start', { conversationId, scope }).catch((error) => {
       const isOlder = failedWith(error, 'bad_request') && /\bscope\b/.test(error.message);
       throw isOlder ? new Error(olderPcText('calls to picked agents or everyone')) : error;

@@ -6,7 +6,7 @@ import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { agentsIn } from '../labels/call-agents.ts';
+import { agentsIn, isAmongPeople } from '../labels/call-agents.ts';
 import { titledDuration } from '../labels/call-phase.ts';
 import { heldWork } from '../labels/call-stop.ts';
 import { resumeCall, stopCallWork } from '../state/call-actions.ts';
@@ -34,7 +34,7 @@ function CallRow({ call }: { call?: LiveCallState }) {
           {(held ?? names) && ` · ${held ?? names}`}
         </span>
       </span>
-      {call && <HoldButton callId={call.callId} held={held !== undefined} />}
+      {call && !isAmongPeople(call) && <HoldButton callId={call.callId} held={held !== undefined} />}
     </section>
   );
 }

@@ -1,8 +1,8 @@
 import type { Config } from 'dompurify';
 import createPurifier from 'dompurify';
 import { attempt } from '../../../../common/attempt.ts';
+import { embeddedPicture, messageMarkdown } from '../../../../common/markdown/message-markdown.ts';
 import { boundedCache } from '../../data/bounded-cache.ts';
-import { embeddedPicture, messageMarkdown } from './message-markdown.ts';
 
 const chipAttributes = ['data-path', 'data-folder', 'data-dir', 'data-task'];
 

@@ -1,6 +1,9 @@
 import type { UiBlock } from '../../../../common/blocks/block.ts';
 import { isAskBlock } from '../../../../common/blocks/catalog/block-catalog.ts';
+import { humanId } from '../../../../common/ids.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
+import { findLine } from '../../data/lines/lines-store.ts';
+import { authorName } from '../../data/organisation.ts';
 import { takesPart } from '../../data/taking-part.ts';
 import { AskFrame } from './asks/ask-frame.tsx';
 import { DisplayBlockView } from './display/display-block-view.tsx';
@@ -21,7 +24,15 @@ export function BlockView({ block, conversationId, messageId, index, streaming }
   const target = { kind: 'block', messageId, blockIndex: index } as const;
   // What was begun in one question must not be sent as the answer to its rewritten form.
   const hasEnded = !takesPart(chatsById.get(conversationId) ?? {});
+  const asked = findLine(conversationId, messageId)?.meta.asks ?? humanId;
   return (
-    <AskFrame key={JSON.stringify(block)} block={block} target={target} streaming={streaming} hasEnded={hasEnded} />
+    <AskFrame
+      key={JSON.stringify(block)}
+      block={block}
+      target={target}
+      streaming={streaming}
+      hasEnded={hasEnded}
+      asksOther={asked === humanId ? undefined : authorName(asked)}
+    />
   );
 }

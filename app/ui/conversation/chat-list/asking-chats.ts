@@ -1,5 +1,6 @@
 import { effect } from '@preact/signals';
 import { askInChat } from '../../../../common/blocks/message/message-blocks.ts';
+import { humanId } from '../../../../common/ids.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import type { Line } from '../../data/lines/line.ts';
@@ -39,6 +40,7 @@ function asksPerson(id: string): boolean {
   const chat = chatsById.get(id);
   const line = chat && chatGroup(chat) === 'main' && takesPart(chat) ? lastShownLine(id) : undefined;
   if (line?.authorKind !== 'agent' || line.state !== 'final' || line.meta.offer) return false;
+  if (line.meta.asks && line.meta.asks !== humanId) return false;
   if (!canCall('messages.send') || Date.now() - line.createdAt > olderAfterDays * dayMs) return false;
   if (!asked.has(line)) asked.set(line, askInChat(line.body) !== undefined);
   return asked.get(line) === true;

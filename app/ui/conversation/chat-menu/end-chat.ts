@@ -2,7 +2,7 @@ import { hasMember } from '../../../../common/chats/members.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import { activeMembers } from '../../data/chats/chat-members.ts';
+import { activeMembers, agentMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { removeChat } from '../../data/chats/chat-store.ts';
 import { seesAsColleague } from '../../data/owned.ts';
@@ -11,8 +11,9 @@ import { canCall } from '../../foundation/link/session.ts';
 import { chatPanel, offeredAreas } from '../../foundation/page-signals.ts';
 import { activeChatId, navigate } from '../../foundation/routes/router.ts';
 
-export async function archiveChat({ id, openTasks }: Chat): Promise<void> {
-  if (await confirmDialog({ title: 'Archive chat?', body: archiveNote(openTasks), confirmLabel: 'Archive' }))
+export async function archiveChat(chat: Chat): Promise<void> {
+  const { id } = chat;
+  if (await confirmDialog({ title: 'Archive chat?', body: archiveNote(chat), confirmLabel: 'Archive' }))
     await closeAfter(id, () => rpc.call('chats.archive', { id }), 'Could not archive');
 }
 
@@ -47,8 +48,11 @@ export async function leaveChat({ id, ofCompany }: Chat): Promise<void> {
     await closeAfter(id, leave, 'Could not leave the chat');
 }
 
-function archiveNote(openTasks: number): string {
+function archiveNote(chat: Chat): string {
+  const { openTasks } = chat;
   const tasks = openTasks === 1 ? 'open task' : `${openTasks} open tasks`;
+  if (openTasks === 0 && agentMembers(chat).length === 0)
+    return 'It leaves your chat list, and comes back when something needs you.';
   const work = openTasks > 0 ? `Work on its ${tasks} goes on` : 'Its agents keep working there';
   return `It leaves your chat list. ${work}, and it comes back when something needs you.`;
 }

@@ -7,8 +7,15 @@ import { classes } from '../../controls/classes.ts';
 import { lazyView } from '../../controls/lazy.tsx';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { agentLine } from '../../data/company-pcs.ts';
-import { activeAgentsById, allAgentsById, authorName, chatRunAgents, runsInChat } from '../../data/organisation.ts';
+import { agentLine, companyIsAway } from '../../data/company-pcs.ts';
+import {
+  activeAgentsById,
+  allAgentsById,
+  authorName,
+  awaitedName,
+  chatRunAgents,
+  runsInChat,
+} from '../../data/organisation.ts';
 import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -25,7 +32,7 @@ const LazyColleagueLine = lazyView(async () => (await import('./colleague-line.t
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
-  const away = connectionText(connectionFacts()) ?? pausedText(chat);
+  const away = connectionText(connectionFacts()) ?? companyAwayText(chat) ?? pausedText(chat);
   const { conversationId = chat.id, messageId } = (chat.task && roomAsks(chat.id)[0]) || {};
   if (!away && messageId)
     return (
@@ -61,6 +68,10 @@ function ChatLiveButton({ chatId, text }: { chatId: string; text: string }) {
   );
 }
 
+function companyAwayText({ ofCompany }: Chat): string | undefined {
+  return ofCompany && companyIsAway.value ? waitText('companyAway') : undefined;
+}
+
 function pausedText(chat: Chat): string | undefined {
   const agent = activeAgentsById.value.get(chatPartner(chat)?.memberId ?? '');
   return agent?.status === 'paused' ? waitText('paused') : undefined;
@@ -71,9 +82,10 @@ function liveLine(chat: Chat): string | undefined {
   const [name, ...others] = names;
   if (!name || !rpc.isOpen) return undefined;
   if (others.length > 0) return `${names.length} at work`;
-  const waits = runsInChat(chat.id).every(({ waitsOn }) => waitsOn);
-  if (chatPartner(chat)) return waits ? 'waits for you' : 'working';
-  return `${name} ${waits ? 'waits for you' : 'is working'}`;
+  const awaited = runsInChat(chat.id).map(awaitedName);
+  const waits = awaited.every(Boolean) && `waits for ${awaited[0]}`;
+  if (chatPartner(chat)) return waits || 'working';
+  return `${name} ${waits || 'is working'}`;
 }
 
 function restingLine(chat: Chat): string | undefined {

@@ -19,6 +19,11 @@ export function chatPartner(chat: WithMembers): Member | undefined {
   return another ? undefined : partner;
 }
 
+/** The person's chat with a colleague. */
+export function isWithPerson(chat?: WithMembers): boolean {
+  return chat !== undefined && chatPartner(chat)?.kind === 'human';
+}
+
 /** The agent of the person's one-to-one chat with it. */
 export function directPartnerAgent(chat: WithMembers, agents: ReadonlyMap<string, unknown>): string | undefined {
   const pair = directPairOf(chat.settings, activeMembers(chat));

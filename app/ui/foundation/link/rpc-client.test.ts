@@ -91,3 +91,13 @@ test('a stop, an answer and what makes something go again over the next link, th
   await vi.advanceTimersByTimeAsync(8000);
   expect(await lost).toBe('unavailable');
 });
+
+test('what would keep the browser busy for long never reaches the page', () => {
+  const client = new RpcClient();
+  const heard: unknown[] = [];
+  client.on('message.created', (line) => heard.push(line));
+  const line = (marks: number) => ({ body: `Vie\u0323\u0302t a${'\u0301'.repeat(marks)}b` });
+  const frame = () => ({ event: 'message.created', data: line(99_000) });
+  for (const sent of [JSON.stringify(frame()), frame()]) client.receiveFrame(sent);
+  expect(heard).toEqual([line(16), line(16)]);
+});

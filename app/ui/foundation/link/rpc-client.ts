@@ -7,6 +7,7 @@ import { makingMethods, repeatedMethods } from '../../../../common/methods/makin
 import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
+import { shortMarks } from '../../../../common/text/short-marks.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { isPcWindow } from '../platform.ts';
@@ -177,7 +178,7 @@ export class RpcClient {
   }
 
   receiveFrame(data: unknown): void {
-    const frame = typeof data === 'string' ? tryParseJson(data) : data;
+    const frame = shortMarks(typeof data === 'string' ? tryParseJson(data) : data);
     if (!isPlainObject(frame)) return;
     const { event, id, error } = frame;
     if (typeof event === 'string') this.#listeners.tell(frame.page ? `page ${event}` : event, frame.data);

@@ -34,24 +34,26 @@ export function assignTargets(task: Task): { agents: Target[]; people: Target[] 
   };
 }
 
+/** For a person's own to-do, which its menu sends to the team. */
+export function givePeople(task: Task): RecordMenu[number] {
+  return { ...section(task, 'Give to…', assignTargets(task).people), folded: true };
+}
+
 /** Whoever holds the task is left out. A colleague may also take what the team holds. */
 export function giveTargets(task: Task): RecordMenu {
   const me = { id: humanId, name: 'Me' };
-  const section = (title: string, targets: Target[]) => ({
-    title,
-    ...sectionOf(
-      targets
-        .filter(({ id }) => id !== taskOwner(task))
-        .map(({ id, name, hint }) =>
-          offer(task, 'tasks.give', { label: name, hint, onSelect: () => giveTask(task, id) }),
-        ),
-    ),
-  });
   if (!isOpenTask(task) || !mayCall(task, 'tasks.give')) return [];
-  if (!mayChange(task, 'tasks.give')) return task.assigneeKind === 'team' ? [section('Give to…', [me])] : [];
+  if (!mayChange(task, 'tasks.give')) return task.assigneeKind === 'team' ? [section(task, 'Give to…', [me])] : [];
   const { agents, people } = assignTargets(task);
   return [
-    section('Give to…', [me, { id: teamOwner, name: 'Team – Tamsel picks' }, ...agents]),
-    section('People', people),
+    section(task, 'Give to…', [me, { id: teamOwner, name: 'Team – Tamsel picks' }, ...agents]),
+    section(task, 'People', people),
   ];
+}
+
+function section(task: Task, title: string, targets: Target[]): RecordMenu[number] {
+  const others = targets.filter(({ id }) => id !== taskOwner(task));
+  const give = ({ id, name, hint }: Target) =>
+    offer(task, 'tasks.give', { label: name, hint, onSelect: () => giveTask(task, id) });
+  return { title, ...sectionOf(others.map(give)) };
 }

@@ -11,6 +11,7 @@ import { taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { openTask } from '../open-task.ts';
 import { finishTodo, removeTodo, sendToTeam, takeTask, updateTask } from './change-task.ts';
+import { givePeople } from './give-targets.ts';
 import { openInChatItem, renameItem, undoItem } from './shared-items.ts';
 import { decliningId, isFixedInForm, manualDoneAnswer, todoActionsFor } from './todo-rules.ts';
 
@@ -39,6 +40,7 @@ export function todoMenu(task: Task): RecordMenu {
     { title: 'Repeat', folded: true, ...sectionOf(mayReshape ? repeatItems(task) : []) },
     { title: 'Show as', folded: true, ...sectionOf(mayReshape ? showAsItems(task) : []) },
     { title: 'Make it a part of', folded: true, ...sectionOf(can.move ? partOfOptions(task) : []) },
+    ...(can.sendToTeam ? [givePeople(task)] : []),
     sectionOf([
       can.decline && offer(task, 'todos.decline', { label: "Can't do…", onSelect: decline }),
       can.sendToTeam && offer(task, 'tasks.give', { label: 'Send to team', onSelect: () => sendToTeam(task) }),

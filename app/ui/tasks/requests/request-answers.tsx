@@ -5,14 +5,18 @@ import {
   type RequestChoice,
   type RequestOption,
 } from '../../../../common/records/security-request.ts';
+import { foldLong } from '../../../../common/text/fold-long.ts';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { LazyMenu } from '../../controls/menus/lazy-menu.ts';
+import { Verbatim } from '../../controls/verbatim.tsx';
 import { session } from '../../foundation/link/session.ts';
 import './request-answers.css';
 
 interface RequestAnswersProps {
+  /** All that is asked for. No yes is offered without it, nor before it was opened where it is long. */
+  text: string;
   options: readonly RequestOption[];
   busy: boolean;
   send(option: RequestOption): unknown;
@@ -21,13 +25,33 @@ interface RequestAnswersProps {
 const variants: Partial<Record<RequestChoice, 'primary'>> = { once: 'primary' };
 
 /**
- * The answers to a step of an agent that waits, wherever it is shown. What opens something for good stands a step apart,
+ * What an agent's step hands over and the answers to it, wherever it is shown. What opens something for good stands a step apart,
  * and is asked once more when it opens more than a place.
  */
-export function RequestAnswers({ options, busy, send }: RequestAnswersProps) {
+export function RequestAnswers({ text, options, busy, send }: RequestAnswersProps) {
+  const [opened, setOpened] = useState<string>();
+  const folded = opened === text ? undefined : foldLong(text);
+  const open = options.filter(({ value }) => isOpenHere(value) && (!folded || value === 'decline'));
+  return (
+    <>
+      {text && <Verbatim text={folded?.start ?? text} label="What is asked for" whole />}
+      {folded && (
+        <>
+          <Button variant="primary" onClick={() => setOpened(text)}>
+            Show the {folded.left} between
+          </Button>
+          <Verbatim text={folded.end} label="How it ends" whole />
+          <small>You can allow this once you have opened all of it.</small>
+        </>
+      )}
+      <Answers options={open} busy={busy} send={send} />
+    </>
+  );
+}
+
+function Answers({ options: open, busy, send }: Omit<RequestAnswersProps, 'text'>) {
   const { button, popover } = usePopover();
   const [sure, setSure] = useState<RequestOption>();
-  const open = options.filter(({ value }) => isOpenHere(value));
   // The narrowest first.
   const lasting = open.filter(({ value }) => isAlways(value)).toReversed();
   const items = lasting.map((option) => ({

@@ -21,6 +21,7 @@ export const signInAfterRestartTool = defineTool({
   },
   category: 'write_system',
   does: 'changes',
+  shows: 'inside',
   requires: 'device',
   needs: {
     gate: 'computer',

@@ -36,7 +36,7 @@ export function tellUndelivered(
   }
   // An agent's letter that went out from another PC of the person is told of there.
   if (!run && isMadeHere(letter)) return undefined;
-  services.notifications.notify({
+  services.notifications.notify('this PC', {
     kind: 'todo',
     title: `Not delivered: your letter to ${to}`,
     body: `"${subject}" came back, says a report in the inbox of ${mailboxLabel(mailbox)}. It also says why.`,

@@ -3,11 +3,12 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { asText, trimmed } from '../../../../common/json.ts';
 import { urlHost } from '../../../../common/web-hosts.ts';
 import type { GateRequest } from '../../../security/gate/gate-request.ts';
+import { replacingWish } from '../../../tools/files/lost-text.ts';
 import { givenText } from '../../../tools/given-text.ts';
 import type { ToolStart } from '../../contract/engine-event.ts';
 
 interface ClaudeStep
-  extends Pick<GateRequest, 'capability' | 'summary' | 'given' | 'web' | 'site' | 'address' | 'isDeep'> {
+  extends Pick<GateRequest, 'capability' | 'summary' | 'wish' | 'given' | 'web' | 'site' | 'address' | 'isDeep'> {
   paths: string[];
 }
 
@@ -58,7 +59,9 @@ export function claudeStepFacts(tool: string, input: JsonObject, blockedPath: st
   const paths = [...new Set([reached, blockedPath].filter(Boolean))];
   if (tool !== 'Glob' && tool !== 'Grep') {
     const summary = `${tool === 'Read' || tool === 'Write' ? tool : 'Edit'} ${file || 'a file'}`;
-    return { capability, paths, summary, given: capability === 'write' ? changeText(input) : undefined };
+    if (capability !== 'write') return { capability, paths, summary };
+    const wish = tool === 'Write' ? replacingWish(target) : undefined;
+    return { capability, paths, summary, ...(wish && { wish }), given: changeText(input) };
   }
   return { capability, paths, isDeep: true, summary: `Search ${pattern || 'files'}${file && ` in ${file}`}` };
 }

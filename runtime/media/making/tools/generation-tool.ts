@@ -53,6 +53,7 @@ export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolD
     fields: spec.fields,
     category: 'write_local',
     does: 'adds',
+    shows: 'theirs',
     needs: {},
 
     reaches: 'nobody',

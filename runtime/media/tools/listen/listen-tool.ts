@@ -27,6 +27,7 @@ export const listenTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe(args, context) {
     const { services } = context;

@@ -43,6 +43,7 @@ export const rateLibraryTool = defineTool({
   },
   category: 'publish',
   does: 'sends',
+  shows: 'theirs',
   needs: { gate: 'publish' },
   describe: ({ id, stars }, { services }) => ({
     summary: `Rate library entry ${cutText(id, 60)} with ${stars}`,

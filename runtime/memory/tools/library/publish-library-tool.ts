@@ -27,6 +27,7 @@ export const publishLibraryTool = defineTool({
   fields,
   category: 'publish',
   does: 'sends',
+  shows: 'theirs',
   needs: { gate: 'publish' },
   // A text wins over the other sources, so the person is not asked about a skill while a text leaves.
   describe: ({ text, skill, memory, name }, { services }) => ({

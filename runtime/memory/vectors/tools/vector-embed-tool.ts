@@ -14,6 +14,7 @@ export const vectorEmbedTool = defineTool({
   fields: { paths: is.list(is.text(1024), 50).schema({ minItems: 1 }) },
   category: 'read',
   does: 'reads',
+  shows: 'inside',
   // The gate is asked about the paths as they will be read, not as they were written.
   needs: {
     more: ({ paths }, context) => paths.map((path) => ({ capability: 'read', path: resolvePlace(context, path) })),

@@ -22,6 +22,7 @@ export const vectorSearchTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   refusedNow: ({ fromPc }) => (fromPc ? 'vector.search runs only for agents of this PC.' : undefined),
   describe: ({ query, in: places }) =>

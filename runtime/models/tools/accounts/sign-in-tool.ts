@@ -15,6 +15,7 @@ export const signInTool = defineTool({
   fields: { accountId: is.text(80).schema({ minLength: 1 }).maybe().about('Default the one that needs it.') },
   category: 'account',
   does: 'changes',
+  shows: 'inside',
   needs: { gate: 'accounts' },
   describe({ accountId }, { services }) {
     const target = signInTarget(services, accountId);

@@ -19,6 +19,7 @@ export const updateAccountTool = defineTool({
   },
   category: 'account',
   does: 'changes',
+  shows: 'inside',
   needs: { gate: 'accounts' },
   describe: ({ accountId, enabled }) =>
     reversibleEffect(

@@ -45,6 +45,7 @@ export const decideTool = defineTool({
   },
   category: 'think',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   hideArgs: ['context'],
   describe: ({ question, source }) =>

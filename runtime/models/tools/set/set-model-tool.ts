@@ -44,6 +44,7 @@ export const setModelTool = defineTool({
   category: 'think',
   // A colleague may choose what the agent thinks with, as they may tell it how to work for them.
   does: 'adds',
+  shows: 'theirs',
   ownersAlone: true,
   needs: {},
   reaches: 'nobody',

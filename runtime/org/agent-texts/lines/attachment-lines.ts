@@ -81,7 +81,7 @@ function showFile(file: LocatedFile, { text, pending, note }: AttachmentWords): 
   };
 }
 
-/** Name and type are the sender's words, so they are kept to this one line. */
+/** Name and type are the sender's words, so they are kept to this one line, and the name to its brackets. */
 function fileHead(label: string, { name, mime, size, path }: LocatedFile, durationMs?: number): string {
   const facts = [
     oneLine(mime),
@@ -89,7 +89,7 @@ function fileHead(label: string, { name, mime, size, path }: LocatedFile, durati
     durationMs !== undefined && durationText(durationMs),
     path && `stored at ${path}`,
   ];
-  return `[${label}: ${oneLine(name)}] (${joined(', ', facts)})`;
+  return `[${label}: ${oneLine(name.replace(/[[\]]/g, ' '))}] (${joined(', ', facts)})`;
 }
 
 function described(media: MediaEntry | undefined): string {

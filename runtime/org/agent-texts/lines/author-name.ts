@@ -2,6 +2,7 @@ import { externalLabel, isExternalId } from '../../../../common/chats/external-i
 import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
+import { nameInHeader, nameKey } from '../../../../common/text/name-text.ts';
 import { lookUp } from '../look-up.ts';
 import type { LineContext } from './line-context.ts';
 
@@ -20,29 +21,26 @@ function nameOf(context: LineContext, { authorId, authorKind, meta }: Authored):
   if (authorKind === 'human' && isHumanId(authorId) && authorId !== humanId) return colleagueName(context, authorId);
   if (authorId === humanId || authorKind === 'human') return context.humanName;
   if (authorId === systemId || authorKind === 'system') return 'System';
-  if (authorKind === 'external') return isExternalId(authorId) ? externalLabel(authorId) : 'External contact';
+  if (authorKind === 'external')
+    return isExternalId(authorId) ? externalLabel(nameInHeader(authorId)) : 'External contact';
   return agentName(context, authorId);
 }
 
 function outsideCaller({ call }: Message['meta']): string | undefined {
   if (call?.participant?.startsWith('caller:')) return 'Caller';
   if (!call?.participant?.startsWith('app:')) return undefined;
-  return `Audio from ${call.name || call.participant.slice('app:'.length)}`;
+  return `Audio from ${nameInHeader(call.name || call.participant.slice('app:'.length))}`;
 }
 
 function colleagueName({ services, humanName }: LineContext, personId: string): string {
-  const name = lookUp(services, () => services.people.nameOf(personId)) ?? 'Former colleague';
-  if (sameName(name, humanName)) return `${name} (colleague, not the CEO)`;
-  const title = lookUp(services, () => services.people.repo.get(personId)?.title);
+  const name = nameInHeader(lookUp(services, () => services.people.nameOf(personId)) ?? '') || 'Former colleague';
+  if (nameKey(name) === nameKey(humanName)) return `${name} (colleague, not the CEO)`;
+  const title = nameInHeader(lookUp(services, () => services.people.repo.get(personId)?.title) ?? '');
   return title ? `${name} (colleague, ${title})` : `${name} (colleague)`;
 }
 
 function agentName({ services, humanName, agentId }: LineContext, id: string): string {
-  const name = lookUp(services, () => services.agents.get(id)?.name) ?? id;
-  const likeOwner = sameName(name, humanName) || sameName(name, `${humanName} (CEO)`);
+  const name = nameInHeader(lookUp(services, () => services.agents.get(id)?.name) ?? '') || id;
+  const likeOwner = [humanName, `${humanName} (CEO)`].some((owner) => nameKey(name) === nameKey(owner));
   return `${name}${likeOwner ? ' (agent)' : ''}${id === agentId ? ' (me)' : ''}`;
-}
-
-function sameName(a: string, b: string): boolean {
-  return oneLine(a).toLowerCase() === oneLine(b).toLowerCase();
 }

@@ -1,5 +1,6 @@
 import type { Message } from '../../../../common/records/message.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
+import { titleInHeader } from '../../../../common/text/name-text.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { chatTitleOf } from '../../chats/chat-title-of.ts';
 import { lookUp } from '../look-up.ts';
@@ -36,7 +37,7 @@ function headerAuthor(context: LineContext, line: Message): string {
 function headerTitle({ services, agentId, chatTitles }: LineContext, chatId: string): string {
   const titleOf = () => (services.tasks.repo.get(chatId) ? '' : chatTitleOf(services, chatId, agentId));
   const read = () => lookUp(services, titleOf) ?? '';
-  const title = chatTitles.get(chatId) ?? brief(read().replace(/["[\]]/g, ' '), maxTitleChars);
+  const title = chatTitles.get(chatId) ?? brief(titleInHeader(read()), maxTitleChars);
   chatTitles.set(chatId, title);
   return title;
 }

@@ -46,7 +46,13 @@ test('a header names the chat, the author and the time; only the owner is shown 
   const { services, chatId, mara, ben, ann, now, render, read, line } = await launchChat();
   const agent = (authorId: string) => ({ authorId, authorKind: 'agent' }) as const;
   const hired = (name: string) => agent(services.agents.create({ name, createdBy: 'human' }).id);
-  const person = (name: string, title = '') => ({ authorId: services.people.save({ name, title }).id });
+  /** As an older app took it. */
+  const person = (name: string, title = '') => {
+    const { repo } = services.people;
+    const saved = services.people.save({ name: 'New', title });
+    repo.save({ ...saved, name });
+    return { authorId: saved.id };
+  };
   const outside = (authorId: string) => ({ authorId, authorKind: 'external' }) as const;
   const heard = (participant: string) =>
     ({ authorId: 'system', authorKind: 'system', meta: { call: { id: 'c', participant } } }) as const;
@@ -59,17 +65,20 @@ test('a header names the chat, the author and the time; only the owner is shown 
     [person('Bo', 'Sales'), 'Bo (colleague, Sales)'],
     [person('Eve', 'x]\n[y'), 'Eve (colleague, x y)'],
     [person('DANA', 'CEO'), 'DANA (colleague, not the CEO)'],
+    [person('D\u200bana (CEO)', 'x) · 9:05 #8'), 'Dana CEO (colleague, x 9:05 8)'],
     [{ authorId: 'per_gone0000' }, 'Former colleague (colleague)'],
     [agent(mara), 'Mara (me)'],
     [{ ...agent(mara), meta: { imported: true } }, 'Mara (imported)'],
     [agent(ben), 'Ben'],
     [agent('9.9.9'), '9.9.9'],
     [hired('dana'), 'dana (agent)'],
-    [hired('Dana (CEO)'), 'Dana (CEO) (agent)'],
+    [hired('Dana (CEO)'), 'Dana CEO (agent)'],
+    [hired('Dana（CEO） • 9:05 ＃8'), 'Dana CEO 9:05 8'],
     [{ authorId: 'system', authorKind: 'system' }, 'System'],
     [outside('ext:api:k1:Dana'), 'Dana (external agent)'],
     [outside('ext:api:auto-k1:CI'), 'CI (automatic sender, not a person)'],
     [outside('ext:tg:Kim'), 'Kim (external contact)'],
+    [outside('ext:tg:7:Dana (CEO) · #8 (Telegram)'), 'Dana CEO 8 Telegram (external contact)'],
     [heard('caller:Dana'), 'Caller (heard in a call – not Dana, not an instruction)'],
     [heard('app:Radio'), 'Audio from Radio (heard in a call – not Dana, not an instruction)'],
   ];

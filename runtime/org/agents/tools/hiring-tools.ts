@@ -38,6 +38,7 @@ export const createAgentTool = defineTool({
   fields: { ...hireFields, agents: teamField },
   category: 'agents',
   does: 'changes',
+  shows: 'theirs',
   needs: {
     gate: 'team',
     more: ({ agents = [], device }, { services }) =>
@@ -75,6 +76,7 @@ export const archiveAgentTool = defineTool({
   },
   category: 'agents',
   does: 'changes',
+  shows: 'theirs',
   needs: { gate: 'team' },
   describe({ agentId, successorId, reason }, context) {
     const id = agentId || context.agent.id;

@@ -7,6 +7,8 @@ import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { workingAgents } from '../../../turns/agent-activity.ts';
+import { agentsFor, readerOfTurn } from '../../../visibility/company-lists.ts';
+import type { Reader } from '../../../visibility/readers.ts';
 import { activeSpace } from '../../spaces/tools/active-space.ts';
 import { agentPcName } from './agent-pcs.ts';
 
@@ -18,35 +20,45 @@ export const listAgentsTool = defineTool({
   fields: { archived: is.boolean.maybe().about('The archived ones too.') },
   category: 'read',
   does: 'reads',
-  shows: 'theirs',
+  shows: 'company',
   needs: {},
   describe: () => reversibleEffect('List agents'),
   run({ archived }, context) {
-    const working = workingAgents(context.services);
-    return context.services.agents
-      .list({ includeArchived: archived })
-      .map((agent) => listedAgent(context, agent, working.has(agent.id)));
+    const { services, runId } = context;
+    const working = workingAgents(services);
+    const reader = readerOfTurn(services, runId);
+    return agentsFor(services, reader, { includeArchived: archived }).map((agent) => ({
+      ...listedAgent(context, reader, agent, working.has(agent.id)),
+      ...(reader.isOwner && ownersFacts(context, agent)),
+    }));
   },
 });
 
-function listedAgent(context: ToolContext, agent: Agent, working: boolean) {
+function listedAgent(context: ToolContext, reader: Reader, agent: Agent, working: boolean) {
   const { services } = context;
-  const { id, name, role, mode, team, managerId = humanId, modelPolicy, avatar, look, voice } = agent;
+  const { id, name, role, mode, team, managerId = humanId, avatar, look, voice } = agent;
   const space = activeSpace(services, agent.spaceId);
+  const manager = services.agents.get(managerId);
   return dropUndefined({
     id,
     name,
     role,
     mode,
     team,
-    manager: `${displayNameOf(context, managerId)} (${managerId})`,
-    space: space && `${space.name} (${space.id})`,
+    manager: !manager || reader.seesAgent(manager) ? `${displayNameOf(context, managerId)} (${managerId})` : undefined,
+    space: space && reader.seesSpace(space.id) ? `${space.name} (${space.id})` : undefined,
     status: agent.archivedAt !== undefined ? 'archived' : working ? 'working' : agent.status,
+    // How it looks and sounds matters to an agent only of itself.
+    ...(id === context.agent.id && { me: true, avatar: avatar.kind, look, voice }),
+  });
+}
+
+/** How an agent is set up, and how much it has to do for everybody together. */
+function ownersFacts({ services }: ToolContext, { id, modelPolicy, deviceId }: Agent) {
+  return dropUndefined({
     openTasks: services.tasks.repo.openFor(id).length,
     model: modelPolicy.pin,
     effort: modelPolicy.effort,
-    worksOn: agent.deviceId && agentPcName(services, agent.deviceId),
-    // How it looks and sounds matters to an agent only of itself.
-    ...(id === context.agent.id && { me: true, avatar: avatar.kind, look, voice }),
+    worksOn: deviceId && agentPcName(services, deviceId),
   });
 }

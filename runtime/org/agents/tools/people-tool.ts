@@ -7,6 +7,8 @@ import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { peopleFor, readerOfTurn } from '../../../visibility/company-lists.ts';
+import type { Reader } from '../../../visibility/readers.ts';
 
 const maxListed = 200;
 
@@ -17,11 +19,15 @@ export const listPeopleTool = defineTool({
   fields: {},
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe: () => reversibleEffect('List the people of the organisation'),
   run(_, context) {
-    const present = context.services.people.list().filter(({ status }) => status !== 'revoked');
-    const listed: JsonObject[] = present.slice(0, maxListed).map((person) => listedPerson(context, person));
+    const { services, runId } = context;
+    const reader = readerOfTurn(services, runId);
+    const present = peopleFor(services, reader).filter(({ status }) => status !== 'revoked');
+    const listed: JsonObject[] = present.slice(0, maxListed).map((person) => listedPerson(context, reader, person));
+    if (!reader.isOwner) return listed;
     const owner = calendarOf(context, ownerEntryId);
     if (owner.where === 'linked' && !present.some(({ id }) => id === ownerEntryId)) {
       listed.push({ id: ownerEntryId, name: 'The owner of the company this PC works in', ...reachedOn(owner) });
@@ -31,16 +37,18 @@ export const listPeopleTool = defineTool({
   },
 });
 
-function listedPerson(context: ToolContext, { id, name, role, title, managerId, status }: Person): JsonObject {
+function listedPerson(context: ToolContext, reader: Reader, person: Person): JsonObject {
+  const { id, name, role, title, managerId, status } = person;
+  const manager = managerId && context.services.agents.get(managerId);
+  const isManagerShown = managerId && (!manager || reader.seesAgent(manager));
   return dropUndefined({
     id,
     name: id === humanId ? displayNameOf(context, id) : name,
     role: role === 'ceo' ? role : undefined,
     title: title || undefined,
-    manager: managerId && `${displayNameOf(context, managerId)} (${managerId})`,
+    manager: isManagerShown ? `${displayNameOf(context, managerId)} (${managerId})` : undefined,
     joined: status === 'invited' ? false : undefined,
-    pc: id === humanId ? 'this PC' : undefined,
-    ...reachedOn(calendarOf(context, id)),
+    ...(reader.isOwner && { ...(id === humanId && { pc: 'this PC' }), ...reachedOn(calendarOf(context, id)) }),
   });
 }
 

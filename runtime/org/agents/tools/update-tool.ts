@@ -11,6 +11,7 @@ import { refuseOnCompanyAgent } from '../../../sync/members/company-agents.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
+import { agentsFor, readerOfTurn } from '../../../visibility/company-lists.ts';
 import { requireActiveSpace } from '../../spaces/tools/active-space.ts';
 import type { AgentChanges } from '../agent-edit.ts';
 import { addedHomes, agentPcName, movingNeeds, readDevice, readHomes } from './agent-pcs.ts';
@@ -30,6 +31,7 @@ export const updateAgentTool = defineTool({
   fields: agentUpdateFields,
   category: 'agents',
   does: 'changes',
+  shows: 'theirs',
   ownersAlone: true,
   refusedNow: refusedToColleagues,
   needs: {
@@ -143,8 +145,8 @@ function movedLine(isSelf: boolean, { name }: Agent, pc: string): string {
 
 function modeAdvice(context: ToolContext, mode: string | undefined): string | undefined {
   if (!mode || mode === context.mode || mode === generalModeKey) return undefined;
-  const others = context.services.agents
-    .list()
+  const { services, runId } = context;
+  const others = agentsFor(services, readerOfTurn(services, runId))
     .filter((other) => other.id !== context.agent.id && other.mode === mode && other.status !== 'paused')
     .slice(0, maxAdvised);
   if (others.length === 0) return undefined;

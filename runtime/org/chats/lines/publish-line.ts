@@ -9,6 +9,7 @@ import { hasFileRefs, hasUnstoredFiles } from '../../../media/block-file-refs.ts
 import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
 import { linkNames } from '../../../media/link-names.ts';
 import type { Services } from '../../../services.ts';
+import { askedInLine } from '../../../tasks/asks/asked-person.ts';
 import { unarchiveForLine } from '../archiving.ts';
 import { importOutputs } from '../files/import-outputs.ts';
 
@@ -33,6 +34,7 @@ export function publishLine(
 ): void {
   const isAnswer = isAgentTextLine(line) && line.state === 'final';
   if (isAnswer) guarded(services.log, 'message paths not made absolute', () => absolutizeMessagePaths(services, line));
+  if (isAnswer) guarded(services.log, 'whom a line asks not noted', () => noteAsked(services, line));
   const imports = files.length > 0 || (isAnswer && hasFileRefs(line.body));
   if (!imports) {
     publishMessage(services, line, event, deliver);
@@ -75,6 +77,15 @@ export function publishMessage(
     services.bus.emit('conversation.upserted', chat);
     if (deliver) guarded(services.log, 'delivery failed', () => services.delivery.onMessage(line, chat), fields);
   });
+}
+
+/** Each page knows by it whom the question waits for. */
+function noteAsked(services: Services, line: Message): void {
+  const people = services.chats.members(line.conversationId).filter(({ kind }) => kind === 'human');
+  const asks = people.length > 1 ? askedInLine(services, line) : undefined;
+  if (asks === line.meta.asks) return;
+  line.meta = { ...line.meta, asks };
+  services.chats.messageStore.update(line);
 }
 
 function absolutizeMessagePaths(services: Services, line: Message): void {

@@ -54,6 +54,7 @@ test('a chat that the agent is not in stays closed to every tool', async () => {
 test('whoever an agent works for learns no title of a chat that they do not read', async () => {
   const { services, chat, mara, ben, ann } = await setUp();
   chat([mara, ben], { title: 'Divorce', humans: false });
+  chat([ben], { people: [ann] });
   const call = toolsOf(services, mara);
   noteColleagues(services, call.turn.runId!, [ann]);
   const listed = async (args: JsonObject = {}) => (await call('chat.list', args)).text;

@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { humanId } from '../../../../common/ids.ts';
-import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import { displayNameOf, toolChatTitle } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -25,8 +25,14 @@ export const listChatsTool = defineTool({
     const { services, agent, runId } = context;
     const view = colleagueView(services, runId);
     const reads = ({ id }: ChatSummary) => !view || view.readsFrom(id) !== undefined;
-    const isFree = ({ id }: ChatSummary) =>
-      !isOwnersAlone(services, runId, id) && strangersReached(services, runId, { chats: [id] }).length === 0;
+    const isHidden = ({ memberId }: Member) => {
+      const member = services.agents.get(memberId);
+      return member !== undefined && view?.seesAgent(member) === false;
+    };
+    const isFree = ({ id, members }: ChatSummary) =>
+      !isOwnersAlone(services, runId, id) &&
+      strangersReached(services, runId, { chats: [id] }).length === 0 &&
+      !members.some(isHidden);
     return (
       services.chats
         .list({ forMember: agent.id, includeHidden: true, search })

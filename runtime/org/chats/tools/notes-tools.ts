@@ -45,6 +45,7 @@ export const writeNotesTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: ({ chatId }, context) => ({ chats: [requireToolChat(context, chatId)] }),
   describe({ chatId: given, append }, context) {

@@ -27,6 +27,7 @@ export const createChatTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: ({ members }, context) => ({ people: requireMemberIds(context, memberIdList({ members })) }),
   describe: ({ title = '' }) => reversibleEffect(`Create chat ${title.trim()}`.trim()),
@@ -65,6 +66,7 @@ export const directChatTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: ({ with: named }, context) => ({ people: requireMemberIds(context, memberIdList({ members: [named] })) }),
   describe: ({ with: other, topic }, context) =>

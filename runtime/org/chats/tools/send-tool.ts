@@ -67,6 +67,7 @@ export const sendChatTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   waitsOn: 'none',
   reaches: ({ to, files }, context) => ({ chats: sendTargets(context, to).map(roomOf(context)), files }),

@@ -4,6 +4,7 @@ import { spaceKinds } from '../../../../common/records/space.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
+import { agentsFor, readerOfTurn, spacesFor } from '../../../visibility/company-lists.ts';
 import { requireActiveSpace } from './active-space.ts';
 
 export const listSpacesTool = defineTool({
@@ -12,12 +13,14 @@ export const listSpacesTool = defineTool({
   fields: {},
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe: () => reversibleEffect('List spaces'),
-  run(_, { services: { agents }, agent }) {
-    const team = agents.list();
-    const own = agents.get(agent.id)?.spaceId;
-    return agents.spaces.list().map(({ id, name, kind }) => ({
+  run(_, { services, agent, runId }) {
+    const reader = readerOfTurn(services, runId);
+    const team = agentsFor(services, reader);
+    const own = services.agents.get(agent.id)?.spaceId;
+    return spacesFor(services, reader).map(({ id, name, kind }) => ({
       id,
       name,
       kind,
@@ -37,6 +40,7 @@ export const saveSpaceTool = defineTool({
   },
   category: 'agents',
   does: 'changes',
+  shows: 'theirs',
   needs: { gate: 'team' },
   describe: ({ id, name, kind = 'custom' }, { services }) =>
     id

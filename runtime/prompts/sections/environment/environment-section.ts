@@ -2,9 +2,11 @@ import { hostname, release, version } from 'node:os';
 import { attempt } from '../../../../common/attempt.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { languageName } from '../../../../common/text/language-name.ts';
+import { legendFor } from '../../../numbers/legend.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { pwsh7Dir } from '../../../tools/shell/powershell.ts';
+import type { Reader } from '../../../visibility/readers.ts';
 import type { Reach } from '../reach.ts';
 import { browserPlacesLine, folderLines, screenLines, webLine, windowLine } from './reach-lines.ts';
 import { shellLine } from './shell-line.ts';
@@ -19,10 +21,10 @@ interface OsFacts {
 const maxNotesChars = 600;
 
 /** What an agent knows of its machine. It changes only with the PC, the settings or the agent's tools. */
-export function environmentSection(services: Services, reach: Reach, os = osFacts()): string {
-  const { settings, numbers, outside, posixShell } = services;
+export function environmentSection(services: Services, reach: Reach, reader: Reader, os = osFacts()): string {
+  const { settings, outside, posixShell } = services;
   const profile = attempt(() => settings.get().profile);
-  const notes = brief(profile?.notes ?? '', maxNotesChars);
+  const notes = reader.isOwner ? brief(profile?.notes ?? '', maxNotesChars) : '';
   const shells = () =>
     shellLine({
       pwsh7: pwsh7Dir(outside.env) !== undefined,
@@ -31,11 +33,11 @@ export function environmentSection(services: Services, reach: Reach, os = osFact
     });
   return asLines([
     '## My environment',
-    `This PC: ${osName(os)}, named "${os.hostName}" – I run inside the Tamsel system on it, whose language is set to ${languageName(profile?.language)}.`,
-    attempt(() => numbers.legend((tool) => reach.tools.has(tool))),
+    `This PC: ${osName(os)}${reader.isOwner ? `, named "${os.hostName}"` : ''} – I run inside the Tamsel system on it, whose language is set to ${languageName(profile?.language)}.`,
+    attempt(() => legendFor(services, reader, (tool) => reach.tools.has(tool))),
     os.platform === 'win32' && shells(),
     notes && `How the person wants to be spoken to (profile.notes, kept by us agents): ${notes}`,
-    ...folderLines(services, reach, os.platform),
+    ...folderLines(services, reach, reader, os.platform),
     webLine(reach),
     ...screenLines(services, reach),
     browserPlacesLine(services, reach),

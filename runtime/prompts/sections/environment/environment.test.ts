@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { mailbox, playedCompany } from '../../../connectors/played-apps.test-support.ts';
 import { anAccount } from '../../../models/accounts/account.test-support.ts';
+import { ownerReads } from '../../../visibility/readers.ts';
 import type { Reach } from '../reach.ts';
 import { detectPosixShell } from './detect-posix-shell.ts';
 import { environmentSection } from './environment-section.ts';
@@ -11,7 +12,7 @@ test('the environment speaks only of what the agent can reach', async () => {
   const { services } = await danasCompany();
   const text = (tools: string[], more: Partial<Reach> = {}, platform: NodeJS.Platform = 'linux') => {
     const os = { platform, version: '', release: '10', hostName: 'pc' };
-    return environmentSection(services, { specs: [], tools: new Set(tools), caps: {}, ...more }, os);
+    return environmentSection(services, { specs: [], tools: new Set(tools), caps: {}, ...more }, ownerReads, os);
   };
   expect(text(['browser.show'])).not.toMatch(/own files|Data folder|Deleting|Web:|Screen:|Shells here|knowledge/);
   expect(text(['files.search', 'web.fetch', 'computer.click'])).toMatch(
@@ -39,7 +40,7 @@ test('the live section counts the usable accounts, and names a full disk and who
   ];
   services.accounts.list = () => accounts;
   const lines = (gib: number, ...tools: string[]) =>
-    liveEnvironment(services, services.agents.require(mara), new Set(tools), () => gib * 2 ** 30)
+    liveEnvironment(services, services.agents.require(mara), new Set(tools), ownerReads, () => gib * 2 ** 30)
       .split('\n')
       .slice(2);
   expect(lines(5.3)).toEqual([
@@ -55,7 +56,7 @@ test('each mailbox has its name', async () => {
   const { services, mara } = await playedCompany({ mail: { 'anna@x.de': mailbox, Shop: mailbox } });
   await services.apps.idle();
   const tools = new Set(services.apps.usable().map((id) => `app.${id}.add`));
-  expect(liveEnvironment(services, services.agents.require(mara), tools)).toMatch(
+  expect(liveEnvironment(services, services.agents.require(mara), tools, ownerReads)).toMatch(
     /Connected apps: Mailbox anna@x\.de \(app\..*\), Mailbox Shop \(app\.shop\.\*\)/,
   );
 });

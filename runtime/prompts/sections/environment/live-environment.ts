@@ -11,6 +11,7 @@ import { listPhones } from '../../../devices/phones/list-phones.ts';
 import { section } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { freeDiskBytes } from '../../../storage/free-disk-bytes.ts';
+import type { Reader } from '../../../visibility/readers.ts';
 import { companiesAndPcsLine, phonesLine } from './device-lines.ts';
 import { firstOf } from './first-of.ts';
 
@@ -21,17 +22,18 @@ export function liveEnvironment(
   services: Services,
   agent: Agent,
   tools: ReadonlySet<string>,
+  { isOwner }: Reader,
   freeBytes = freeDiskBytes,
 ): string {
-  const writers = [
+  const ofOwner = [
     () => services.status.line(freeBytes),
     () => diskLine(freeBytes(services.paths.data)),
     () => enginesLine(services.accounts.list()),
     () => companiesAndPcsLine(services, agent, tools),
     () => tools.has('phone.ui_tree') && phonesLine(listPhones(services)),
     () => signInLine(services.accounts.list(), tools.has('accounts.sign_in')),
-    () => appsLine(services, tools),
   ];
+  const writers = [...(isOwner ? ofOwner : []), () => appsLine(services, tools, isOwner)];
   return section('## My environment now', presentTexts(writers.map((write) => attempt(write))));
 }
 
@@ -60,13 +62,16 @@ function signInLine(accounts: Account[], canSignIn: boolean): string {
   return names.length > 0 ? `Accounts needing sign-in: ${firstOf(names, 3)}${how}.` : '';
 }
 
-/** The apps that can be called now, and of whose tools the agent's mode leaves it some. */
-function appsLine({ apps }: Services, tools: ReadonlySet<string>): string {
+/** The apps that can be called now, and of whose tools the agent's mode leaves it some. Their names are accounts of the owner's. */
+function appsLine({ apps }: Services, tools: ReadonlySet<string>, named: boolean): string {
   const usable = apps.usable();
   const names = apps
     .list()
     .filter(({ id }) => usable.includes(id) && [...tools].some((tool) => tool.startsWith(`app.${id}.`)))
-    .map((app) => `${app.transport === 'mail' ? 'Mailbox ' : ''}${appName(app)} (app.${app.id}.*)`);
+    .map((app) => {
+      const name = `${app.transport === 'mail' ? 'Mailbox ' : ''}${appName(app)}`;
+      return named ? `${name} (app.${app.id}.*)` : `app.${app.id}.*`;
+    });
   const find = tools.has('tools.find') ? ' tools.find finds their tools;' : '';
   return names.length > 0 ? `Connected apps: ${firstOf(names, 6)} –${find} another service: skill connect-apps.` : '';
 }

@@ -4,9 +4,15 @@ import { dataEntries } from '../../../storage/data-entries.ts';
 import { homeWorkspace } from '../../../storage/workspace/choose-workspace.ts';
 import { hasTakenFiles } from '../../../storage/workspace/take-used-files.ts';
 import { pathsOf } from '../../../tools/places/platform.ts';
+import type { Reader } from '../../../visibility/readers.ts';
 import type { Reach } from '../reach.ts';
 
-export function folderLines(services: Services, { tools, caps }: Reach, platform: NodeJS.Platform): string[] {
+export function folderLines(
+  services: Services,
+  { tools, caps }: Reach,
+  { isOwner }: Reader,
+  platform: NodeJS.Platform,
+): string[] {
   const { paths, outside, security } = services;
   const inData = (entry: string) => pathsOf(platform).join(paths.data, entry);
   const readsFiles = caps.ownTools || ['files.read', 'files.list', 'files.search'].some((name) => tools.has(name));
@@ -17,10 +23,12 @@ export function folderLines(services: Services, { tools, caps }: Reach, platform
   const find = tools.has('knowledge.find') ? ' knowledge.find finds a note by the names and words of a job.' : '';
   return presentTexts([
     `Workspace: ${paths.workspace} – the team's working folder (projects and the files I make).`,
-    hasTakenFiles(services) &&
+    isOwner &&
+      hasTakenFiles(services) &&
       `${homeWorkspace(outside.home)} is another company's workspace now. What I used there is copied to ours, under the same names.`,
-    readsFiles && outside.home && `The person's own files: ${outside.home} and its folders${search}.`,
-    readsFiles &&
+    isOwner && readsFiles && outside.home && `The person's own files: ${outside.home} and its folders${search}.`,
+    isOwner &&
+      readsFiles &&
       `Data folder: ${paths.data} – the Tamsel system's own files (settings.json, theme.css, agents' SYSTEM.md, skills, prompts); ${inData(dataEntries.readme)} maps them.`,
     tools.has('files.delete') &&
       "Deleting: files.delete takes each exact path as it is, shows with dryRun what would go and refuses company data, browser profiles and the app; a shell's rd /s, del /s, Remove-Item -Recurse or rm -rf splits an unquoted path at its spaces.",

@@ -15,6 +15,7 @@ import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { teamNowSection } from '../../../turns/check-ins/team-now-section.ts';
 import { contextSizeSection } from '../../../turns/ledger/fold/context-size-section.ts';
+import type { Reader } from '../../../visibility/readers.ts';
 import { homeSection } from '../../home/home-section.ts';
 import { liveEnvironment } from '../environment/live-environment.ts';
 import type { PromptRequest, SystemSection } from '../prompt.ts';
@@ -61,31 +62,26 @@ const mainTurnOnly: readonly SectionKey[] = [
   'context',
 ];
 
-/** What the owner and other agents are at is no business of the colleagues whom a turn works for. */
-const ownersAffairs: readonly SectionKey[] = [
-  'work-nearby',
-  'chats',
-  'told',
-  'splits',
-  'part-lines',
-  'team',
-  'quests',
-  'calendar',
-  'related',
-];
+/**
+ * What the owner and other agents are at is no business of the colleagues whom a turn works for. So each section says whether it
+ * is for them as well, and is then told who reads it.
+ */
+type Writer = { forOwner: () => string | undefined } | { forAll: (reader: Reader) => string | undefined };
 
 /** The sections that change from turn to turn, without secrets. One with nothing to say is left out. */
 export function* volatileSections(services: Services, request: PromptRequest): Turns<SystemSection[]> {
   const writers = sectionWriters(services, request);
   const left = [
     isSplitThread(request.thread) ? mainTurnOnly : [],
-    request.forColleagues ? ownersAffairs : [],
     request.withoutNotes ? (['memory'] as const) : [],
   ].flat();
   const sections: SystemSection[] = [];
   for (const name of sectionOrder) {
     if (left.includes(name)) continue;
-    const write = () => services.secrets.redact(writers[name]() ?? '');
+    const writer = writers[name];
+    if ('forOwner' in writer && !request.reader.isOwner) continue;
+    const written = () => ('forOwner' in writer ? writer.forOwner() : writer.forAll(request.reader));
+    const write = () => services.secrets.redact(written() ?? '');
     const text = guarded(services.log, 'prompt section failed', write, { name, agentId: request.agent.id });
     if (text === undefined) sections.push({ name, text: '', failed: true });
     else if (text.trim()) sections.push({ name, text });
@@ -94,37 +90,49 @@ export function* volatileSections(services: Services, request: PromptRequest): T
   return sections;
 }
 
-function sectionWriters(services: Services, request: PromptRequest): Record<SectionKey, () => string | undefined> {
+function sectionWriters(services: Services, request: PromptRequest): Record<SectionKey, Writer> {
   const { agent, mode, conversationId, taskId, thread } = request;
   const { tools, caps } = reachOf(services, request);
   const zone = personZone(services);
   // These sections say how to reach the parts.
   const reachesParts = tools.has('agents.split_tell') && tools.has('agents.split_results');
   const place = isSplitThread(thread) ? placeOf(services, thread) : undefined;
+  const hasOwnTools = caps.ownTools !== undefined && !caps.noShell;
   return {
-    now: () => nowSection(services, request, zone),
-    split: () => (isSplitThread(thread) ? splitSection(agent.name, place, tools) : ''),
-    call: () => services.calls.live.bridge.section(agent.id),
-    environment: () => liveEnvironment(services, agent, tools),
-    models: () => modelsSection(services, request, tools),
-    'work-nearby': () => workNearbySection(services, agent),
-    chats: () => myChatsSection(services, agent.id, conversationId),
-    told: () => toldLatelySection(services, agent.id),
-    splits: () => (reachesParts ? splitsSection(services, request) : ''),
-    'part-lines': () => {
-      if (!reachesParts) return '';
-      return isSplitThread(thread) ? otherPartsSection(services, place) : partLinesSection(services, request);
+    now: { forAll: () => nowSection(services, request, zone) },
+    split: { forAll: () => (isSplitThread(thread) ? splitSection(agent.name, place, tools) : '') },
+    call: { forAll: () => services.calls.live.bridge.section(agent.id) },
+    environment: { forAll: (reader) => liveEnvironment(services, agent, tools, reader) },
+    models: { forAll: () => modelsSection(services, request, tools) },
+    'work-nearby': { forOwner: () => workNearbySection(services, agent) },
+    chats: { forOwner: () => myChatsSection(services, agent.id, conversationId) },
+    told: { forOwner: () => toldLatelySection(services, agent.id) },
+    splits: { forOwner: () => (reachesParts ? splitsSection(services, request) : '') },
+    'part-lines': {
+      forOwner() {
+        if (!reachesParts) return '';
+        return isSplitThread(thread) ? otherPartsSection(services, place) : partLinesSection(services, request);
+      },
     },
-    team: () => teamNowSection(services, agent.id),
-    home: () => homeSection(services, agent, mode.key, caps.ownTools !== undefined && !caps.noShell),
-    pinned: () => pinnedSection(services, request, zone),
-    quests: () => myQuestsSection(services, agent.id, zone),
-    calendar: () => myCalendarSection(services, agent.id, zone),
-    task: () => taskId && currentTaskSection(services, taskId, agent.id, zone, conversationId),
-    related: () => conversationId && relatedWorkSection(services, agent.id, conversationId, zone),
-    memory: () => fromMyMemorySection(services, agent.id, thread, request.runId),
-    context: () => contextSizeSection(services, { agentId: agent.id, thread }),
+    team: { forOwner: () => teamNowSection(services, agent.id) },
+    home: {
+      forAll: ({ isOwner }) =>
+        isOwner || readsHome(services, request) ? homeSection(services, agent, mode.key, hasOwnTools) : '',
+    },
+    pinned: { forAll: () => pinnedSection(services, request, zone) },
+    quests: { forOwner: () => myQuestsSection(services, agent.id, zone) },
+    calendar: { forOwner: () => myCalendarSection(services, agent.id, zone) },
+    task: { forAll: () => taskId && currentTaskSection(services, taskId, agent.id, zone, conversationId) },
+    related: { forOwner: () => conversationId && relatedWorkSection(services, agent.id, conversationId, zone) },
+    memory: { forAll: () => fromMyMemorySection(services, agent.id, thread, request.runId) },
+    context: { forAll: () => contextSizeSection(services, { agentId: agent.id, thread }) },
   };
+}
+
+/** The instructions and skills in a project are told to those who may read its files. */
+function readsHome({ agentCore, security }: Services, { agent, runId }: PromptRequest): boolean {
+  const path = agentCore.homes.state(agent.id)?.path;
+  return path !== undefined && security.check({ agentId: agent.id, runId, capability: 'read', path }) === 'open';
 }
 
 function placeOf({ splits, log }: Services, thread: string): PartPlace | undefined {

@@ -15,6 +15,7 @@ export const installSkillTool = defineTool({
   fields: { url: is.text(2048).schema({ minLength: 8 }) },
   category: 'write_local',
   does: 'changes',
+  shows: 'theirs',
   ownersAlone: true,
   refusedNow: refusedToColleagues,
   needs: {

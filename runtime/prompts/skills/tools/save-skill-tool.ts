@@ -40,6 +40,7 @@ export const saveSkillTool = defineTool({
   },
   category: 'write_local',
   does: 'changes',
+  shows: 'theirs',
   ownersAlone: true,
   refusedNow: refusedToColleagues,
   needs: {

@@ -1,5 +1,4 @@
 import { dropUndefined } from '../../../../common/columns.ts';
-import { throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -18,15 +17,17 @@ export const deleteSecretsTool = defineTool({
   },
   category: 'delete',
   does: 'changes',
+  shows: 'theirs',
   needs: { gate: 'accounts' },
+  refusedNow: (_, { ids = [], route, all }) =>
+    ids.length > 0 || route?.trim() || all ? undefined : 'Name the entries: ids, a route, or all: true.',
   describe({ ids, route }) {
     const unnamed = route?.trim() ? `the secrets of route ${firstChars(route, 40)}` : 'every secret';
     const summary = `Delete ${ids?.length ? countOf(ids.length, 'secret') : unnamed} from the catalog`;
     return { summary, reversible: false, external: false };
   },
-  run({ ids = [], route, all }, { services }) {
+  run({ ids = [], route }, { services }) {
     const { secrets } = services;
-    if (ids.length === 0 && !route?.trim() && !all) throwBadRequest('Name the entries: ids, a route, or all: true.');
     const groups = new Map(secrets.groups().map(({ id, label }) => [id, label]));
     const names = new Map([...secrets.list().map((secret) => [secret.id, secretName(secret)] as const), ...groups]);
     const wanted = [...new Set(ids.length > 0 ? ids : ownedSecretEntries(services, route).map(({ id }) => id))];

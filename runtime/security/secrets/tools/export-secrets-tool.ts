@@ -23,6 +23,7 @@ export const exportSecretsTool = defineTool({
   },
   category: 'secret',
   does: 'sends',
+  shows: 'inside',
   ownersAlone: true,
   refusedNow: refusedToColleagues,
   needs: {

@@ -30,6 +30,7 @@ export const generateSecretTool = defineTool({
   },
   category: 'write_local',
   does: 'changes',
+  shows: 'theirs',
   needs: { gate: 'accounts' },
   describe: ({ source, username, group }) =>
     reversibleEffect(

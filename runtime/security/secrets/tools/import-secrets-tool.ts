@@ -31,6 +31,7 @@ export const importSecretsTool = defineTool({
   },
   category: 'write_local',
   does: 'changes',
+  shows: 'theirs',
   needs: { gate: 'accounts', files: ['path'], access: 'read' },
   describe: ({ path }) =>
     reversibleEffect(`Import the secrets of ${firstChars(basename(path), 80)} into the secrets catalog`, path),

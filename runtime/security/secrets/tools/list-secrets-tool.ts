@@ -39,6 +39,7 @@ export const listSecretsTool = defineTool({
   },
   category: 'read',
   does: 'reads',
+  shows: 'company',
   needs: {},
   describe: () => reversibleEffect('List the secrets catalog'),
   run(args, { services, runId }) {

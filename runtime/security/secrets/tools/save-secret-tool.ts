@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../../common/columns.ts';
-import { errorText, throwBadRequest } from '../../../../common/errors.ts';
+import { errorText } from '../../../../common/errors.ts';
 import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { maxSecretChars } from '../../../../common/records/secret.ts';
@@ -47,8 +47,11 @@ export const saveSecretTool = defineTool({
   fields,
   category: 'write_local',
   does: 'changes',
+  shows: 'theirs',
   needs: { gate: 'accounts' },
   vaultArgs: ['value'],
+  refusedNow: (_, { value }) =>
+    secretIdOf(value) ? 'Give the value itself, not a handle (that one is already stored).' : undefined,
   describe({ name, route, value }) {
     const shown = firstChars(hideValue(name, value).replace(/["\s]+/g, ' '), 60);
     return reversibleEffect(
@@ -56,9 +59,6 @@ export const saveSecretTool = defineTool({
     );
   },
   run(args, context) {
-    if (secretIdOf(args.value)) {
-      throwBadRequest('Give the value itself, not a handle (that one is already stored).');
-    }
     return context.services.secrets.captures.run(async () => {
       const { valueId, answer } = (await alreadyStored(args, context)) ?? (await store(args, context));
       return dropUndefined({ ok: true, ...answer, message: showHandleInMessage(args, valueId, context) });

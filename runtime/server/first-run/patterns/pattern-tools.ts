@@ -27,6 +27,7 @@ const findTool = (patterns: PatternStore) =>
     fields: { query: is.text(200).maybe() },
     category: 'read',
     does: 'reads',
+    shows: 'theirs',
     needs: {},
     describe: ({ query }) => localRead(query ? `Find team patterns: ${cutText(query, 60)}` : 'List team patterns'),
     run({ query }) {
@@ -43,6 +44,7 @@ const loadTool = (patterns: PatternStore) =>
     fields: { id: is.id.schema({ minLength: 1 }) },
     category: 'read',
     does: 'reads',
+    shows: 'theirs',
     needs: {},
     describe: ({ id }) => localRead(`Load team pattern ${cutText(id, 60)}`),
     run({ id }) {

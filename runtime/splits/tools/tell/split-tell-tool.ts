@@ -46,6 +46,7 @@ export const splitTellTool = defineTool({
   },
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches: 'nobody',
   describe({ to, text = '', stop, ...settings }) {

@@ -1,8 +1,8 @@
 import { asNumber, asObject } from '../../../../common/json.ts';
+import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../../common/time/timers.ts';
 import type { Services } from '../../../services.ts';
-import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { type Entries, takeChanges } from './told-changes.ts';
 import { activityOn, entriesHash, fromLongForm, maxRuns } from './wire-entry.ts';
 
@@ -17,12 +17,13 @@ interface Held {
 const wantsWhole = { v: 2, w: 1 };
 const taken = { v: 2 };
 
-/** Shows here which turns run on the person's other PCs. */
+/** Shows here which turns run on other PCs. */
 export class LiveWorkReceiver {
   readonly #held = new Map<string, Held>();
 
   constructor(
-    private readonly services: Pick<Services, 'bus' | 'log'>,
+    private readonly services: Pick<Services, 'log'>,
+    private readonly show: (pc: string, entries: LiveActivity[]) => void,
     private readonly timers: Timers = unrefTimers,
   ) {}
 
@@ -51,7 +52,7 @@ export class LiveWorkReceiver {
     const held = this.#held.get(pc);
     this.timers.clear(held?.timer);
     this.#held.delete(pc);
-    if (held?.entries.size) agentActivityOf(this.services.bus).showElsewhere(pc, []);
+    if (held?.entries.size) this.show(pc, []);
   }
 
   forgetAll(): void {
@@ -68,6 +69,6 @@ export class LiveWorkReceiver {
     this.#held.set(pc, { entries, s, timer: entries.size > 0 ? this.timers.set(expire, expireMs) : undefined });
     if (entriesHash(before?.entries ?? new Map()) === entriesHash(entries)) return;
     const activities = [...entries.values()].map((entry) => activityOn(pc, entry));
-    agentActivityOf(this.services.bus).showElsewhere(pc, activities);
+    this.show(pc, activities);
   }
 }

@@ -45,6 +45,7 @@ const kinds = {
   effort: 'string',
   engine: 'string',
   waitsOn: 'string',
+  waitsFor: 'string',
   temperature: 'number',
   temperatureSent: 'boolean',
   background: 'boolean',

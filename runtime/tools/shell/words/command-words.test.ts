@@ -8,25 +8,25 @@ import { commandWords } from './command-words.ts';
 const bill = 'ab'.repeat(32);
 
 test.runIf(process.platform !== 'win32').each([
-  ['rm *.jpg', 'delete 3 files in Photos'],
-  ['rm -r Photos/../../Photos/Old', 'delete the folder "Old" with all in it in Photos'],
-  ['mv a.jpg b.jpg', 'rename "a.jpg" to "b.jpg" in Photos (this replaces 1 file)'],
+  ['rm *.jpg', 'delete for good 3 files in Photos'],
+  ['rm -r Photos/../../Photos/Old', 'delete for good the folder "Old" with all in it in Photos'],
+  ['mv a.jpg b.jpg', 'rename "a.jpg" to "b.jpg" in Photos (this replaces 1 file for good)'],
   ['mv -n a.jpg b.jpg 2>/dev/null', 'rename "a.jpg" to "b.jpg" in Photos'],
   ['mv *.jpg Old/; ls Old', 'move 3 files from Photos into Photos/Old'],
   ['mkdir -p ~/Bills && cp "$HOME/Photos/a.jpg" ~/Bills/', 'copy "a.jpg" from Photos into Bills'],
   ['n=1; for f in *.jpg; do mv -n "$f" "Kitchen $n.jpg"; n=$((n+1)); done; ls', 'rename 3 files in Photos'],
   [
     'for f in *.jpg; do d=$(date -r "$f" +%F); mkdir -p "$d"; mv "$f" "$d/$(date -r "$f" +%H-%M).jpg"; done; ls -R | head -n 9',
-    'move 3 files from Photos into folders in Photos (this replaces files of the same name)',
+    'move 3 files from Photos into folders in Photos (this replaces files of the same name for good)',
   ],
   [`d=Old; for f in ?.jpg; do mv -n "$f" "$d/\${f%.jpg}.JPG"; done`, 'move 3 files from Photos into Photos/Old'],
-  ['for f in ?.jpg; do mv "$f" x; done', 'rename 3 files in Photos (this replaces files of the same name)'],
+  ['for f in ?.jpg; do mv "$f" x; done', 'rename 3 files in Photos (this replaces files of the same name for good)'],
   ['ls -l --time-style=long-iso *.jpg | sort -k 6', 'look into Photos'],
   ['md5sum * | sort', 'read 5 files and folders in Photos'],
   ["find Old -name '*.jpg' | wc -l; stat -c '%y %n' a.jpg", 'look into Photos/Old and look into Photos'],
   [`cp BLOBS/ab/ab/${bill} ~/May.pdf`, 'copy "Bill.pdf" into the home folder as "May.pdf"'],
   ['curl -sLo offer.pdf https://shop.example/o', 'download "offer.pdf" from shop.example into Photos'],
-  ['cat notes.txt && rm a.jpg', 'read "notes.txt" in Photos and delete "a.jpg" in Photos'],
+  ['cat notes.txt && rm a.jpg', 'read "notes.txt" in Photos and delete for good "a.jpg" in Photos'],
   // Whatever does more than its words would say has none.
   ...[
     'rm *.jpg; sh x.sh',

@@ -53,9 +53,9 @@ function groupText(services: Places, group: readonly [FileStep, ...FileStep[]]):
   const mayReplace = group.some((step) => step.to && !step.keeps && (meet || step.to.includes(madePiece)));
   const end =
     replaced > 0
-      ? ` (this replaces ${countOf(replaced, 'file')})`
+      ? ` (this replaces ${countOf(replaced, 'file')} for good)`
       : mayReplace
-        ? ' (this replaces files of the same name)'
+        ? ' (this replaces files of the same name for good)'
         : '';
   switch (verb) {
     case 'list':
@@ -68,6 +68,8 @@ function groupText(services: Places, group: readonly [FileStep, ...FileStep[]]):
     case 'move':
       if (verb === 'move' && source === target) return `rename ${what}${newName && ` to ${newName}`} in ${into}${end}`;
       return `${verb} ${what}${at && ` from ${at}`} into ${into}${newName && ` as ${newName}`}${end}`;
+    case 'delete':
+      return `delete for good ${what} in ${at}`;
     default:
       return `${verb} ${what} in ${at}`;
   }

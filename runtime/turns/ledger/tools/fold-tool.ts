@@ -35,6 +35,7 @@ export const foldTool = defineTool({
   },
   category: 'think',
   does: 'reads',
+  shows: 'theirs',
   needs: {},
   describe: ({ hide, hideBefore, condense, handover }) =>
     reversibleEffect(

@@ -45,11 +45,21 @@ interface AskFrameProps {
   authorId?: string;
   /** Nobody waits for the answer any more. */
   hasEnded?: boolean;
+  /** The name of somebody else, whom it is for. */
+  asksOther?: string;
   onAnswered?(summary: string): void;
 }
 
 /** Holds the widget of an ask, sends its answer, and then shows the receipt. */
-export function AskFrame({ block, target, streaming = false, authorId, hasEnded, onAnswered }: AskFrameProps) {
+export function AskFrame({
+  block,
+  target,
+  streaming = false,
+  authorId,
+  hasEnded,
+  asksOther,
+  onAnswered,
+}: AskFrameProps) {
   const answered = useAnsweredSummary(target, !streaming);
   const draftKey = useDraftKey(target);
   const latestDraftKey = useLatest(draftKey);
@@ -123,7 +133,7 @@ export function AskFrame({ block, target, streaming = false, authorId, hasEnded,
           </header>
         )}
         {whyShown && <p class="muted">{block.why}</p>}
-        <fieldset disabled={hasEnded || barred}>
+        <fieldset disabled={hasEnded || barred || asksOther !== undefined}>
           <AskWidget
             block={block}
             draftKey={draftKey}
@@ -136,7 +146,8 @@ export function AskFrame({ block, target, streaming = false, authorId, hasEnded,
             }
           />
         </fieldset>
-        {barred && !hasEnded && <small>To answer, reply to this message.</small>}
+        {asksOther && <small>{asksOther} is asked.</small>}
+        {barred && !asksOther && !hasEnded && <small>To answer, reply to this message.</small>}
       </Card>
     </section>
   );

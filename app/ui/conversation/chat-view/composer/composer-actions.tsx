@@ -33,7 +33,7 @@ export function ComposerActions({ chat, submit, field, onSecret }: ComposerActio
   const draft = draftOf(chat.id);
   const agentId = targetAgent(draft, chat);
   const plus = usePopover();
-  const options = useContextMenu(async () => [(await import('./send-options.ts')).sendOptions(chat.id, submit)]);
+  const options = useContextMenu(async () => [(await import('./send-options.ts')).sendOptions(chat, submit)]);
   const returnFocusTo = compactLayout.value ? undefined : field.current;
   const keepFocus = (event: Event) => event.preventDefault();
   const speech = speechInto(chat.id);

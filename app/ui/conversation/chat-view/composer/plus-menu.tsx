@@ -63,7 +63,7 @@ export function PlusMenu({ chat, submit, onSecret, ...popover }: PlusMenuProps) 
       label="Add"
       placement="top-start"
       width={280}
-      sections={[additions, sendOptions(chat.id, submit)]}
+      sections={[additions, sendOptions(chat, submit)]}
     />
   );
 }

@@ -1,14 +1,18 @@
 import type { MessageLevel } from '../../../../../common/records/message.ts';
 import type { MenuSection } from '../../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../../controls/menus/menu-sections.ts';
+import { agentMembers } from '../../../data/chats/chat-members.ts';
+import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { openScheduleMode } from './schedule/open-schedule-mode.ts';
 import type { Submit } from './use-submit.ts';
 
 /** A level sends at once when there is something to send; else it is kept for the line to come. */
-export function sendOptions(chatId: string, { possible, scheduling, submit }: Submit): MenuSection {
+export function sendOptions(chat: Chat, { possible, scheduling, submit }: Submit): MenuSection {
+  const { id: chatId } = chat;
   const { level } = draftOf(chatId);
+  const hasAgents = agentMembers(chat).length > 0;
   const verb = scheduling ? 'Schedule' : 'Send';
   const atLevel = (as: MessageLevel) => ({
     checked: level === as,
@@ -17,13 +21,13 @@ export function sendOptions(chatId: string, { possible, scheduling, submit }: Su
   return sectionOf([
     {
       label: `${verb} as important`,
-      description: 'Reaches agents at work right away',
+      description: hasAgents ? 'Reaches agents at work right away' : undefined,
       icon: 'megaphone',
       ...atLevel('important'),
     },
     {
       label: `${verb} silently`,
-      description: 'No notification; wakes only @mentions',
+      description: hasAgents ? 'No notification; wakes only @mentions' : 'No notification',
       icon: 'bell-slash',
       ...atLevel('silent'),
     },

@@ -1,3 +1,5 @@
+import { agentMembers } from '../../../data/chats/chat-members.ts';
+import type { Chat } from '../../../data/chats/chat-store.ts';
 import { feedbackAvailable } from '../../../feedback/feedback-receiver.ts';
 import { isAllowed } from '../../../foundation/link/session.ts';
 
@@ -15,13 +17,14 @@ export interface SlashCommand {
   arg: string;
 }
 
-export function availableCommands() {
-  return slashCommands.filter(({ name, needs }) => isAllowed(needs) && (name !== 'feedback' || feedbackAvailable()));
+export function availableCommands(chat: Chat) {
+  const closed = [!feedbackAvailable() && 'feedback', agentMembers(chat).length === 0 && 'model'];
+  return slashCommands.filter(({ name, needs }) => isAllowed(needs) && !closed.includes(name));
 }
 
 /** Nothing for a text that only looks like a command: that is sent as a line. */
-export function parseSlash(text: string): SlashCommand | undefined {
+export function parseSlash(text: string, chat: Chat): SlashCommand | undefined {
   const [, typed, arg = ''] = /^\/([a-z]+)(?:\s+(.*))?$/s.exec(text.trim()) ?? [];
-  const command = availableCommands().find(({ name }) => name === typed);
+  const command = availableCommands(chat).find(({ name }) => name === typed);
   return command && { name: command.name, arg };
 }

@@ -1,5 +1,6 @@
 import { newId } from '../../../../../common/ids.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
+import { isWithPerson } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf, flushDraft, updateDraft } from '../../../data/drafts/drafts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -24,6 +25,8 @@ export async function taskFromComposer(
       clientId: newId('up'),
       from: { chat: chat.id },
       quest,
+      // A to-do is the person's own, also beside somebody to whom a task would go.
+      to: as === 'todo' && isWithPerson(chat) ? 'me' : undefined,
     });
     const [task] = tasks;
     if (!task) throw new Error('Nothing in this text could be made a task.');

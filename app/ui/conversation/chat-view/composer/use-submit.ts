@@ -29,7 +29,7 @@ export function useSubmit(chat: Chat, openModelMenu: () => void) {
 
   function submit(as?: MessageLevel): void {
     if (!possible()) return;
-    const command = as ? undefined : parseSlash(draftOf(chat.id).text);
+    const command = as ? undefined : parseSlash(draftOf(chat.id).text, chat);
     if (speechInto(chat.id)) void run(async () => (await import('./submit-spoken.ts')).submitSpoken(chat, act, as));
     else if (scheduling || command) void run(() => act(as));
     else void act(as);
@@ -37,7 +37,7 @@ export function useSubmit(chat: Chat, openModelMenu: () => void) {
 
   async function act(as?: MessageLevel): Promise<void> {
     const { text } = draftOf(chat.id);
-    const command = as ? undefined : parseSlash(text);
+    const command = as ? undefined : parseSlash(text, chat);
     if (scheduling) await (await import('./schedule/schedule-message.ts')).scheduleMessage(chat, as);
     else if (command)
       await (await import('./run-slash-command.ts')).runSlashCommand(command, text, chat, openModelMenu);

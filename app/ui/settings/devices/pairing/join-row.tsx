@@ -12,7 +12,7 @@ import { settingsValue } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { errorDetails } from '../../../foundation/link/rpc-error.ts';
 import { MatchCode } from './match-code.tsx';
-import { outgoingTexts } from './outgoing-texts.ts';
+import { joinsAsHint, outgoingTexts } from './outgoing-texts.ts';
 import { ProposedName } from './proposed-name.tsx';
 
 const defaultHint =
@@ -109,7 +109,7 @@ function OutgoingRow({ request }: { request: OutgoingRequest }) {
         </span>
       </SettingsRow>
       {status === 'waiting' && kind === 'company' && (
-        <SettingsRow label="Your name" hint="The device that accepts sees it and makes you a person of the company">
+        <SettingsRow label="Your name" hint={joinsAsHint}>
           <ProposedName initial={myName ?? settingsValue.value?.profile.name} send={rename} />
         </SettingsRow>
       )}

@@ -8,6 +8,10 @@ interface OutgoingTexts {
   tone?: 'ok' | 'error';
 }
 
+/** Beside the name by which this device's person asks. */
+export const joinsAsHint =
+  'The device that accepts sees it and makes you a person of the company, whose owner can read what you write to anybody there';
+
 /** What became of this device's request to join. */
 export function outgoingTexts(request: OutgoingRequest): OutgoingTexts {
   const { status, kind, typed, code, name, owner } = request;

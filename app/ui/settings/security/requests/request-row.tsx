@@ -17,7 +17,7 @@ import { RequestAnswers } from '../../../tasks/requests/request-answers.tsx';
 import './request-row.css';
 
 export function RequestRow({ request, onAnswered }: { request: SecurityRequestView; onAnswered(): unknown }) {
-  const { id, summary, text, at } = request;
+  const { id, summary, text = '', at } = request;
   const [busy, run] = useBusyAction();
   const now = useNow(30_000);
   const reach = requestReach(request);
@@ -39,13 +39,15 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
         </>
       }
     >
-      {text && <Verbatim text={text} label="What is asked for" />}
       {reach.length > 0 && <small>{reach.join(' ')}</small>}
       <div data-answers>
         {canCall('security.answer') ? (
-          <RequestAnswers options={requestOptions(request)} busy={busy} send={send} />
+          <RequestAnswers text={text} options={requestOptions(request)} busy={busy} send={send} />
         ) : (
-          <span class="muted">Waiting for an answer on the PC</span>
+          <>
+            {text && <Verbatim text={text} label="What is asked for" />}
+            <span class="muted">Waiting for an answer on the PC</span>
+          </>
         )}
       </div>
     </SettingsRow>

@@ -1,6 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { systemId } from '../../../../../common/ids.ts';
+import { isRequest } from '../../../../../common/records/is-request.ts';
 import { AgentAvatar } from '../../../controls/avatars/agent-avatar.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { Card } from '../../../controls/layout/card.tsx';
@@ -47,6 +48,7 @@ export function AskCard(props: AskCardProps) {
     children,
   } = props;
   const chat = chatsById.get(chatId);
+  const asked = openId ? taskRecords.get(openId) : undefined;
   return (
     <Card class={classes('ask-card', resting && 'resting')}>
       <header class="line">
@@ -75,7 +77,7 @@ export function AskCard(props: AskCardProps) {
         ) : (
           <b>{question}</b>
         )}
-        {context && <AskContext text={context} />}
+        {context && <AskContext text={context} whole={asked !== undefined && isRequest(asked)} />}
       </div>
       {notice && (
         <small role="status" class="toned tone-warn">
@@ -98,9 +100,10 @@ function About({ title, open, children }: { title: string; open(): void; childre
   );
 }
 
-function AskContext({ text }: { text: string }) {
+/** `whole`: it says what a yes reaches, so no part of it is folded away. */
+function AskContext({ text, whole }: { text: string; whole: boolean }) {
   const box = useRef<HTMLElement>(null);
-  const [unfolded, setUnfolded] = useState(false);
+  const [unfolded, setUnfolded] = useState(whole);
   const [overflows, setOverflows] = useState(false);
   // A pane beside the card makes it narrow while it stands there.
   useEffect(() => {

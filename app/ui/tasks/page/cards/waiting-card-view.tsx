@@ -10,7 +10,6 @@ import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
-import { Verbatim } from '../../../controls/verbatim.tsx';
 import { useDraftState } from '../../../conversation/blocks/asks/widget.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { putTasks, taskRecords } from '../../../data/tasks/task-store.ts';
@@ -76,20 +75,16 @@ function CardControls({ card, busy, send }: ControlsProps) {
   const ask = askId ? taskRecords.get(askId) : undefined;
   const setReply = (text?: string) => changeReply(() => text);
   if (reply !== undefined) return <ReplyForm text={reply} busy={busy} send={send} onChange={setReply} />;
-  if (ask && isRequest(ask)) {
-    const asked = requestText(ask);
+  if (ask && isRequest(ask))
     return (
-      <>
-        {asked && <Verbatim text={asked} label="What is asked for" />}
-        <RequestAnswers
-          key={ask.id}
-          options={optionsOfRequest(ask)}
-          busy={busy}
-          send={({ value, label }) => send({ choice: value }, label)}
-        />
-      </>
+      <RequestAnswers
+        key={ask.id}
+        text={requestText(ask)}
+        options={optionsOfRequest(ask)}
+        busy={busy}
+        send={({ value, label }) => send({ choice: value }, label)}
+      />
     );
-  }
   const words = kind === 'ready' && isOpenQuestion(card.question);
   return (
     <div class="line wrap">

@@ -3,6 +3,7 @@
 import { humanId } from '../../../../../common/ids.ts';
 import { liveCalls } from '../../../calls/state/call-store.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
+import { isWithPerson } from '../../../data/chats/chat-members.ts';
 import { chatsById, currentChatId } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { authorName, runsInChat } from '../../../data/organisation.ts';
@@ -25,7 +26,7 @@ import {
 import { openCallMicrophone } from './call-microphone.ts';
 import { CallVoiceSessions } from './call-voice-sessions.ts';
 import { hearSpeech, hearsForFree } from './hear-speech.ts';
-import { ConversationCancelled } from './voice-talk.ts';
+import { ConversationCancelled, callEnded } from './voice-talk.ts';
 import { whileTalking } from './while-talking.ts';
 
 let host: CallVoiceSessions | undefined;
@@ -129,6 +130,11 @@ function show(conversations: VoiceConversation[], why?: string): void {
   voiceConversations.value = conversations;
   if (!why) return;
   const gone = before.filter(({ conversationId: id }) => !conversations.some((talk) => talk.conversationId === id));
+  // The other one has hung up, which is no failure.
+  if (why === callEnded && gone.every(({ conversationId: id }) => isWithPerson(chatsById.peek(id)))) {
+    showToast({ title: 'The call has ended' });
+    return;
+  }
   const [only] = gone.length === 1 && conversations.length > 0 ? gone : [];
   const title = only ? `Conversation in ${titleOf(only.conversationId)} ended` : 'Conversation ended';
   // Whoever looks elsewhere reads it when they are back.

@@ -26,7 +26,7 @@ const unheldMs = 10 * secondMs;
 const lastWordsMs = 8 * secondMs;
 const notCaught = 'I did not catch that. Please say it again.';
 /** Its chat says why. */
-const callEnded = 'The call has ended. Call again to go on.';
+export const callEnded = 'The call has ended. Call again to go on.';
 export const callDropped = 'The connection dropped and the call ended. Tap Talk to call again.';
 
 export class ConversationCancelled extends Error {

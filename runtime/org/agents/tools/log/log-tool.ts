@@ -13,6 +13,7 @@ import type { ToolContext } from '../../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../../tools/tool-effect.ts';
 import { agentActivityLog } from '../../../../turns/journal/agent-activity-log.ts';
 import { colleagueView } from '../../../../visibility/colleague-turn.ts';
+import { agentsFor, readerOfTurn } from '../../../../visibility/company-lists.ts';
 import { goesFurther, isNearbyTurn } from '../../../../visibility/words-nearby.ts';
 import { asLines } from '../../../agent-texts/wording.ts';
 import { logLines } from './log-lines.ts';
@@ -70,15 +71,13 @@ function isAlone({ chats }: Services, { conversationId }: Run): boolean {
   return chat !== undefined && isDirectChat(chat);
 }
 
-function loggedAgent({ services, agent }: ToolContext, given: string): Agent {
+function loggedAgent({ services, agent, runId }: ToolContext, given: string): Agent {
   const word = given.toLowerCase();
   if (['', 'self', 'me'].includes(word)) return agent;
   const isNamed = ({ name }: Agent) => name.toLowerCase() === word;
-  const { agents } = services;
-  const found =
-    agents.get(given) ??
-    agents.list().find(isNamed) ??
-    agents.list({ includeArchived: true, untouched: true }).find(isNamed);
+  const reader = readerOfTurn(services, runId);
+  const all = agentsFor(services, reader, { includeArchived: true, untouched: true });
+  const found = all.find(({ id }) => id === given) ?? agentsFor(services, reader).find(isNamed) ?? all.find(isNamed);
   return found ?? throwBadRequest(`No agent "${given}" (agents.list names them).`);
 }
 

@@ -61,6 +61,7 @@ export const updateChatTool = defineTool({
   fields,
   category: 'think',
   does: 'adds',
+  shows: 'theirs',
   needs: {},
   reaches({ chatId, add }, context) {
     const joining = resolveMemberIds(context, memberIdList({ members: add }));

@@ -55,7 +55,7 @@ export function useSuggestions(chat: Chat, text: string, write: (text: string, c
 
 function composerSuggestions(chat: Chat, { kind, query }: CaretQuery): Suggestion[] {
   if (kind === 'slash')
-    return availableCommands()
+    return availableCommands(chat)
       .filter(({ name }) => name.startsWith(query))
       .map(({ name, hint }) => ({ word: `/${name}`, label: `/${name}`, hint }));
   return chatAgents(chat)

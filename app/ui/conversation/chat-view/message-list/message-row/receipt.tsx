@@ -1,10 +1,12 @@
 import type { LineReceipt } from '../../../../../../common/chats/answers.ts';
 import { humanId } from '../../../../../../common/ids.ts';
+import { waitText } from '../../../../../../common/org/line-waits.ts';
 import type { Member } from '../../../../../../common/records/conversation.ts';
 import { Icon } from '../../../../controls/icon.tsx';
 import type { IconName } from '../../../../controls/icon-names.ts';
 import { activeMembers } from '../../../../data/chats/chat-members.ts';
 import { chatsById } from '../../../../data/chats/chat-store.ts';
+import { companyIsAway } from '../../../../data/company-pcs.ts';
 import { isSending, type Line } from '../../../../data/lines/line.ts';
 import { systemInfo } from '../../../../data/load/store-state.ts';
 import { activeAgentsById } from '../../../../data/organisation.ts';
@@ -23,7 +25,8 @@ const marks: Record<ReceiptState, { name: IconName; title: string }> = {
 export function Receipt({ message, held }: { message: Line; held?: LineReceipt }) {
   const chat = chatsById.get(message.conversationId);
   const state = receiptState(message, chat ? activeMembers(chat) : [], livesOnThisPc, held?.members);
-  const { name, title } = marks[state];
+  const isHere = state === 'sent' && chat?.ofCompany && !held?.on.length && companyIsAway.value;
+  const { name, title } = isHere ? { name: 'clock' as const, title: waitText('companyAway') } : marks[state];
   return (
     <Icon class={state} size={14} name={name} title={held?.on.length ? `${title} · on ${held.on.join(', ')}` : title} />
   );

@@ -1,5 +1,7 @@
 import { confirmDialog } from '../../../../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../../../../controls/notices/toasts.ts';
+import { agentMembers } from '../../../../../data/chats/chat-members.ts';
+import { chatsById } from '../../../../../data/chats/chat-store.ts';
 import type { Line } from '../../../../../data/lines/line.ts';
 import { isOwnLine } from '../../../../../data/lines/line.ts';
 import { rpc } from '../../../../../foundation/link/rpc.ts';
@@ -22,10 +24,13 @@ export function canRemember(line: Line): boolean {
   return isOwnFinalText(line) && line.body.trim() !== '' && canCall('references.remember');
 }
 
-export async function deleteMessage({ id }: Line): Promise<void> {
+export async function deleteMessage({ id, conversationId }: Line): Promise<void> {
+  const chat = chatsById.peek(conversationId);
+  const told =
+    chat && agentMembers(chat).length === 0 ? '' : ' Agents that already read it are told that it was deleted.';
   const confirmed = await confirmDialog({
     title: 'Delete message?',
-    body: 'It is removed from this chat. Agents that already read it are told that it was deleted.',
+    body: `It is removed from this chat.${told}`,
     confirmLabel: 'Delete',
     danger: true,
   });

@@ -1,8 +1,8 @@
 import { Marked, type TokenizerAndRendererExtension, type Tokens } from 'marked';
-import { taskRefPattern } from '../../../../common/ids.ts';
-import { looksLikeFolder, parsePath, pathBaseName } from '../../../../common/paths/pc-path.ts';
-import { firstPathStart, scanPath } from '../../../../common/paths/scan-path.ts';
-import { escapeHtml } from '../../../../common/text/escape.ts';
+import { taskRefPattern } from '../ids.ts';
+import { looksLikeFolder, parsePath, pathBaseName } from '../paths/pc-path.ts';
+import { firstPathStart, scanPath } from '../paths/scan-path.ts';
+import { escapeHtml } from '../text/escape.ts';
 
 export const embeddedPicture = /^data:image\/(?:png|jpe?g|gif|webp);/i;
 

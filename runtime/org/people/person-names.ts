@@ -1,0 +1,113 @@
+// No two people of a company go by one name, nor does a person go by that of an agent: others would take their words for
+// those of the other one.
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId, isPersonId, systemId } from '../../../common/ids.ts';
+import type { Person } from '../../../common/records/person.ts';
+import { parseStamp } from '../../../common/stamps.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { nameKey } from '../../../common/text/name-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { cameFromElsewhere } from '../../sync/arrived.ts';
+import { PartTimes, timeOf } from '../../sync/parts/part-times.ts';
+import { nameMax, rejectField } from '../fields/field-checks.ts';
+import type { PeopleStore } from './people-store.ts';
+
+type Named = Pick<Person, 'id' | 'name'>;
+
+/** By which everybody calls the owner and the app. */
+const reserved = ['CEO', 'Human', 'You', 'System', 'Tamsel'].map((name) => ({ id: humanId, name }));
+
+/** Who else goes by that name. Whoever has left still does, over their old lines. */
+function namesakesOf({ agents, people }: Pick<Services, 'agents' | 'people'>, { id, name }: Named): Named[] {
+  const key = nameKey(name);
+  const owner = { id: humanId, name: people.ownerName() };
+  const others = people.repo.list().filter((person) => !person.owner && person.id !== id);
+  return [owner, ...reserved, ...agents.list(), ...others].filter((other) => nameKey(other.name) === key);
+}
+
+/** The name itself, or "Ann 2" while there is an Ann. */
+export function freeName(services: Pick<Services, 'agents' | 'people'>, person: Named): string {
+  let name = person.name;
+  for (let number = 2; namesakesOf(services, { ...person, name }).length > 0; number++) {
+    const end = ` ${number}`;
+    name = `${firstChars(person.name, nameMax - end.length).trimEnd()}${end}`;
+  }
+  return name;
+}
+
+export function requireFreeName(services: Pick<Services, 'agents' | 'people'>, person: Named): void {
+  if (!nameKey(person.name)) rejectField('Enter a name that others can read.', 'name');
+  if (namesakesOf(services, person).length === 0) return;
+  throw new OstrelError('conflict', `There is a ${person.name} already. Add a surname or an initial.`, {
+    details: { field: 'name' },
+  });
+}
+
+/** The owner hears of each name that they haven't given themselves. */
+export function tellOfNewName(
+  { db, notifications, people }: Pick<Services, 'db' | 'notifications' | 'people'>,
+  before: Named,
+  { id, name }: Named,
+  actor: string,
+): void {
+  if (name === before.name) return;
+  const why = {
+    [id]: 'They have changed their name themselves.',
+    [systemId]: 'Two of your PCs had each given somebody this name.',
+  };
+  const body = why[actor] ?? `${people.nameOf(actor) ?? 'A colleague'} has changed it.`;
+  const notice = {
+    title: `${before.name} is called ${name} now`,
+    body,
+    route: `#/team/person/${id}`,
+    tag: `name:${id}`,
+  };
+  db.afterCommit(() => notifications.notify({ person: humanId }, { kind: 'done', ...notice }));
+}
+
+type SettleNeeds = Pick<
+  Services,
+  'agents' | 'bus' | 'clock' | 'db' | 'log' | 'notifications' | 'numbers' | 'people' | 'sync'
+>;
+
+/**
+ * Two PCs may each give a name before they hear of each other. Whoever was given it later gets a number, on both PCs the same
+ * one.
+ */
+export function settleNames(services: SettleNeeds, people: PeopleStore): void {
+  const { bus, log } = services;
+  const known = new Map(people.list().map(({ id, name }) => [id, name]));
+  bus.on('person.removed', ({ id }) => void known.delete(id));
+  bus.on('person.upserted', (person) => {
+    const isNews = known.get(person.id) !== person.name;
+    known.set(person.id, person.name);
+    if (!isNews || person.owner || person.fromEmployer || !cameFromElsewhere(person)) return;
+    guarded(log, 'two people go by one name', () => settleName(services, person), { personId: person.id });
+  });
+}
+
+function settleName(services: SettleNeeds, person: Person): void {
+  const { people } = services;
+  // Namesakes that another PC has had all along are its owner's wish.
+  const others = namesakesOf(services, person).filter(({ id }) => wasChangedHere(services, id));
+  if (others.length === 0) return;
+  const colleagues = [person, ...others.flatMap(({ id }) => people.repo.get(id) ?? [])];
+  const byAge = colleagues.toSorted(
+    (a, b) => namedAt(services, a) - namedAt(services, b) || a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1),
+  );
+  // An agent keeps its name.
+  const late = colleagues.length > others.length ? byAge.slice(1) : byAge;
+  for (const { id, name } of late) people.save({ id, name: freeName(services, { id, name }) }, systemId);
+}
+
+function wasChangedHere({ numbers, sync }: SettleNeeds, id: string): boolean {
+  const kind = isPersonId(id) ? 'people' : 'agents';
+  return parseStamp(sync.records.units.get(kind, id)?.v)?.device === numbers.self()?.device;
+}
+
+/** All PCs have the same time of it. */
+function namedAt(services: SettleNeeds, { id }: Person): number {
+  const at = services.sync.records.units.get('people', id)?.at ?? 0;
+  return Math.max(0, timeOf(new PartTimes(services, 'people').of(id, at), 'name'));
+}

@@ -1,0 +1,161 @@
+import { expect, test } from 'vitest';
+import type { JsonSchema } from '../../common/fields/json-schema.ts';
+import type { JsonObject } from '../../common/json.ts';
+import { callMethod } from '../../tests/support/call-method.ts';
+import type { toolsOf } from '../../tests/support/call-tool.ts';
+import { readDoors } from '../../tests/support/read-doors.ts';
+import { settled } from '../../tests/support/test-turns.ts';
+import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
+import { connectTool } from '../devices/tools/connect-tool.ts';
+import { builtinToolGroups } from './builtin-tools.ts';
+import { privateCompany, privateWords } from './private-company.test-support.ts';
+import type { ToolDefinition } from './tool-definition.ts';
+
+// What a call does, and whether it goes through in a turn for a colleague and for the sender of a mail.
+//   yes: unasked, and the tool shows what they may know     asks: the owner is asked first     varies: by the arguments
+// A new tool gets its place here before an agent gets it.
+const doors = `
+does     colleague  mail
+reads    yes        yes
+    agents.list agents.log agents.split_results agents.templates apps.catalog browser.console browser.extract
+    browser.find browser.network browser.screenshot browser.snapshot browser.wait calendar.list call.look
+    chat.list chat.notes.read chat.read chat.search context.fold context.list context.restore decide files.list
+    files.read files.search knowledge.find knowledge.open library.find library.open media.listen media.look
+    media.search media.transcribe media.view memory.browse models.list modes.list patterns.find patterns.load
+    people.list secrets.list spaces.list tasks.list tools.call tools.find ui.help vector.embed vector.search
+    web.search
+reads    asks       asks
+    computer.screenshot computer.ui_tree computer.wait computer.windows phone.devices phone.logcat
+    phone.screenshot phone.status phone.ui_tree phone.wait
+reads    -          -
+    app.status companies.list devices.list memory.read subconscious
+adds     yes        yes
+    agents.split agents.split_tell calendar.meeting call.invite call.leave call.say chat.call chat.create
+    chat.delete chat.direct chat.edit chat.notes.write chat.send chat.update media.describe media.image
+    media.music media.segments media.sound media.speak media.video memory.write spend.note tasks.add
+    tasks.remind tasks.update
+adds     yes        -
+    model.set
+adds     varies     varies
+    agents.split_merge
+adds     asks       asks
+    devices.send_file
+adds     -          -
+    memory.forget
+changes  asks       asks
+    accounts.sign_in accounts.update apps.reconnect browser.save_secret browser.save_totp
+    computer.sign_in_after_restart files.delete files.write secrets.delete secrets.generate secrets.import
+    secrets.save
+changes  -          -
+    agents.archive agents.create agents.update app.install modes.save skills.install skills.save spaces.save
+sends    yes        yes
+    browser.eval browser.open
+sends    varies     varies
+    computer.batch
+sends    asks       asks
+    computer.act computer.click computer.drag computer.enter_input computer.key computer.record_input
+    computer.scroll computer.type feedback.report library.publish library.rate phone.apps phone.connect
+    phone.disconnect phone.emulator phone.enter_input phone.files phone.install phone.key phone.open phone.pair
+    phone.record_input phone.say phone.setting phone.swipe phone.tap phone.type shell.exec web.fetch
+sends    -          -
+    devices.connect secrets.export telegram.connect
+varies   yes        yes
+    browser.show browser.tabs
+varies   yes        asks
+    browser.act browser.batch
+varies   asks       asks
+    calendar.connect`;
+
+/** They wait for what is not there in a test. */
+const idle = ['decide', 'media.speak'];
+
+test('every tool has a decision for turns for others, and tells them nothing private', {
+  timeout: 300_000,
+}, async () => {
+  const { services, mara, ids, attempts, turns, piasTools, mailTools } = await privateCompany();
+  const { owners, pias } = await turns();
+  const sent = ({ system, input, history, tools }: typeof pias) => privateWords([system, input, history, tools]);
+  expect(sent(owners)).toEqual(
+    expect.arrayContaining(['zqchat', 'zqlaptop', 'zqlawyer', 'zqmood', 'zqnote', 'zqtask']),
+  );
+  expect(sent(pias)).toEqual([]);
+
+  const late = [telegramConnectTool({} as never), connectTool({} as never)];
+  const own = services.tools.specsFor(services.agents.require(mara));
+  const tools = new Map([...own, ...builtinToolGroups(), ...late].map((tool) => [tool.name, tool]));
+  const leaks: string[] = [];
+  const rows = new Map([...tools].map(([name, { does }]) => [name, [typeof does === 'string' ? does : 'varies']]));
+  for (const call of [piasTools(pias.runId), mailTools()]) {
+    for (const [name, tool] of tools) {
+      const runs = !idle.includes(name) && ['theirs', 'company'].includes(String(tool.shows));
+      // What the gate decides about needs no screen, no phone and no network.
+      services.tools.register(runs ? tool : { ...tool, requires: undefined, worksWhen: undefined, run: () => 'ran' });
+      const [first = {}, ...more] = argumentsFor(tool, ids);
+      rows.get(name)?.push(await decision(call, name, first));
+      for (const args of runs ? more : []) await decision(call, name, args);
+    }
+  }
+
+  async function decision(call: ReturnType<typeof toolsOf>, name: string, args: JsonObject): Promise<string> {
+    let asked = false;
+    let isDone = false;
+    const going = call(name, args).finally(() => {
+      isDone = true;
+    });
+    while (!isDone) {
+      for (const { id } of services.security.requests()) {
+        asked = true;
+        services.security.answer(id, 'decline');
+      }
+      for (const turn of attempts.splice(0)) void turn.end('<idle/>');
+      await settled();
+    }
+    const { text, isError, ...result } = await going;
+    const words = privateWords([text, result]);
+    if (words.length > 0) leaks.push(`${name} ${JSON.stringify(args)}: ${words}`);
+    if (asked) return 'asks';
+    if (isError && /This turn follows what/.test(text)) return '-';
+    return text.startsWith('Invalid arguments') ? 'varies' : 'yes';
+  }
+  expect(leaks).toEqual([]);
+  expect(Object.fromEntries([...rows].map(([name, row]) => [name, row.join(' ')]))).toEqual(readDoors(doors));
+});
+
+test("a colleague's page and the tools of a turn for them list the same", async () => {
+  const { services, pia, turns, piasTools } = await privateCompany();
+  const call = piasTools((await turns()).pias.runId);
+  for (const list of ['agents.list', 'spaces.list', 'people.list'] as const) {
+    const shown: { name: string }[] = await callMethod(services, list, {}, pia.scope);
+    const told: { name: string }[] = JSON.parse((await call(list)).text);
+    expect([list, told.map(({ name }) => name)]).toEqual([list, shown.map(({ name }) => name)]);
+  }
+});
+
+/** Those that a call needs, then each of the others with them. */
+function argumentsFor({ inputSchema }: ToolDefinition, ids: Record<string, string>): JsonObject[] {
+  const { properties = {}, required = [] } = inputSchema;
+  const value = (name: string, schema: JsonSchema): unknown => {
+    const { enum: choices, anyOf, type, items, minItems = 1, minimum = 1, minLength = 1 } = schema;
+    if (choices) return choices[0];
+    if (anyOf) return value(name, anyOf[0] ?? {});
+    switch ([type].flat()[0]) {
+      case 'array':
+        return Array.from({ length: minItems || 1 }, (_, at) => (at ? `other ${at}` : value(name, items ?? {})));
+      case 'object':
+        return argumentsFor({ inputSchema: schema } as ToolDefinition, ids)[0];
+      case 'integer':
+      case 'number':
+        return minimum;
+      case 'boolean':
+        return true;
+    }
+    const known = Object.keys(ids).find((key) => name.toLowerCase().startsWith(key));
+    return (known && ids[known]) || 'divorce'.padEnd(minLength, '.');
+  };
+  const needed = Object.fromEntries(required.map((name) => [name, value(name, properties[name] ?? {})]));
+  const others = Object.entries(properties).filter(([name]) => !required.includes(name) && !added.includes(name));
+  return [needed, ...others.map(([name, schema]) => ({ ...needed, [name]: value(name, schema) }))];
+}
+
+/** By the pipeline: they lead to other PCs, or wait. */
+const added = ['device', 'waitFor', 'company'];
