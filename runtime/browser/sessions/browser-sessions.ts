@@ -387,11 +387,7 @@ export class BrowserSessions {
     const { browserId } = session;
     const { rules, personHas, siteOfHolder = () => undefined } = this.options;
     if (!this.#guards.has(session)) {
-<<<<<<< HEAD
-      if (!rules.active(session.browserId) && !rules.knowsMailed()) return;
-      const guard = new SiteGuard(session, rules, () => personHas(session.browserId));
-=======
-      if (!rules.active(browserId) && siteOfHolder(browserId) === undefined) return;
+      if (!rules.active(browserId) && !rules.knowsMailed() && siteOfHolder(browserId) === undefined) return;
       const guard = new SiteGuard(session, rules, {
         isThere: () => personHas(browserId),
         site: () => siteOfHolder(browserId),
@@ -400,7 +396,6 @@ export class BrowserSessions {
           this.changed(browserId);
         },
       });
->>>>>>> main
       this.#guards.set(
         session,
         guard.install().then(() => guard),

@@ -33,14 +33,9 @@ interface Holder {
 }
 
 /**
-<<<<<<< HEAD
- * Keeps a page from leading an agent on to a link that came by mail. In Secure mode, and in turns for colleagues, also keeps the tabs of an agent's browser on the sites that are open to it, wherever a page tries to go:
- * by a link, a form, a script, a redirect or a new tab. The browser itself tells of each document before it asks for
-=======
  * In Secure mode, and in turns for colleagues, keeps the tabs of an agent's browser on the sites that are open to it, wherever a page tries to go:
  * by a link, a form, a script, a redirect or a new tab. While a person holds it who was shown one site, they stay there, in
- * every mode. The browser itself tells of each document before it asks for
->>>>>>> main
+ * every mode, and no page leads an agent on to a link that came by mail. The browser itself tells of each document before it asks for
  * it, that of a tab which nobody has seen yet among them.
  */
 export class SiteGuard {
@@ -87,7 +82,8 @@ export class SiteGuard {
 
   /** A worker would answer for its site without a request that could be held. */
   async forbidWorkers(): Promise<void> {
-    if (this.rules.active(this.session.browserId)) this.#forbids ??= forbidWorkers(this.session.context);
+    const keeps = this.rules.active(this.session.browserId) || this.person.site() !== undefined;
+    if (keeps) this.#forbids ??= forbidWorkers(this.session.context);
     await this.#forbids;
   }
 
@@ -183,15 +179,11 @@ export class SiteGuard {
   }
 
   #guards(): boolean {
-<<<<<<< HEAD
     return this.rules.active(this.session.browserId) && this.#isAgents();
   }
 
   #isAgents(): boolean {
-    return this.session.personSteps === 0 && !this.personHas();
-=======
-    return this.rules.active(this.session.browserId) && this.session.personSteps === 0 && !this.person.isThere();
->>>>>>> main
+    return this.session.personSteps === 0 && !this.person.isThere();
   }
 }
 
