@@ -19,7 +19,7 @@ const looks = wholeWords(
   download, herunterladen, export, exportieren, pdf, csv, wishlist, wish list, wunschliste, merken, merkliste, save for later,
   favorite, favourite, search, suche, suchen, find, filter, filters, filtern, sort, sortieren, reset, zurücksetzen, clear, help, hilfe,
   faq, contact, kontakt, chat, menu, menü, settings, einstellungen, language, sprache, copy, kopieren, compare, vergleichen,
-  cart, basket, bag, warenkorb, einkaufswagen, calendar, kalender,
+  cart, basket, bag, warenkorb, einkaufswagen, coupon, gutschein, voucher, promo code, address, adresse, calendar, kalender,
   photos, fotos, reviews, bewertungen, reply, antworten, forward, weiterleiten, unread, ungelesen, spam,
   cookies, quantity, menge, log in, login, sign in, anmelden,
   learn, read, lesen, balance, kontostand, notifications, what, why, how, was, wie,
