@@ -39,7 +39,7 @@ export async function changeWhoseServer(account: Account): Promise<void> {
         hint: 'When it is off, these agents go on with your other models, also those on the web',
       },
     ],
-    value: account.ownServer === false ? 'other' : 'own',
+    value: account.ownServer === undefined ? undefined : account.ownServer ? 'own' : 'other',
     confirmLabel: 'Save',
   });
   if (answer) await changeAccount(account, { ownServer: answer === 'own' });
