@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../common/json.ts';
@@ -68,20 +69,20 @@ varies   asks       asks
 /** They wait for what is not there in a test. */
 const idle = ['decide', 'media.speak'];
 
-/** What can't be done asks nobody, so these get more than their schema needs. */
-const doable: Record<string, JsonObject> = {
-  'devices.send_file': { to: 2 },
-  'files.delete': { path: 'plan.md' },
-  'phone.install': { apk: 'plan.apk' },
-  'phone.open': { url: 'https://example.com/' },
-  'secrets.delete': { ids: ['divorce'] },
-};
-
 test('every tool has a decision for turns for others, and tells them nothing private', {
   timeout: 300_000,
 }, async () => {
   const { services, mara, ids, attempts, turns, piasTools, mailTools } = await privateCompany();
-  writeFiles(services.paths.workspace, { 'plan.md': 'Tea' });
+  const { workspace } = services.paths;
+  writeFiles(workspace, { 'plan.md': 'Tea' });
+  // What can't be done asks nobody, so these get more than their schema needs.
+  const doable: Record<string, JsonObject> = {
+    'devices.send_file': { to: 2 },
+    'files.delete': { path: join(workspace, 'plan.md') },
+    'phone.install': { apk: 'plan.apk' },
+    'phone.open': { url: 'https://example.com/' },
+    'secrets.delete': { ids: ['divorce'] },
+  };
   const { owners, pias } = await turns();
   const sent = ({ system, input, history, tools }: typeof pias) => privateWords([system, input, history, tools]);
   expect(sent(owners)).toEqual(
