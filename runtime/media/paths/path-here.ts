@@ -1,6 +1,7 @@
 import { isAbsolute, resolve } from 'node:path';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { Services } from '../../services.ts';
+import { movedPath } from '../../storage/workspace/former-places.ts';
 import { takenCopy } from '../../storage/workspace/take-used-files.ts';
 import { checkNetHost } from '../opening/net-hosts.ts';
 
@@ -8,5 +9,6 @@ import { checkNetHost } from '../opening/net-hosts.ts';
 export function pathHere(services: Pick<Services, 'kv' | 'paths' | 'outside'>, path: string): string {
   checkNetHost(services.kv, path);
   if (!isAbsolute(path)) rejectParam('path', 'an absolute path');
-  return takenCopy(services, resolve(path));
+  const { paths, outside } = services;
+  return movedPath(takenCopy(services, resolve(path)), { ...paths, home: outside.home });
 }
