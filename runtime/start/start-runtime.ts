@@ -88,7 +88,9 @@ async function startOnce(options: StartOptions): Promise<RuntimeHandle> {
     }),
   );
   const log = new RuntimeLog({ dir: paths.logs, console: options.consoleLog });
-  guarded(log, 'the places of this company not noted', () => notePlaces({ ...paths, home: outside.home }));
+  guarded(log, 'the places of this company not noted', () =>
+    notePlaces({ ...paths, home: outside.home, isGiven: workspaceDir !== undefined }),
+  );
   log.info('runtime starting', { version, window: host.ownWindow, keys: host.keyHost });
   try {
     return await bringUp(options, paths, log, startedAt);

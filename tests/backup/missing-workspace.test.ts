@@ -23,7 +23,7 @@ test('an agents’ folder that is gone is asked for, and its files are found whe
   }, moved);
   await page.reload();
   await page.getByRole('heading', { name: 'Your agents’ folder is missing' }).waitFor();
-  await page.getByText(`choose it: ${folder} is missing.`).waitFor();
+  await page.getByText(`${folder} is missing.`).waitFor();
   expect(await seriousProblems(page)).toEqual([]);
   expect(await page.getByRole('button').allTextContents()).toEqual(['Try again', 'Choose it…', 'More…']);
   expect(existsSync(folder)).toBe(false);

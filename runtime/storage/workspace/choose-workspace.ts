@@ -32,7 +32,8 @@ export function chooseWorkspace({ dataDir, companies, outside }: CompanyPlace): 
   const [shared, own] = [homeWorkspace(outside.home), join(dataDir, 'workspace')];
   const last = lastWorkspace(dataDir, outside.home);
   if (last && isGone(last)) {
-    const message = `Connect the disk of your agents’ folder or choose it: ${last} is missing.`;
+    const how = companies ? 'choose it' : 'choose it with --workspace';
+    const message = `Connect the disk of your agents’ folder or ${how}: ${last} is missing.`;
     throw new UpgradeError('workspace_missing', message);
   }
   if (last && !samePath(last, shared)) return last;
@@ -66,7 +67,7 @@ function claim(workspace: string, company: string): void {
 
 /** Where the agents worked before this start, unless that is in the data folder. It has moved along with the home folder. */
 function lastWorkspace(dataDir: string, home: string): string | undefined {
-  const [last] = formerPlaces(dataDir);
+  const last = formerPlaces(dataDir).find(({ isGiven }) => !isGiven);
   if (!last || isInside(last.workspace, last.data)) return undefined;
   return isInside(last.workspace, last.home) ? join(home, relative(last.home, last.workspace)) : last.workspace;
 }

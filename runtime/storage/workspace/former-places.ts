@@ -9,6 +9,8 @@ export interface Places {
   workspace: string;
   data: string;
   home: string;
+  /** The workspace was named for that start alone. */
+  isGiven?: boolean;
 }
 
 const most = 20;
@@ -18,14 +20,14 @@ const placesFile = (dataDir: string) => join(dataDir, 'places.json');
 export function formerPlaces(dataDir: string): Places[] {
   return asObjects(asObject(readJsonFile(placesFile(dataDir))).places).flatMap((each) => {
     const [workspace, data, home] = [each.workspace, each.data, each.home].map(trimmed);
-    return workspace && data && home ? { workspace, data, home } : [];
+    return workspace && data && home ? { workspace, data, home, isGiven: each.isGiven === true } : [];
   });
 }
 
-export function notePlaces({ workspace, data, home }: Places): void {
-  const here = { workspace, data, home };
+export function notePlaces({ workspace, data, home, isGiven = false }: Places): void {
+  const here = { workspace, data, home, isGiven };
   const former = formerPlaces(here.data);
-  const isHere = (each: Places) => keys.every((key) => each[key] === here[key]);
+  const isHere = (each: Places) => each.isGiven === isGiven && keys.every((key) => each[key] === here[key]);
   if (former[0] && isHere(former[0])) return;
   const places = [here, ...former.filter((each) => !isHere(each))].slice(0, most);
   writeFileAtomic(placesFile(here.data), `${JSON.stringify({ places }, null, 2)}\n`);

@@ -106,6 +106,11 @@ test('one company alone works in the home folder, and stays the one', () => {
 test('a workspace that is gone is never replaced by an empty one, and moves along with the home folder', async () => {
   const { home, first, shared, start, place } = pc();
   await (await start(first)).shutdown('quit');
+  // Named for one start alone, and gone since.
+  const given = join(home, 'given');
+  await (await start(first, given)).shutdown('quit');
+  rmSync(given, { recursive: true });
+  expect(place(first)).toBe(shared);
   rmSync(shared, { recursive: true });
   const missing = expect.objectContaining({ stage: 'workspace_missing', message: expect.stringContaining(shared) });
   expect(() => place(first)).toThrow(missing);
