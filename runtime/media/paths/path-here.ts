@@ -1,5 +1,6 @@
 import { isAbsolute, resolve } from 'node:path';
 import { rejectParam } from '../../../common/fields/params.ts';
+import { asOnDisk } from '../../../machine/files/as-on-disk.ts';
 import type { Services } from '../../services.ts';
 import { movedPath } from '../../storage/workspace/former-places.ts';
 import { takenCopy } from '../../storage/workspace/take-used-files.ts';
@@ -10,5 +11,5 @@ export function pathHere(services: Pick<Services, 'kv' | 'paths' | 'outside'>, p
   checkNetHost(services.kv, path);
   if (!isAbsolute(path)) rejectParam('path', 'an absolute path');
   const { paths, outside } = services;
-  return movedPath(takenCopy(services, resolve(path)), { ...paths, home: outside.home });
+  return movedPath(takenCopy(services, asOnDisk(resolve(path))), { ...paths, home: outside.home });
 }

@@ -100,7 +100,12 @@ export function RepairScreen({ state }: { state: RepairState }) {
                   Choose it…
                 </RepairButton>
               )}
-              {!isShut && otherVersion(problem.code === 'schema_newer' ? 'primary' : undefined)}
+              {problem.keyLost && (
+                <RepairButton actions={actions} kind="newKey" large onClick={actions.openWithNewKey}>
+                  Open with a new key
+                </RepairButton>
+              )}
+              {!isShut && !problem.keyLost && otherVersion(problem.code === 'schema_newer' ? 'primary' : undefined)}
               {more && (
                 <Button variant="ghost" aria-expanded={moreOpen} onClick={() => setMoreOpen(!moreOpen)}>
                   More…
