@@ -1,5 +1,6 @@
 /** What keeps a data file from being read or written that is not damaged, as far as anybody knows. */
-export type DiskProblem = 'disk_full' | 'disk_read_only' | 'disk_failed' | 'no_rights' | 'data_locked';
+export type DiskProblem =
+  'disk_full' | 'disk_read_only' | 'disk_failed' | 'no_rights' | 'data_locked' | 'workspace_missing';
 
 /** Why a company does not come up normally. */
 export type RepairCode =
@@ -83,6 +84,7 @@ const diskProblems: Record<DiskProblem, true> = {
   disk_failed: true,
   no_rights: true,
   data_locked: true,
+  workspace_missing: true,
 };
 
 /** It may pass while nobody looks, so it never stands for longer than one start. */

@@ -39,6 +39,7 @@ export const registerRepairRpc = registrar(repairMethods, {
   'repair.retry': { agent: 'setup', secure: true, run: answer('repair.retry') },
   'repair.restore': { agent: 'person', secure: true, run: answer('repair.restore') },
   'repair.restoreBackup': { agent: 'person', secure: true, run: answer('repair.restoreBackup') },
+  'repair.chooseWorkspace': { agent: 'person', secure: true, run: answer('repair.chooseWorkspace') },
   'repair.releases': { agent: 'open', secure: true, run: answer('repair.releases') },
   'repair.download': { agent: 'person', secure: true, run: answer('repair.download') },
   'repair.openWithNewKey': { agent: 'person', secure: true, run: answer('repair.openWithNewKey') },

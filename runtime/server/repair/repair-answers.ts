@@ -20,6 +20,7 @@ export const repairAnswers: RepairAnswers = {
   'repair.retry': (repair) => repair.retry().then(ok),
   'repair.restore': async (repair, { id }) => ({ ok: true, kept: await repair.restore(id) }),
   'repair.restoreBackup': (repair, { path }) => repair.restoreBackup(path).then(ok),
+  'repair.chooseWorkspace': (repair, { folder }) => repair.chooseWorkspace(folder).then(ok),
   'repair.releases': (repair, { page }, signal) => repair.releases(page, signal),
   'repair.download': (repair, { version, asset }) => repair.download(version, asset),
   'repair.openWithNewKey': (repair) => repair.openWithNewKey().then(ok),

@@ -1,3 +1,5 @@
+import { statSync } from 'node:fs';
+import { isAbsolute } from 'node:path';
 import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import {
@@ -22,6 +24,7 @@ import type { Outside } from '../../outside/outside.ts';
 import { openDataFile } from '../../storage/data-file/open-data-file.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
 import { databaseFile, makeDataPaths } from '../../storage/data-paths.ts';
+import { takeWorkspace } from '../../storage/workspace/choose-workspace.ts';
 import type { BootState } from '../boot/boot-state.ts';
 import { takeAutoRetry } from './auto-retries.ts';
 import { pruneRepairCopies, putCopyBack } from './data-copies.ts';
@@ -152,6 +155,18 @@ export class RepairMode {
       stageRestore(dataDir, path, this.#clock.now());
       journal.clearRepair();
       log.info('repair: backup restored', { path });
+      await this.#restart();
+    });
+  }
+
+  chooseWorkspace(folder: string): Promise<void> {
+    const { dataDir, outside, log } = this.options;
+    return this.#once(async ({ code }) => {
+      if (code !== 'workspace_missing') refuse('The agents’ folder is not missing.');
+      if (!isAbsolute(folder) || !statSync(folder, { throwIfNoEntry: false })?.isDirectory())
+        throwBadRequest('Choose a folder on this PC.');
+      takeWorkspace(dataDir, folder, outside.home);
+      log.info('repair: agents’ folder chosen', { folder });
       await this.#restart();
     });
   }

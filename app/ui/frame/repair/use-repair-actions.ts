@@ -5,6 +5,7 @@ import { confirmDialog } from '../../controls/layers/ask.ts';
 import { fullTime } from '../../controls/time-texts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { lostText } from '../../foundation/link/rpc-error.ts';
+import { pickFolder } from '../../settings/about/folder-choice.ts';
 import { endsRuntime, type RepairAction, repairProgress } from './repair-progress.ts';
 
 export type RepairActions = ReturnType<typeof useRepairActions>;
@@ -46,6 +47,14 @@ export function useRepairActions(state: RepairState) {
         await rpc.call('repair.retry');
         return 'Starting again…';
       }),
+    async chooseWorkspace() {
+      const folder = await pickFolder('workspace');
+      if (!folder) return;
+      await run('workspace', async () => {
+        await rpc.call('repair.chooseWorkspace', { folder });
+        return 'Starting again…';
+      });
+    },
     saveDiagnostics: () => run('diagnostics', async () => `Saved to ${(await rpc.call('repair.diagnostics')).path}`),
     exportData: () => run('export', async () => `Saved to ${(await rpc.call('repair.exportData')).path}`),
     async restore(copy: DataCopy) {
