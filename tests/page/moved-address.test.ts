@@ -11,11 +11,15 @@ const name = `${hostname().toLowerCase()}.local`;
 
 async function homeAndPhone() {
   const home = await launchSetUpRuntime({ peer: 'lan', env: { OSTREL_TEST_LAN: '1' } });
-  await home.call('pwa.enable', { enabled: true, bind: 'lan' });
   const { chatId, agentId } = await firstChat(home);
   await home.call('agents.update', { id: agentId, patch: { status: 'paused' } });
-  await expect.poll(async () => (await home.call('remote.qr')).myId?.url).toMatch(/^http:/);
-  const code = new URL((await home.call('remote.qr')).myId?.url ?? '');
+  await expect.poll(async () => (await home.call('remote.state')).self.myId).toBeTruthy();
+  await home.call('pwa.enable', { enabled: true, bind: 'lan' });
+  const address = async () => (await home.call('remote.qr')).myId?.url ?? '';
+  await expect.poll(address).toMatch(/^http:/);
+  // While it moves there, it answers nowhere for a moment.
+  await expect.poll(async () => (await fetch(await address())).ok).toBe(true);
+  const code = new URL(await address());
   const network = await MovingProxy.start();
   const profile = await newProfile({ ...phoneScreen, proxy: { server: network.server } });
   return { home, chatId, network, profile, code, at: code.hostname };
