@@ -27,6 +27,7 @@ export const repairMethods = {
     version: nullableText('Null for the list of releases.'),
     asset: is.boolean.about('The installer itself, not its page.'),
   }),
+  'repair.openWithNewKey': method().takes('Opens the company as a new device, as the key of this PC is lost.'),
   'repair.startFresh': method().takes('Sets the data folder aside and opens an empty company.', {
     folder: is.text(4096).about('The data folder, as repair.state names it.'),
   }),

@@ -26,6 +26,8 @@ export interface RepairProblem {
   appSchema?: number;
   /** The data still lies in the folder of the app's former name. */
   legacyFolder?: true;
+  /** This PC's key is gone for good, and the company can open with a new one. */
+  keyLost?: true;
 }
 
 /** A copy of the data file that was made before an upgrade. */

@@ -41,6 +41,7 @@ export const registerRepairRpc = registrar(repairMethods, {
   'repair.restoreBackup': { agent: 'person', secure: true, run: answer('repair.restoreBackup') },
   'repair.releases': { agent: 'open', secure: true, run: answer('repair.releases') },
   'repair.download': { agent: 'person', secure: true, run: answer('repair.download') },
+  'repair.openWithNewKey': { agent: 'person', secure: true, run: answer('repair.openWithNewKey') },
   'repair.startFresh': { agent: 'person', secure: true, run: answer('repair.startFresh') },
   'repair.exportData': { agent: 'person', secure: true, run: answer('repair.exportData') },
   'repair.diagnostics': { agent: 'open', secure: true, run: answer('repair.diagnostics') },

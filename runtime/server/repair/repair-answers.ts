@@ -22,6 +22,7 @@ export const repairAnswers: RepairAnswers = {
   'repair.restoreBackup': (repair, { path }) => repair.restoreBackup(path).then(ok),
   'repair.releases': (repair, { page }, signal) => repair.releases(page, signal),
   'repair.download': (repair, { version, asset }) => repair.download(version, asset),
+  'repair.openWithNewKey': (repair) => repair.openWithNewKey().then(ok),
   'repair.startFresh': (repair, { folder }) => repair.startFresh(folder).then(ok),
   'repair.exportData': (repair, _, signal) => repair.exportData(signal),
   'repair.diagnostics': (repair) => repair.diagnostics(),

@@ -16,8 +16,10 @@ import { diskProblemNow } from '../../../machine/files/disk-problem.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { checkBackup } from '../../backup/check-backup.ts';
 import { companyBackups } from '../../backup/company-backups.ts';
+import { forgetLostIdentity } from '../../backup/restore/keep-identity.ts';
 import { stageRestore } from '../../backup/restore/restore-marker.ts';
 import type { Outside } from '../../outside/outside.ts';
+import { openDataFile } from '../../storage/data-file/open-data-file.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
 import { databaseFile, makeDataPaths } from '../../storage/data-paths.ts';
 import type { BootState } from '../boot/boot-state.ts';
@@ -173,6 +175,26 @@ export class RepairMode {
     if (await opens(wanted)) return { direct: wanted !== page };
     if (wanted !== page && (await opens(page))) return { direct: false };
     return throwUnavailable(noBrowser);
+  }
+
+  /** What the lost key sealed stays shut, and the next start says what that is. */
+  openWithNewKey(): Promise<void> {
+    const { dataDir, host, journal, log } = this.options;
+    return this.#once(async ({ keyLost }) => {
+      if (!keyLost) refuse('The key of this PC is not lost.');
+      await host.encrypt('open').then((sealed) => host.decrypt(sealed));
+      const file = databaseFile({ data: dataDir });
+      const now = () => this.#clock.now();
+      const db = openDataFile({ file, dataDir, version: host.app.version, now, log });
+      try {
+        forgetLostIdentity(db);
+      } finally {
+        db.close();
+      }
+      journal.clearRepair();
+      log.info('repair: opening with a new key');
+      await this.#restart();
+    });
   }
 
   /** The folder is the person's word for what is set aside. */

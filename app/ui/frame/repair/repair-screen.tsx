@@ -94,7 +94,12 @@ export function RepairScreen({ state }: { state: RepairState }) {
           ) : (
             <div class="main">
               {retry(problem.code === 'schema_newer' ? undefined : 'primary')}
-              {!isShut && otherVersion(problem.code === 'schema_newer' ? 'primary' : undefined)}
+              {problem.keyLost && (
+                <RepairButton actions={actions} kind="newKey" large onClick={actions.openWithNewKey}>
+                  Open with a new key
+                </RepairButton>
+              )}
+              {!isShut && !problem.keyLost && otherVersion(problem.code === 'schema_newer' ? 'primary' : undefined)}
               {more && (
                 <Button variant="ghost" aria-expanded={moreOpen} onClick={() => setMoreOpen(!moreOpen)}>
                   More…

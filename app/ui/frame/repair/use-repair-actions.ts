@@ -72,6 +72,18 @@ export function useRepairActions(state: RepairState) {
         return 'Restoring…';
       });
     },
+    async openWithNewKey() {
+      const agreed = await confirmDialog({
+        title: 'Open with a new key?',
+        body: 'Your agents, chats and files stay. Passwords and sign-ins that were saved with the old key cannot be read any more; a to-do will say which to enter again. Your other devices must join again, in Settings › Devices.',
+        confirmLabel: 'Open with a new key',
+      });
+      if (!agreed) return;
+      await run('newKey', async () => {
+        await rpc.call('repair.openWithNewKey');
+        return 'Starting again…';
+      });
+    },
     async startFresh() {
       const { dataFolder: folder, legacyDataFolder } = state;
       if (!folder) return;

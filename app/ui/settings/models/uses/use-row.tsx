@@ -17,6 +17,7 @@ import { pullLocalModel } from '../../../data/speech-models.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { askManager } from '../../../tasks/ask-manager.ts';
 import { findAccount } from '../accounts/account-actions.ts';
+import { askWhoseModel } from '../accounts/own-server.ts';
 import { DownloadButton } from './download-button.tsx';
 import { downloadOf, thisPcValue } from './local-models.ts';
 import type { UseFacts } from './use-options.ts';
@@ -42,6 +43,7 @@ export function UseRow({ entry, facts }: { entry: ModelUseEntry; facts: UseFacts
   function store(value: string): void {
     const { download: toFetch, ...patch } = routingForUse(use, value, facts.speechModels);
     void runOrNotify(async () => {
+      if (use === 'work') await askWhoseModel(value);
       await updateSettings(patch);
       if (toFetch) void pullLocalModel(toFetch);
     }, 'Could not save');
