@@ -5,6 +5,7 @@ import { routingForUse } from '../../../../../common/models/routing-for-use.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import type { ModelUseEntry } from '../../../../../common/records/model-use-entry.ts';
 import { Button } from '../../../controls/button.tsx';
+import { writeClipboard } from '../../../controls/clipboard.ts';
 import { leaveOnEnter } from '../../../controls/fields/settings-input.tsx';
 import { TextInput } from '../../../controls/fields/text-field.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
@@ -154,6 +155,6 @@ function hintOf({ use, kind, stored, gone, note }: ModelUseEntry): string {
 }
 
 async function copyKey(use: ModelUse): Promise<void> {
-  await navigator.clipboard.writeText(`routing.${use}`);
+  await writeClipboard(`routing.${use}`);
   showToast({ title: `routing.${use} copied` });
 }
