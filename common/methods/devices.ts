@@ -1,7 +1,7 @@
 import { is } from '../fields/is.ts';
 import { type Params, readEnum, rejectParam } from '../fields/params.ts';
 import { isGiven } from '../json.ts';
-import { type AwayReason, awayReasons, type DeviceView } from '../records/device.ts';
+import { type AwayReason, awayReasons, type DeviceView, type FilesMade } from '../records/device.ts';
 import { method, type Ok } from './method.ts';
 
 const id = is.text(128);
@@ -14,6 +14,12 @@ export const deviceMethods = {
   'devices.revoke': method<Ok>().takes(
     'Removes a device from the company. With it go those in `also`; whatever else it had brought in stays. Those in `back`, which it had removed, are let in again.',
     { id, also, back: is.list(id, 100).maybe() },
+  ),
+  'devices.filesMade': method<FilesMade>().takesOnly(
+    'The files that agents made on another PC, and that only it holds.',
+    {
+      id,
+    },
   ),
   'devices.claim': method<Ok>().takesOnly('Says that a device is their own, which the company lists as such.', { id }),
   'devices.believe': method<Ok>().takesOnly(

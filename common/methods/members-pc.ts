@@ -160,6 +160,7 @@ export const onMembersPc = {
   'devices.rename': 'never',
   'devices.revoke': 'never',
   'devices.commOnly': 'never',
+  'devices.filesMade': 'never',
   'devices.claim': 'own',
   'devices.believe': 'own',
   'devices.bye': 'own',

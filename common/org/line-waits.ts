@@ -1,3 +1,5 @@
+import { countOf } from '../text/cut-text.ts';
+
 /** The type of the status line that says that an agent cannot answer yet. */
 export const heldStatus = 'work_held';
 
@@ -6,12 +8,14 @@ interface WaitFacts {
   name?: string;
   count?: number;
   why?: string;
+  /** The PC that takes over, without a name for this one. */
+  next?: { name?: string; minutes: number };
 }
 
 interface LineWait {
   why(facts: WaitFacts): string;
   /** What ends it. */
-  end: string;
+  end: string | ((facts: WaitFacts) => string);
 }
 
 /**
@@ -22,6 +26,15 @@ const lineWaits = {
   paused: { why: () => 'Paused', end: 'answers when resumed' },
   elsewhere: { why: ({ name }) => `Busy with ${name}`, end: 'answers as soon as it can' },
   crowded: { why: ({ count }) => `Waits: ${count} agents are at work`, end: 'answers when one is done' },
+  /** The agent works on another of the person's PCs, which is off, asleep or cut off. */
+  pcAway: {
+    why: ({ name }) => `On ${name}, which cannot be reached`,
+    end({ next }) {
+      if (!next) return 'goes on once it is back';
+      const when = next.minutes > 0 ? `in ${countOf(next.minutes, 'minute')}` : 'in a moment';
+      return `goes on ${next.name ? `at ${next.name}` : 'here'} ${when}`;
+    },
+  },
   /** On a member's PC. */
   companyAway: { why: () => "The company's PC cannot be reached right now", end: 'sent once it is on' },
   offline: { why: ({ name }) => `${name} cannot be reached`, end: 'answers when the network is back' },
@@ -39,7 +52,7 @@ const lineWaits = {
 export type WaitCause = keyof typeof lineWaits;
 
 /** Of these the runtime alone knows; the page sees the others itself. */
-export type HeldCause = Exclude<WaitCause, 'paused' | 'elsewhere' | 'companyAway'>;
+export type HeldCause = Exclude<WaitCause, 'paused' | 'elsewhere' | 'pcAway' | 'companyAway'>;
 
 export function waitReason(cause: WaitCause, facts: WaitFacts = {}): string {
   return lineWaits[cause].why(facts);
@@ -47,7 +60,8 @@ export function waitReason(cause: WaitCause, facts: WaitFacts = {}): string {
 
 /** "Paused · answers when resumed" */
 export function waitText(cause: WaitCause, facts: WaitFacts = {}): string {
-  return `${waitReason(cause, facts)} · ${lineWaits[cause].end}`;
+  const { end }: LineWait = lineWaits[cause];
+  return `${waitReason(cause, facts)} · ${typeof end === 'string' ? end : end(facts)}`;
 }
 
 function withoutStop(text: string): string {

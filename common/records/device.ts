@@ -51,6 +51,19 @@ export interface LinkStats {
   at: number;
 }
 
+/** What only one PC holds. A file has its path there while that PC can be reached. */
+export interface FilesMade {
+  files: { name: string; path?: string }[];
+  isThere: boolean;
+}
+
+/** An agent whose PC is away goes on at another one. */
+export interface Takeover {
+  agentId: string;
+  pcId: string;
+  at: number;
+}
+
 export interface DeviceView extends Omit<Device, 'publicKey'> {
   userName?: string;
   link?: LinkStats;
@@ -62,6 +75,8 @@ export interface DeviceView extends Omit<Device, 'publicKey'> {
   unclaimed?: true;
   /** How many of the company's changes it lacks at most, while it is away. */
   behind?: number;
+  /** While it is away: which of its agents go on without it. */
+  takeovers?: Takeover[];
   /** PCs that it removed, and that their person may still have. `owner`: whose they are, when not this person's. */
   disputed?: { id: string; name: string; owner?: string }[];
   /** Another device has renamed it of late: what it was called here before. */

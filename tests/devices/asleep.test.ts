@@ -4,9 +4,11 @@ import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { ownPcs } from './two-pcs.ts';
 
-const poll = { timeout: 40_000 };
+const poll = { timeout: 80_000 };
 /** No busy machine holds a process up for so long. */
 const nightMs = 20_000;
+/** A laptop that wakes may find its network late, and a model of its own at once. */
+const aloneMs = 20_000;
 
 test('what an agent was answering as its PC fell asleep is answered once, by the PC that took it over', async () => {
   const [atFirst, laptop] = await ownPcs({ env: { OSTREL_FAKE_PACE_MS: '3000' } });
@@ -38,8 +40,11 @@ test('what an agent was answering as its PC fell asleep is answered once, by the
     await home.call('agents.update', { id: agentId, patch: { deviceId: idOf(true) } });
     await expect.poll(() => runs(home), poll).toMatchObject([{ status: 'done' }]);
     await night;
-  } finally {
+    home.child.kill('SIGSTOP');
     laptop.child.kill('SIGCONT');
+    await sleep(aloneMs);
+  } finally {
+    for (const pc of [home, laptop]) pc.child.kill('SIGCONT');
   }
   const hasLeft = () => laptop.log().some(({ msg }) => msg === 'agent moved away');
   await expect.poll(hasLeft, poll).toBe(true);
@@ -51,4 +56,4 @@ test('what an agent was answering as its PC fell asleep is answered once, by the
   const answers = [/When is the meeting/, /Thank you/].map((body) => ({ body: expect.stringMatching(body) }));
   for (const pc of [home, laptop])
     await expect.poll(() => lines(pc), poll).toEqual(answers.map((line) => ({ ...line, state: 'final' })));
-}, 180_000);
+}, 300_000);

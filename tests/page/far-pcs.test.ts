@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -71,6 +71,34 @@ test('a Stop holds on all of the person’s PCs, and one that was off stops as i
   expect(await again.call('work.state')).toMatchObject(stopped);
 });
 
+test('the chat says where an agent works whose PC is gone, and when it goes on here; what it was writing is no longer alive', async () => {
+  const [home, laptop] = await ownPcs({ env: { OSTREL_FAKE_PACE_MS: '3000' } });
+  const { id: pc } = (await home.call('devices.list')).find(({ self }) => !self)!;
+  const { chatId, agentId } = await firstChat(home);
+  await home.call('agents.update', { id: agentId, patch: { deviceId: pc } });
+  const page = await openPage(home, { route: `/chat/${chatId}` });
+  await home.call('messages.send', { conversationId: chatId, body: 'When is the meeting?' });
+  await page.getByRole('img', { name: 'Still writing' }).waitFor();
+  await laptop.stop('SIGKILL');
+  await page.getByText('On Laptop, which cannot be reached · goes on here in 3 minutes').waitFor();
+  await page.getByText('Unfinished – Laptop cannot be reached').waitFor();
+});
+
+test('whoever removes a PC reads which files agents made there alone, and can copy them first', async () => {
+  const [home, laptop] = await ownPcs();
+  mkdirSync(join(laptop.data, 'workspace', 'plans'), { recursive: true });
+  writeFileSync(join(laptop.data, 'workspace', 'plans', 'summer.md'), 'To the sea');
+  const page = await openPage(home, { route: '/settings/devices' });
+  await button(page, 'More for Laptop').click();
+  await page.getByRole('menuitem', { name: 'Remove' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('plans/summer.md').waitFor();
+  await button(page, 'Copy here first').click();
+  await button(page, '1 of 1 copied').waitFor();
+  await dialog.getByRole('button', { name: 'Remove', exact: true }).click();
+  await expect.poll(async () => (await home.call('devices.list')).find(({ self }) => !self)?.status).toBe('revoked');
+});
+
 test('a file opened on another PC is read and saved there, and both PCs show the same place of it', async () => {
   const [home, laptop] = await ownPcs();
   const { id: device } = (await home.call('devices.list')).find(({ self }) => !self)!;
@@ -102,6 +130,13 @@ test('a file opened on another PC is read and saved there, and both PCs show the
   await text.press('Control+s');
   await expect.poll(() => readFileSync(path, 'utf8')).toBe('From home');
   await expect.poll(() => other.inputValue()).toBe('From home');
+
+  await laptop.stop('SIGKILL');
+  await text.fill('Saved late');
+  await text.press('Control+s');
+  await here.getByText('Laptop is offline. It is saved there once that PC is back').waitFor();
+  await launchRuntime({ data: laptop.data, peer: 'lan', env: laptop.env });
+  await expect.poll(() => readFileSync(path, 'utf8'), { timeout: 40_000 }).toBe('Saved late');
 
   await button(here, 'New tab').click();
   await button(here, 'Files on Laptop').click();

@@ -8,6 +8,7 @@ import { formerName, nameGivenHere } from '../../devices/company/former-names.ts
 import { leaveFirm } from '../../devices/company/leave-firm.ts';
 import { overruledRemover } from '../../devices/company/own-removal.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
+import { filesMadeThere } from '../../devices/files/files-made-there.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
 import { refuseOldKey } from '../../security/start-address.ts';
@@ -25,7 +26,9 @@ export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => 
   const isPerson = isOwnWindowOrDevice(scope);
   const askerId = 'deviceId' in scope ? scope.deviceId : undefined;
   return isPerson
-    ? withLag(services, devices).map((device) => (device.id === askerId ? { ...device, asks: true } : device))
+    ? withTakeovers(services, withLag(services, devices)).map((device) =>
+        device.id === askerId ? { ...device, asks: true } : device,
+      )
     : devices.map((device) => ({ ...device, caps: publicCaps(device.caps) }));
 };
 
@@ -49,6 +52,13 @@ function withLag(services: Services, devices: DeviceView[]): DeviceView[] {
   });
 }
 
+function withTakeovers({ sync }: Services, devices: DeviceView[]): DeviceView[] {
+  return devices.map((device) => {
+    const takeovers = device.status === 'online' ? [] : sync.moves.takeovers(device.id);
+    return takeovers.length > 0 ? { ...device, takeovers } : device;
+  });
+}
+
 export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services }) => {
   services.devices.rename(id, name);
   const renamed = services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
@@ -66,6 +76,8 @@ export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also, back }
   if (endsOwnRemoval) goOnAfterRemoval(services);
   return { ok: true };
 };
+
+export const filesMade: Handler<'devices.filesMade'> = ({ id }, { services }) => filesMadeThere(services, id);
 
 export const claim: Handler<'devices.claim'> = ({ id }, { services }) => {
   claimDevice(services, id);

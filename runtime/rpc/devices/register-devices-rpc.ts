@@ -9,6 +9,7 @@ import { registrar } from '../registrar.ts';
 import {
   believe,
   claim,
+  filesMade,
   leaveCompany,
   listDevices,
   renameDevice,
@@ -27,6 +28,7 @@ export const registerDevicesRpc = registrar(deviceMethods, {
   'devices.list': { agent: 'open', secure: true, run: listDevices },
   'devices.rename': { agent: 'person', secure: true, lasts: false, run: renameDevice },
   'devices.revoke': { agent: 'person', secure: true, lasts: letsOthersIn, run: revokeDevice },
+  'devices.filesMade': { agent: 'person', secure: true, lasts: false, run: filesMade },
   'devices.claim': { agent: 'person', secure: true, run: claim },
   'devices.believe': { agent: 'person', secure: true, run: believe },
   'devices.commOnly': { agent: 'person', secure: true, run: setCommOnly },

@@ -10,8 +10,12 @@ import { syncKinds } from './sync-kinds.ts';
 
 export type TestPc = Awaited<ReturnType<typeof testServices>>;
 
-/** Two PCs of one owner, with what each had before they met. Records travel when the test says so. */
-export async function twoPcs(before?: (home: TestPc, laptop: TestPc) => unknown, env: Environment = {}) {
+/** Two PCs of one owner, with what each had before they met. Records travel when the test says so. `joined`: what happens at once. */
+export async function twoPcs(
+  before?: (home: TestPc, laptop: TestPc) => unknown,
+  env: Environment = {},
+  joined?: (home: TestPc, laptop: TestPc) => unknown,
+) {
   const pcs = [await testServices({}, env), await testServices({}, env)] as const;
   const [home, laptop] = pcs;
   // The company began at home.
@@ -24,6 +28,9 @@ export async function twoPcs(before?: (home: TestPc, laptop: TestPc) => unknown,
     services.sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent: () => {} };
     services.sync.records = new SyncRecords(services, syncKinds(services));
     onTestFinished(services.sync.records.attach());
+  }
+  await joined?.(home, laptop);
+  for (const services of pcs) {
     await services.sync.records.stamped();
     await services.sync.records.stampOutside();
   }

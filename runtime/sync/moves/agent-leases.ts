@@ -1,11 +1,11 @@
 import type { Agent } from '../../../common/records/agent.ts';
-import type { Device } from '../../../common/records/device.ts';
+import type { Device, Takeover } from '../../../common/records/device.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { removeUnfinished } from '../../org/chats/lines/remove-line.ts';
 import type { Services } from '../../services.ts';
-import { isWorkStopped, takesOver } from './home-pcs.ts';
+import { isWorkStopped, nextPc, takesOver } from './home-pcs.ts';
 import { backLine, keepMoveLine } from './move-lines.ts';
 import { takeUpCutTurns } from './take-up-cut-turns.ts';
 import type { WakesRelay } from './wakes-relay.ts';
@@ -58,15 +58,29 @@ export class AgentLeases {
     const now = clock.now();
     if (this.#awakeSince > now || (away.length > 0 && !this.isConnected())) this.#awakeSince = now;
     for (const pc of [...away, ...this.#removed()]) {
-      const { revokedAt, lastSeenAt = 0 } = pc;
-      // The clock of the PC that removed it may be ahead, and this one may have been.
-      const since = revokedAt === undefined ? (lastSeenAt > now ? 0 : lastSeenAt) : Math.min(revokedAt, now);
-      const awayMs = now - Math.max(this.#awakeSince, since);
+      const awayMs = now - this.#awaySince(pc);
       for (const agent of agents.list().filter(({ deviceId }) => deviceId === pc.id))
         guarded(log, 'takeover not checked', () => this.#check(agent, pc, awayMs), { agentId: agent.id });
       if (awayMs >= lostMs || pc.revokedAt !== undefined)
         guarded(log, 'wakes not taken back', () => this.relay.takeBack(pc.id), { peer: pc.id });
     }
+  }
+
+  /** What becomes of the agents of a PC that is away: those that are not named wait for it. */
+  takeovers(pcId: string): Takeover[] {
+    const pc = this.#away().find(({ id }) => id === pcId);
+    if (!pc || isWorkStopped(pc) || !this.isConnected()) return [];
+    return this.services.agents.list().flatMap((agent) => {
+      const next = agent.deviceId === pcId ? nextPc(this.services, agent) : undefined;
+      return next ? { agentId: agent.id, pcId: next.pc.id, at: this.#awaySince(pc) + next.afterMs } : [];
+    });
+  }
+
+  #awaySince({ revokedAt, lastSeenAt = 0 }: Device): number {
+    const now = this.services.clock.now();
+    // The clock of the PC that removed it may be ahead, and this one may have been.
+    const since = revokedAt === undefined ? (lastSeenAt > now ? 0 : lastSeenAt) : Math.min(revokedAt, now);
+    return Math.max(this.#awakeSince, since);
   }
 
   #away(): Device[] {

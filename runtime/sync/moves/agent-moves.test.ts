@@ -11,6 +11,7 @@ import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
+import { filesMadeThere } from '../../devices/files/files-made-there.ts';
 import { wishesFor } from '../../models/next-model.ts';
 import { markReadBut } from '../../org/agent-texts/unread.ts';
 import { ordersMark } from '../../org/delivery/call-orders.ts';
@@ -587,7 +588,9 @@ test.each([
   { others: 'did not', isDone: true },
   { others: 'cannot be reached', isAway: true, isDone: true },
 ])('a turn that goes on as this PC wakes takes no step before it is known: the others $others', async (after) => {
-  const { services, chat, say, next, ben, mara, answers, timers } = await twoPcs();
+  const { services, chat, say, next, ben, mara, answers, timers, show } = await twoPcs();
+  show(true);
+  await services.sync.moves.steady('laptop');
   const [room, team] = [chat([ben]), chat([ben, mara])];
   say(room, 'Book a room for Monday');
   const { runId, signal, onEvent, callTool } = await next();
@@ -602,10 +605,35 @@ test.each([
   const done = () => [...services.tasks.list(), ...answers(team)].length;
   expect(done()).toBe(0);
   if (after.isGone) services.agents.update(ben, { deviceId: 'laptop' });
+  if (after.isAway) {
+    // A laptop that wakes may take a while to find its network.
+    await timers.pass(50 * secondMs);
+    expect(done()).toBe(0);
+  }
   await (after.isAway ? timers.pass(10 * secondMs) : services.sync.moves.steady('laptop'));
   expect(await results).toEqual([after.isDone, after.isDone]);
   await settled();
   expect(done()).toBe(after.isDone ? 2 : 0);
+});
+
+test('of a PC that is away it is known when its agents go on here, and what they wrote there', async () => {
+  const { services, ben, timers, show } = await twoPcs();
+  services.agents.update(ben, { deviceId: 'laptop' });
+  services.db.run(
+    `INSERT INTO context_items (agent_id, conversation_id, item_id, kind, "order", created_at, title, pc)
+     VALUES (?, 'main', 'i1', 'tool', 1, 1, 'files.write: Write plans/summer.md', 'laptop')`,
+    [ben],
+  );
+  show(false);
+  const at = services.clock.now() + 3 * minuteMs;
+  const takeovers = () => services.sync.moves.takeovers('laptop');
+  for (const _ of [1, 2]) {
+    expect(takeovers()).toEqual([{ agentId: ben, pcId: services.pcs.self()?.id, at }]);
+    await timers.pass(minuteMs);
+  }
+  expect(await filesMadeThere(services, 'laptop')).toEqual({ files: [{ name: 'plans/summer.md' }], isThere: false });
+  show(false, { workStopped: true });
+  expect(takeovers()).toEqual([]);
 });
 
 test('what the person has stopped on one PC does not go on on another when that one is closed or away', async () => {

@@ -1,5 +1,6 @@
 import { asObject } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import type { Takeover } from '../../../common/records/device.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
@@ -37,9 +38,9 @@ const quitMs = 5 * secondMs;
 /** Nobody is kept waiting for long by a PC that hangs, only because the agent was renamed on a third one. */
 const checkMs = 10 * secondMs;
 /** So long after a sleep the others may still tell what they did meanwhile. */
-const wakingMs = minuteMs;
+const wakingMs = 2 * minuteMs;
 /** Links that come and go hold up no turn for longer. */
-const mostHeardMs = 25 * secondMs;
+const mostHeardMs = 75 * secondMs;
 /** A PC that has just joined takes years of history in before it answers. */
 const alongMs = 5 * secondMs;
 
@@ -111,7 +112,7 @@ export class AgentMoves {
   /** This PC has slept: the others may have taken over its agents. */
   woke(): void {
     this.#wokeAt = this.services.clock.now();
-    this.#links.returned();
+    this.#links.returned(this.services.turns.activity().map(({ agentId }) => agentId));
   }
 
   /** Whether another PC took the agent over while this one slept. Waits until the others could say so. */
@@ -134,6 +135,11 @@ export class AgentMoves {
     };
     const heard = raceAbort(signal, settle()).catch(() => {});
     await waitAtMost(mostHeardMs, heard);
+  }
+
+  /** Where and when the agents of a PC that is away go on. */
+  takeovers(pcId: string): Takeover[] {
+    return this.#leases.takeovers(pcId);
   }
 
   /** While an agent moves, whether its reminders fire here; nothing for one that stays. */

@@ -38,12 +38,25 @@ export function otherHomes({ agents, pcs }: Pick<Services, 'agents' | 'pcs'>, ag
  * for one that was removed, and it may have been the agent's only home.
  */
 export function takesOver(services: Pcs, agent: Agent, { awayMs, isRemoved }: { awayMs: number; isRemoved: boolean }) {
-  const withoutPc = (homes?: string[]) =>
-    homePcs(services, { deviceId: agent.deviceId, homes }).filter(({ id }) => id !== agent.deviceId);
-  const others = withoutPc(agent.homes);
-  const next = others.length > 0 || !isRemoved ? others : withoutPc();
+  const others = otherPcs(services, agent);
+  const next = others.length > 0 || !isRemoved ? others : otherPcs(services, { deviceId: agent.deviceId });
   const place = next.findIndex(({ self }) => self);
   return place >= 0 && awayMs >= (isRemoved ? place : place + 1) * turnMs;
+}
+
+/** Of the PCs that can take over an agent whose PC is away, the one whose turn comes first, and how long it waits for that. */
+export function nextPc(services: Pick<Services, 'pcs' | 'devices' | 'workStop'>, agent: Agent) {
+  const { devices, workStop } = services;
+  const others = otherPcs(services, agent);
+  const place = others.findIndex((pc) =>
+    pc.self ? !workStop.holds('moves') : devices.isOnline(pc.id) && !isWorkStopped(pc),
+  );
+  const pc = others[place];
+  return pc && { pc, afterMs: (place + 1) * turnMs };
+}
+
+function otherPcs(services: Pcs, agent: Pick<Agent, 'deviceId' | 'homes'>): Device[] {
+  return homePcs(services, agent).filter(({ id }) => id !== agent.deviceId);
 }
 
 /** The PC that an agent goes on at when this one quits. */

@@ -1,5 +1,5 @@
 import type { Agent } from '../../../common/records/agent.ts';
-import { secondMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { homePcs } from './home-pcs.ts';
@@ -8,6 +8,8 @@ import { homePcs } from './home-pcs.ts';
 export const linkUpMs = 15 * secondMs;
 /** So long after a start or a sleep the others may take to be there. */
 const returnMs = 10 * secondMs;
+/** A turn that this PC slept through waits longer for those that were linked before: one of them may have done its work. */
+const sleptMs = minuteMs;
 
 /**
  * While the link to a PC comes up, no agent that is at home there begins a turn: it may have moved, and have done there
@@ -18,6 +20,12 @@ export class LinkHolds {
   /** By PC, each with the timer that ends the wait. */
   readonly #linking = new Map<string, unknown>();
   readonly #awaited = new Map<string, unknown>();
+  /** The PCs that were linked as this one fell asleep, and have not said since what they did meanwhile. */
+  readonly #missed = new Map<string, unknown>();
+  /** When a PC went out of reach. */
+  readonly #wentAt = new Map<string, number>();
+  /** The agents that were at work as this PC fell asleep. */
+  #slept: ReadonlySet<string> = new Set();
   #returnedAt = Number.NEGATIVE_INFINITY;
   /** Called at the end of each wait. */
   #listening: (() => void)[] = [];
@@ -28,17 +36,26 @@ export class LinkHolds {
   ) {}
 
   holds(agent: Agent | undefined): boolean {
-    if (!agent || this.#linking.size + this.#awaited.size === 0) return false;
-    return homePcs(this.services, agent).some(({ id }) => this.#linking.has(id) || this.#awaited.has(id));
+    if (!agent || this.#linking.size + this.#awaited.size + this.#missed.size === 0) return false;
+    const waits = this.#slept.has(agent.id)
+      ? [this.#linking, this.#awaited, this.#missed]
+      : [this.#linking, this.#awaited];
+    return homePcs(this.services, agent).some(({ id }) => waits.some((wait) => wait.has(id)));
   }
 
-  /** This PC has started, or slept: the others may have taken over its agents. */
-  returned(): void {
+  /** This PC has started, or slept: the others may have taken over its agents. `working`: those that slept within a turn. */
+  returned(working: readonly string[] = []): void {
     const now = this.services.clock.now();
     // The window and the turns that run each tell of the same sleep.
     if (Math.abs(now - this.#returnedAt) < returnMs) return;
     this.#returnedAt = now;
-    for (const { id } of this.services.pcs.own()) this.#wait(this.#awaited, id, returnMs);
+    this.#slept = new Set(working);
+    for (const { id } of this.services.pcs.own()) {
+      this.#wait(this.#awaited, id, returnMs);
+      // Whoever wakes may notice first that its links are dead.
+      const wasLinked = this.#online.has(id) || now - (this.#wentAt.get(id) ?? Number.NEGATIVE_INFINITY) < returnMs;
+      if (wasLinked) this.#wait(this.#missed, id, sleptMs);
+    }
   }
 
   /** Resolves once nothing holds the agent any more. */
@@ -54,17 +71,21 @@ export class LinkHolds {
   }
 
   went(pcId: string): void {
-    if (this.#online.delete(pcId)) this.#end(this.#linking, pcId);
+    if (!this.#online.delete(pcId)) return;
+    this.#wentAt.set(pcId, this.services.clock.now());
+    this.#end(this.#linking, pcId);
   }
 
   /** This PC has all that the other had. */
   heard(pcId: string): void {
     this.#end(this.#linking, pcId);
     this.#end(this.#awaited, pcId);
+    this.#end(this.#missed, pcId);
   }
 
   stop(): void {
-    for (const timer of [...this.#linking.values(), ...this.#awaited.values()]) this.timers.clear(timer);
+    for (const waits of [this.#linking, this.#awaited, this.#missed])
+      for (const timer of waits.values()) this.timers.clear(timer);
   }
 
   #wait(waits: Map<string, unknown>, pcId: string, ms: number): void {

@@ -213,7 +213,7 @@ export class PlayedPc {
       splits: { leave() {} },
       security: { letGo: () => [], takeUp() {} },
       settings: { get: () => ({ profile: { timezone: 'UTC' } }) },
-      turns: { mainTurn: () => undefined, leave: () => this.leave() },
+      turns: { mainTurn: () => undefined, leave: () => this.leave(), activity: () => (this.turn ? [{ agentId }] : []) },
       dispatcher: { takeUp: () => this.look(), takeUpAll: () => this.look() },
       sync: { records, links, ledger, pieceServers: new Map() },
     });

@@ -24,7 +24,7 @@ export function AskDialog() {
 }
 
 function AskForm({ request }: { request: AskRequest }) {
-  const { title, body, note, given, choices, checks, field, confirmLabel, careful, danger } = request;
+  const { title, body, note, beside, given, choices, checks, field, confirmLabel, careful, danger } = request;
   const [text, setText] = useState(field?.value ?? '');
   const [choice, setChoice] = useState(request.choice ?? '');
   const [checked, setChecked] = useState<string[]>([]);
@@ -40,6 +40,7 @@ function AskForm({ request }: { request: AskRequest }) {
     <form class="ask-form stack" onSubmit={submit}>
       {body && <p>{body}</p>}
       {given && <Verbatim text={given} label={title} onEnd={() => setRead(true)} />}
+      {beside}
       {note && <p>{note}</p>}
       {choices && (
         <div class="stack" role="radiogroup" aria-label={title}>

@@ -1,10 +1,13 @@
 import { signal } from '@preact/signals';
+import type { ComponentChildren } from 'preact';
 import { registerLayer } from './layers.ts';
 
 interface Question {
   title: string;
   body?: string;
   note?: string;
+  /** What else there is to know or do before the answer, which doesn't wait for it. */
+  beside?: ComponentChildren;
   /** Somebody else's words, shown as they are. */
   given?: string;
   choices?: { value: string; label: string; hint?: string }[];
@@ -54,7 +57,7 @@ export async function confirmGiven({
 export async function confirmWithChecks({
   confirmLabel = 'Confirm',
   ...question
-}: Asked<'body' | 'note' | 'checks' | 'danger'>): Promise<string[] | undefined> {
+}: Asked<'body' | 'note' | 'beside' | 'checks' | 'danger'>): Promise<string[] | undefined> {
   return (await ask({ ...question, confirmLabel }))?.checked;
 }
 

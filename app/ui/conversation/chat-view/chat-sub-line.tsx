@@ -1,13 +1,9 @@
-import { humanId } from '../../../../common/ids.ts';
 import { waitText } from '../../../../common/org/line-waits.ts';
-import { assigneeOf } from '../../../../common/tasks/task-state.ts';
-import { countOf } from '../../../../common/text/cut-text.ts';
-import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { classes } from '../../controls/classes.ts';
 import { lazyView } from '../../controls/lazy.tsx';
-import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
+import { chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { agentLine, companyIsAway } from '../../data/company-pcs.ts';
+import { companyIsAway } from '../../data/company-pcs.ts';
 import {
   activeAgentsById,
   allAgentsById,
@@ -16,19 +12,17 @@ import {
   chatRunAgents,
   runsInChat,
 } from '../../data/organisation.ts';
-import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { connectionFacts } from '../../frame/connection/connection-facts.ts';
 import { connectionText } from '../../frame/connection/connection-text.ts';
-import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
 import { roomAsks } from '../ask-strip/room-asks.ts';
 import { showMessage } from '../show-message.ts';
-import { lineWait } from './line-wait.ts';
 import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './live-bar/open-live-runs.ts';
 
 const LazyColleagueLine = lazyView(async () => (await import('./colleague-line.tsx')).ColleagueLine);
+const LazyWaitLine = lazyView(async () => (await import('./wait-line.tsx')).WaitLine);
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
@@ -48,12 +42,14 @@ export function ChatSubLine({ chat }: { chat: Chat }) {
     return <ChatLiveButton chatId={chat.id} text={working} />;
   const partner = chat.task ? undefined : chatPartner(chat)?.memberId;
   if (!away && !working && partner && !allAgentsById.value.has(partner)) return <LazyColleagueLine id={partner} />;
-  const note = away ?? working ?? lineWait(chat) ?? restingLine(chat);
+  const note = away ?? working;
   return note ? (
     <p class={classes('ellipsis', away && 'away')} role={away ? 'status' : undefined} title={note}>
       {note}
     </p>
-  ) : null;
+  ) : (
+    <LazyWaitLine chat={chat} />
+  );
 }
 
 function ChatLiveButton({ chatId, text }: { chatId: string; text: string }) {
@@ -86,23 +82,4 @@ function liveLine(chat: Chat): string | undefined {
   const waits = awaited.every(Boolean) && `waits for ${awaited[0]}`;
   if (chatPartner(chat)) return waits || 'working';
   return `${name} ${waits || 'is working'}`;
-}
-
-function restingLine(chat: Chat): string | undefined {
-  const id = chatPartner(chat)?.memberId;
-  if (chat.task) return taskSummary(chat.id);
-  const agent = allAgentsById.value.get(id ?? '');
-  if (agent) return agentLine(agent);
-  const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
-  return countOf(others.length, others.every(({ kind }) => kind === 'agent') ? 'agent' : 'member');
-}
-
-/** Who has the task, and where it stands. */
-function taskSummary(taskId: string): string {
-  const task = taskRecords.get(taskId);
-  if (!task) return 'Task';
-  const state = taskStateForPerson(task, humanTodos.value, attentionClock.value);
-  return presentTexts([task.assigneeKind !== 'team' && authorName(assigneeOf(task)), taskChipStates[state]]).join(
-    ' · ',
-  );
 }

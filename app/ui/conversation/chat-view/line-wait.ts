@@ -6,6 +6,7 @@ import { chatTitle } from '../../data/chats/chat-title.ts';
 import { isOwnLine } from '../../data/lines/line.ts';
 import { shownLines } from '../../data/lines/lines-store.ts';
 import { activeAgentsById, authorName, mainRunOf, openWorkOf } from '../../data/organisation.ts';
+import { pcAway } from '../../data/pc-away.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 
 /** Why the person's last line has no answer yet. In a group it names the agent that they have named. */
@@ -23,7 +24,8 @@ function awaitedAgents(chat: Chat, isAlone: boolean): string[] {
   const at = lines.findLastIndex(isOwnLine);
   const line = lines[at];
   if (!line) return [];
-  const hasSpoken = (id: string) => lines.slice(at).some(({ authorId }) => authorId === id);
+  const hasSpoken = (id: string) =>
+    lines.slice(at).some(({ authorId, state }) => authorId === id && !(state === 'streaming' && pcAway(id)));
   return activeMembers(chat)
     .filter(({ kind, memberId, readSeq }) => kind === 'agent' && readSeq < line.seq && !hasSpoken(memberId))
     .map(({ memberId }) => memberId)
@@ -32,6 +34,8 @@ function awaitedAgents(chat: Chat, isAlone: boolean): string[] {
 
 function agentWait(agentId: string): string | undefined {
   if (activeAgentsById.value.get(agentId)?.status === 'paused') return waitText('paused');
+  const away = pcAway(agentId);
+  if (away) return waitText('pcAway', away);
   const run = mainRunOf(agentId);
   if (run) return waitText('elsewhere', { name: workName(run) });
   const held = openWorkOf(agentId)?.held;

@@ -58,16 +58,22 @@ async function askPc(
 ): Promise<unknown> {
   const { pcs, devices } = services;
   const name = pcs.store.get(deviceId)?.name ?? 'That PC';
-  if (pcs.linked().some(({ id }) => id === deviceId) && !devices.isOnline(deviceId)) {
-    throw new OstrelError('unavailable', `${name} is offline.`, { details: { deviceId, reachable: false } });
-  }
+  const isOffline = () => pcs.linked().some(({ id }) => id === deviceId) && !devices.isOnline(deviceId);
+  const offline = () =>
+    new OstrelError('unavailable', `${name} is offline.`, { details: { deviceId, reachable: false } });
+  if (isOffline()) throw offline();
   if (request.op === 'write' && Buffer.byteLength(JSON.stringify(request)) > maxBetweenPcs) {
     throwBadRequest(`This text is too large to save on ${name} (about 7 MB at most between PCs).`, { deviceId });
   }
-  return callPc(services, deviceId, 'files.path', request, {
-    signal,
-    ...(!request.by.person && { timeoutMs: agentTimeoutMs }),
-  });
+  try {
+    return await callPc(services, deviceId, 'files.path', request, {
+      signal,
+      ...(!request.by.person && { timeoutMs: agentTimeoutMs }),
+    });
+  } catch (error) {
+    // It had fallen asleep, and nobody knew yet.
+    throw isOffline() ? offline() : error;
+  }
 }
 
 /**

@@ -35,6 +35,14 @@ test('two PCs that change different settings of one section keep both, and what 
   expect([security, pwa.bind, preferences.sidebarWidth]).toEqual([undefined, 'localhost', 300]);
 });
 
+test('what the person changes right after a PC has joined stays, and takes the place of what the other PC began with', async () => {
+  const { home, laptop, meet } = await twoPcs(undefined, {}, (_, laptop) =>
+    laptop.settings.update({ routing: { costMode: 'economy' } }),
+  );
+  await meet();
+  for (const { settings } of [home, laptop]) expect(settings.get().routing.costMode).toBe('economy');
+});
+
 test('words that agents learn on two PCs at the same time are all kept', async () => {
   const { home, laptop, meet } = await twoPcs(({ settings }) =>
     settings.update({ voice: { vocabulary: ['Acme', 'Mara'] } }),

@@ -31,7 +31,6 @@ export class SettingsKind implements RecordKind {
   }
 
   keys(): string[] {
-    for (const unit of settingsUnits.values()) if (!this.#times.isNoted(unit)) this.#times.note(unit);
     return [...settingsUnits.keys(), ...this.#times.heldKeys().filter((key) => !settingsUnits.has(key))];
   }
 
@@ -71,6 +70,8 @@ export class SettingsKind implements RecordKind {
   listen(report: ReportChange): () => void {
     const { bus, sync } = this.services;
     for (const [key, unit] of settingsUnits) {
+      // As this PC brings it along. Whatever changes from now on is an edit, however long the first link-up takes.
+      if (!this.#times.isNoted(unit)) this.#times.note(unit);
       // Somebody may have edited the file while the app was closed.
       if (this.#times.isNews(unit) && sync.records.units.get(this.name, key)) report(this.name, key);
       this.#isNewsOf(unit);

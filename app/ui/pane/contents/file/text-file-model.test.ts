@@ -1,11 +1,12 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { PathRead } from '../../../../../common/records/path.ts';
+import { useFakeTimers } from '../../../../../tests/support/fake-timers.ts';
 import { RpcError } from '../../../foundation/link/rpc-error.ts';
 import { fileStatusText, TextFileModel } from './text-file-model.ts';
 
 /** A file whose answers are made at once, and arrive when `held` settles. */
 async function openFile(text?: string) {
-  const disk = { text, held: Promise.resolve() };
+  const disk = { text, held: Promise.resolve(), isAway: false };
   const facts = () => ({
     path: '/a',
     size: disk.text?.length ?? 0,
@@ -18,6 +19,8 @@ async function openFile(text?: string) {
       return late<PathRead>({ ...facts(), state, text: disk.text });
     },
     async write(written, base) {
+      const details = { reachable: false };
+      if (disk.isAway) throw new RpcError({ code: 'unavailable', message: 'Laptop is offline.', details });
       if (base !== undefined && base !== facts().stamp) throw new RpcError({ code: 'conflict', message: 'Changed.' });
       disk.text = written;
       return late(facts());
@@ -45,6 +48,27 @@ test.each([
   model.edit(`${model.text.value}\nc`);
   await model.save();
   expect(disk.text).toBe(after);
+});
+
+test('what cannot be saved while its PC is away is saved once that is back, unless others wrote there meanwhile', async () => {
+  useFakeTimers();
+  const { disk, model, status } = await openFile('old');
+  const pass = () => vi.advanceTimersByTimeAsync(10_000);
+  disk.isAway = true;
+  model.edit('mine');
+  await model.save();
+  await pass();
+  expect([disk.text, status()]).toEqual(['old', 'Laptop is offline. It is saved there once that PC is back']);
+  disk.isAway = false;
+  await pass();
+  expect([disk.text, status()]).toEqual(['mine', '1 B']);
+
+  disk.isAway = true;
+  model.edit('mine too');
+  await model.save();
+  Object.assign(disk, { isAway: false, text: 'theirs' });
+  await pass();
+  expect([disk.text, status()]).toEqual(['theirs', 'Changed on disk. ⌘S keeps your text']);
 });
 
 test.each(['old', undefined])('a change on disk of %j is overwritten only after the person was told', async (text) => {

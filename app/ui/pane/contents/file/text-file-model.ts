@@ -1,7 +1,8 @@
 import { batch, signal } from '@preact/signals';
 import { errorText } from '../../../../../common/errors.ts';
 import type { PathEntry, PathRead, PathWritten } from '../../../../../common/records/path.ts';
-import { failedWith } from '../../../foundation/link/rpc-error.ts';
+import { secondMs } from '../../../../../common/time/durations.ts';
+import { errorDetails, failedWith } from '../../../foundation/link/rpc-error.ts';
 import type { FileEdit, KeptEdit } from './kept-edit.ts';
 
 interface FileCalls {
@@ -21,10 +22,13 @@ interface FileState {
   /** The text was just replaced by a newer version. */
   followed?: boolean;
   error?: string;
+  /** Why its PC cannot save it now. It is tried again until that PC is back. */
+  waits?: string;
   near?: PathEntry[];
 }
 
 const keepDelayMs = 500;
+const saveAgainMs = 10 * secondMs;
 
 /** A text file in the editor. It never overwrites a change on disk that the person was not told of. */
 export class TextFileModel {
@@ -44,6 +48,7 @@ export class TextFileModel {
   #left?: FileEdit;
   #finding?: Promise<void>;
   #keepTimer?: ReturnType<typeof setTimeout>;
+  #saveTimer?: ReturnType<typeof setTimeout>;
 
   constructor(
     private readonly calls: FileCalls,
@@ -106,18 +111,31 @@ export class TextFileModel {
     const text = this.text.peek();
     const base = changed ? undefined : this.#base;
     this.#turn++;
+    clearTimeout(this.#saveTimer);
     this.#set({ saving: true, error: undefined, followed: false });
     try {
       const { size, stamp } = await this.calls.write(this.#crlf ? text.replaceAll('\n', '\r\n') : text, base);
       this.#saved = text;
       this.#base = this.#seen = stamp;
-      this.#set({ saving: false, size, dirty: this.text.peek() !== text, fresh: false, changed: false });
+      const dirty = this.text.peek() !== text;
+      this.#set({ saving: false, size, dirty, fresh: false, changed: false, waits: undefined });
       void this.keep().catch(() => {});
     } catch (error) {
       // Without a stamp, a conflict has another cause, such as a folder in the file's place.
       const stale = base !== undefined && failedWith(error, 'conflict');
-      this.#set({ saving: false, ...(stale ? { changed: true } : { error: errorText(error) }) });
+      const waits = errorDetails(error).reachable === false ? errorText(error) : undefined;
+      this.#set({
+        saving: false,
+        waits,
+        ...(stale ? { changed: true } : { error: waits ? undefined : errorText(error) }),
+      });
+      if (waits) this.#saveTimer = setTimeout(() => this.#saveAgain(), saveAgainMs);
     }
+  }
+
+  async #saveAgain(): Promise<void> {
+    // What others wrote there meanwhile, or what the person did here, has ended the wait.
+    if (this.state.peek().waits) await this.save();
   }
 
   /** True when the disk holds a newer version. */
@@ -130,9 +148,10 @@ export class TextFileModel {
     const read = await this.calls.read(since).catch(() => undefined);
     this.#looking = false;
     if (!read || turn !== this.#turn || read.state === 'same' || read.stamp === since) return false;
-    if (this.state.peek().dirty) {
+    // Its PC may have saved it without being able to say so.
+    if (this.state.peek().dirty && plainText(read) !== this.text.peek()) {
       this.#seen = read.stamp;
-      this.#set({ changed: true });
+      this.#set({ changed: true, waits: undefined });
     } else this.#take(read, phase !== 'failed');
     return true;
   }
@@ -146,7 +165,7 @@ export class TextFileModel {
       if (state !== 'text' && state !== 'missing') return;
       this.#crlf = text.includes('\r\n');
       this.#base = stamp;
-      this.text.value = this.#saved = text.replace(/\r\n?/g, '\n');
+      this.text.value = this.#saved = plainText({ text });
       this.#takeUp(this.#left);
       this.#left = undefined;
     });
@@ -174,8 +193,13 @@ export class TextFileModel {
   }
 }
 
+function plainText({ text = '' }: Pick<PathRead, 'text'>): string {
+  return text.replace(/\r\n?/g, '\n');
+}
+
 export function fileStatusText(state: FileState, sizeText: string, modifier: string): string {
   if (state.error) return state.error;
+  if (state.waits) return `${state.waits} It is saved there once that PC is back`;
   if (state.saving) return 'Saving…';
   if (state.changed) return state.dirty ? `Changed on disk. ${modifier}S keeps your text` : 'Changed on disk';
   if (state.dirty) return `${modifier}S saves`;

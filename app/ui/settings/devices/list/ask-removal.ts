@@ -1,3 +1,4 @@
+import type { ComponentChildren } from 'preact';
 import { broughtInBy } from '../../../../../common/devices/brought-in.ts';
 import type { DeviceView } from '../../../../../common/records/device.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
@@ -13,6 +14,7 @@ interface Removal {
   title: string;
   body: string;
   confirmLabel: string;
+  beside?: ComponentChildren;
   /** PCs that it had removed: a stolen one removes those that would remove it. */
   disputed?: DeviceView['disputed'];
 }

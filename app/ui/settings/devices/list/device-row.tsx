@@ -12,7 +12,7 @@ import { sectionOf } from '../../../controls/menus/menu-sections.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { deviceList } from '../../../data/devices.ts';
-import { offer, type RecordMenu } from '../../../data/may-change.ts';
+import { mayCall, offer, type RecordMenu } from '../../../data/may-change.ts';
 import { peopleById } from '../../../data/organisation.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -21,6 +21,7 @@ import { PcActionButton } from '../update/pc-action-button.tsx';
 import { versionText } from '../update/pc-versions.ts';
 import { askRemoval } from './ask-removal.ts';
 import { deviceHint, formerText, shownStatus, stillHasText } from './device-texts.ts';
+import { FilesMadeThere } from './files-made-there.tsx';
 
 const maxNameChars = 60;
 
@@ -54,6 +55,7 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
       title: `Remove ${name}?`,
       body: presentTexts(body).join('. '),
       confirmLabel: 'Remove',
+      beside: device.kind === 'pc' && mayCall(device, 'devices.filesMade') && <FilesMadeThere device={device} />,
       through: name,
       disputed,
     };

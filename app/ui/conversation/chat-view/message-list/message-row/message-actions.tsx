@@ -4,6 +4,7 @@ import { isLate } from '../../../../../../common/schedules/late.ts';
 import { temperatureText } from '../../../../../../common/text/temperature-text.ts';
 import { Icon } from '../../../../controls/icon.tsx';
 import type { IconName } from '../../../../controls/icon-names.ts';
+import { lazyView } from '../../../../controls/lazy.tsx';
 import { Tag } from '../../../../controls/tag.tsx';
 import { fullTime, pastTime, timeOfDay } from '../../../../controls/time-texts.ts';
 import { chatsById } from '../../../../data/chats/chat-store.ts';
@@ -19,6 +20,11 @@ import { Receipt } from './receipt.tsx';
 import './message-actions.css';
 import type { ComponentChildren } from 'preact';
 
+const LazyWritingMark = lazyView(
+  async () => (await import('./writing-mark.tsx')).WritingMark,
+  () => <span class="still-writing" role="img" aria-label="Still writing" />,
+);
+
 export interface RowFacts {
   message: Line;
   /** The model that was picked for the person's line before this answer. */
@@ -32,7 +38,7 @@ export function MessageActions({ message, suggested, held, tools }: RowFacts & {
   const { state, meta, createdAt, editedAt } = message;
   const own = isOwnLine(message);
   const tag = pickedModelTag(meta.modelHint, modelName) ?? answeredByTag(message, suggested, modelName);
-  if (state === 'streaming') return <StillWriting />;
+  if (state === 'streaming') return <StillWriting authorId={message.authorId} />;
   return (
     <footer class="message-actions">
       {own && tools}
@@ -64,11 +70,11 @@ function waitsForTurn({ conversationId, createdAt, seq }: Line): boolean {
 }
 
 /** Has the height of the line that takes its place. */
-function StillWriting() {
+function StillWriting({ authorId }: Pick<Line, 'authorId'>) {
   return (
     <footer class="message-actions">
       {rpc.isOpen ? (
-        <span class="still-writing" role="img" aria-label="Still writing" />
+        <LazyWritingMark authorId={authorId} />
       ) : (
         <span class="broken-off">
           <Icon name="wifi-slash" size={13} /> Unfinished – the connection was lost

@@ -1,0 +1,63 @@
+import { useEffect, useState } from 'preact/hooks';
+import type { DeviceView, FilesMade } from '../../../../../common/records/device.ts';
+import { countOf } from '../../../../../common/text/cut-text.ts';
+import { listText } from '../../../../../common/text/present-texts.ts';
+import { Button } from '../../../controls/button.tsx';
+import { showToast } from '../../../controls/notices/toasts.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+
+const named = 5;
+
+/** In the question whether a PC is to be removed: what goes with it. Nothing here holds up the answer. */
+export function FilesMadeThere({ device: { id, name } }: { device: Pick<DeviceView, 'id' | 'name'> }) {
+  const [made, setMade] = useState<FilesMade>();
+  const [copied, setCopied] = useState<number>();
+  useEffect(() => {
+    rpc.call('devices.filesMade', { id }).then(setMade, () => {});
+  }, []);
+  if (!made?.files.length) return null;
+  const { files, isThere } = made;
+
+  async function copy(): Promise<void> {
+    setCopied(0);
+    const done = await copyHere(id, files, setCopied);
+    const title = done === files.length ? `${countOf(done, 'file')} copied` : `${done} of ${files.length} files copied`;
+    showToast({ title, body: `From ${name}, into the downloads of the PC that this page is from` });
+  }
+
+  return (
+    <>
+      <p>{`Only ${name} has what agents made there: ${namesOf(files)}.${isThere ? '' : ' It cannot be reached, so they cannot be copied now.'}`}</p>
+      {isThere && canCall('files.save') && (
+        <div>
+          <Button disabled={copied !== undefined} onClick={copy}>
+            {copied === undefined ? 'Copy here first' : `${copied} of ${files.length} copied`}
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}
+
+/** "a.md, b.md and 3 more" */
+function namesOf(files: FilesMade['files']): string {
+  const names = files.slice(0, named).map(({ name }) => name);
+  const more = files.length - names.length;
+  return listText(more > 0 ? [...names, `${more} more`] : names);
+}
+
+/** Gives how many have come. */
+async function copyHere(device: string, files: FilesMade['files'], onCopied: (count: number) => void): Promise<number> {
+  let count = 0;
+  for (const { path = '', name } of files) {
+    try {
+      const file = await rpc.call('files.uploadPath', { path, device });
+      await rpc.call('files.save', { id: file.id, name: name.replaceAll('/', ' – ') });
+      onCopied(++count);
+    } catch (error) {
+      console.warn('[ui] a file was not copied', name, error);
+    }
+  }
+  return count;
+}

@@ -1,0 +1,49 @@
+import { asObject, asText } from '../../../common/json.ts';
+import type { FilesMade } from '../../../common/records/device.ts';
+import type { PathEntry, PathList } from '../../../common/records/path.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+
+type Needs = Pick<Services, 'db' | 'devices' | 'agents' | 'agentCore' | 'pcs'>;
+
+const [mostFolders, mostFiles] = [60, 500];
+const answerMs = 5 * secondMs;
+/** All PCs have the skills in the workspace, and each makes the others for itself. */
+const leftOut = /^(agents\/[^/]+\/)?skills$|(^|\/)(\.[^/]*|node_modules|__pycache__)$/;
+
+/**
+ * What agents have made on another of the person's PCs and no other PC holds: all in the workspace there, but for home
+ * projects, which their PCs keep alike. Of one that cannot be reached, agents' records tell which files they wrote.
+ */
+export async function filesMadeThere(services: Needs, pcId: string): Promise<FilesMade> {
+  if (!services.pcs.isOwn(pcId)) return { files: [], isThere: false };
+  const found = services.devices.isOnline(pcId) ? await filesThere(services, pcId).catch(() => undefined) : undefined;
+  return found ? { files: found, isThere: true } : { files: writtenThere(services, pcId), isThere: false };
+}
+
+async function filesThere({ devices, agents, agentCore }: Needs, pcId: string): Promise<FilesMade['files']> {
+  const ask = async (op: string, path?: string) =>
+    asObject(await devices.call(pcId, 'files.path', { op, path, by: { person: true } }, { timeoutMs: answerMs }));
+  const root = asText((await ask('root')).workspace);
+  const alike = new Set(agents.list().flatMap(({ id }) => agentCore.homes.stored(id) ?? []));
+  const files: FilesMade['files'] = [];
+  const folders: Pick<PathEntry, 'path' | 'name'>[] = [{ path: root, name: '' }];
+  for (let asked = 0; asked < mostFolders && files.length < mostFiles; asked++) {
+    const folder = folders.shift();
+    if (!folder) break;
+    const { entries } = (await ask('list', folder.path)) as unknown as PathList;
+    for (const { name: last, path, folder: isFolder } of entries) {
+      const name = folder.name ? `${folder.name}/${last}` : last;
+      if (leftOut.test(name) || alike.has(path)) continue;
+      (isFolder ? folders : files).push({ path, name });
+    }
+  }
+  return files.slice(0, mostFiles);
+}
+
+function writtenThere({ db }: Needs, pcId: string): FilesMade['files'] {
+  const start = 'files.write: Write ';
+  const sql = `SELECT title FROM context_items WHERE pc = :pcId AND kind = 'tool' AND title GLOB '${start}*'
+    GROUP BY title ORDER BY max(created_at) DESC LIMIT ${mostFiles}`;
+  return db.all<{ title: string }>(sql, { pcId }).map(({ title }) => ({ name: title.slice(start.length) }));
+}
