@@ -1,10 +1,8 @@
 import { humanId } from '../../../../common/ids.ts';
 import { waitText } from '../../../../common/org/line-waits.ts';
-import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
-import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { classes } from '../../controls/classes.ts';
-import { lazyView } from '../../controls/lazy.tsx';
+import { Lazy, lazyView } from '../../controls/lazy.tsx';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { agentLine, companyIsAway } from '../../data/company-pcs.ts';
@@ -16,19 +14,18 @@ import {
   chatRunAgents,
   runsInChat,
 } from '../../data/organisation.ts';
-import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { connectionFacts } from '../../frame/connection/connection-facts.ts';
 import { connectionText } from '../../frame/connection/connection-text.ts';
-import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
 import { roomAsks } from '../ask-strip/room-asks.ts';
 import { showMessage } from '../show-message.ts';
-import { lineWait } from './line-wait.ts';
 import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './live-bar/open-live-runs.ts';
 
 const LazyColleagueLine = lazyView(async () => (await import('./colleague-line.tsx')).ColleagueLine);
+const lineWait = new Lazy(async () => (await import('./line-wait.ts')).lineWait);
+const taskSummary = new Lazy(async () => (await import('./task-summary.ts')).taskSummary);
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
@@ -48,7 +45,7 @@ export function ChatSubLine({ chat }: { chat: Chat }) {
     return <ChatLiveButton chatId={chat.id} text={working} />;
   const partner = chat.task ? undefined : chatPartner(chat)?.memberId;
   if (!away && !working && partner && !allAgentsById.value.has(partner)) return <LazyColleagueLine id={partner} />;
-  const note = away ?? working ?? lineWait(chat) ?? restingLine(chat);
+  const note = away ?? working ?? lineWait.get()?.(chat) ?? restingLine(chat);
   return note ? (
     <p class={classes('ellipsis', away && 'away')} role={away ? 'status' : undefined} title={note}>
       {note}
@@ -90,19 +87,9 @@ function liveLine(chat: Chat): string | undefined {
 
 function restingLine(chat: Chat): string | undefined {
   const id = chatPartner(chat)?.memberId;
-  if (chat.task) return taskSummary(chat.id);
+  if (chat.task) return taskSummary.get()?.(chat.id) ?? 'Task';
   const agent = allAgentsById.value.get(id ?? '');
   if (agent) return agentLine(agent);
   const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
   return countOf(others.length, others.every(({ kind }) => kind === 'agent') ? 'agent' : 'member');
-}
-
-/** Who has the task, and where it stands. */
-function taskSummary(taskId: string): string {
-  const task = taskRecords.get(taskId);
-  if (!task) return 'Task';
-  const state = taskStateForPerson(task, humanTodos.value, attentionClock.value);
-  return presentTexts([task.assigneeKind !== 'team' && authorName(assigneeOf(task)), taskChipStates[state]]).join(
-    ' · ',
-  );
 }
