@@ -84,7 +84,7 @@ test('every tool has a decision for turns for others, and tells them nothing pri
   const own = services.tools.specsFor(services.agents.require(mara));
   const tools = new Map([...own, ...builtinToolGroups(), ...late].map((tool) => [tool.name, tool]));
   const leaks: string[] = [];
-  const rows = new Map([...tools].map(([name, { does }]) => [name, [typeof does === 'string' ? does : 'varies']]));
+  const rows = new Map([...tools].map(([name, tool]) => [name, [doesOf(tool), reachOf(tool)]]));
   for (const call of [piasTools(pias.runId), mailTools()]) {
     for (const [name, tool] of tools) {
       const runs = !idle.includes(name) && ['theirs', 'company'].includes(String(tool.shows));
@@ -117,6 +117,7 @@ test('every tool has a decision for turns for others, and tells them nothing pri
     if (isError && /This turn follows what/.test(text)) return '-';
     return text.startsWith('Invalid arguments') ? 'varies' : 'yes';
   }
+  (await import('node:fs')).writeFileSync('/tmp/away/rows.json', JSON.stringify([...rows]));
   expect(leaks).toEqual([]);
   expect(Object.fromEntries([...rows].map(([name, row]) => [name, row.join(' ')]))).toEqual(readDoors(doors));
 });
@@ -130,6 +131,15 @@ test("a colleague's page and the tools of a turn for them list the same", async 
     expect([list, told.map(({ name }) => name)]).toEqual([list, shown.map(({ name }) => name)]);
   }
 });
+
+function doesOf({ does }: ToolDefinition): string {
+  return typeof does === 'string' ? does : 'varies';
+}
+
+function reachOf({ does, reaches }: ToolDefinition): string {
+  if (typeof reaches === 'function') return 'named';
+  return reaches ?? (does === 'adds' ? 'anybody' : '-');
+}
 
 /** Those that a call needs, then each of the others with them. */
 function argumentsFor({ inputSchema }: ToolDefinition, ids: Record<string, string>): JsonObject[] {
