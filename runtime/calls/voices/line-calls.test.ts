@@ -58,7 +58,7 @@ test('a call among people alone is offered no live voice, and misses none', asyn
   await lineVoice('key');
   services.settings.update({ voice: { engine: 'gpt-live' } });
   const { voices, live } = services.calls;
-  const alone = chat([], { people: [ann] });
+  const alone = chat([], { people: [ann, services.people.save({ name: 'Bea' }).id] });
   const { callId, voice } = await callMethod(services, 'calls.start', { conversationId: alone });
   const { auto, expected } = voices.engines(alone);
   expect([auto, expected, voice?.engine]).toEqual(['talker', undefined, 'talker']);

@@ -129,7 +129,7 @@ export class LinkedPc {
         return world.call(name, to, method, params);
       },
     };
-    const notifications = { notify: ({ body }: { body: string }) => this.notices.push(body) };
+    const notifications = { notify: (_: unknown, { body }: { body: string }) => this.notices.push(body) };
     const kept = { db, log, kv: new KvStore(db) };
     const parts = { ...kept, numbers, clock, pcs, sync, bus: new EventBus(), devices: mesh, notifications };
     this.services = parts as unknown as Services;
