@@ -40,7 +40,10 @@ test('a browser that a colleague uses is no device left unused', async () => {
 
 test('revoking hands back chats, tasks and reports, and goes on past a step that fails', async () => {
   const ask = { widget: { type: 'form' }, ledger: {}, createdBy: 'agent' };
-  const held = [{ id: 'broken', ...ask }, { id: 'ask', ...ask }] as TaskView[];
+  const held = [
+    { id: 'broken', ...ask },
+    { id: 'ask', ...ask },
+  ] as unknown as TaskView[];
   const finish = vi.fn((id: string) => (id === 'broken' ? expect.fail('disk full') : held[1]!));
   const { people, agents, chats, log } = await testServices({ tasks: { list: () => held, finish } });
   const boss = people.save({ name: 'Boss' });
