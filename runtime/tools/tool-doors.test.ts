@@ -66,6 +66,16 @@ varies   yes        asks
 varies   asks       asks
     calendar.connect`;
 
+// "named": those whom its arguments name; the owner is asked where the turn is not for them.
+const reach = `
+nobody
+    agents.split agents.split_merge agents.split_tell calendar.meeting devices.send_file media.describe
+    media.image media.music media.segments media.sound media.speak media.video memory.forget memory.write
+    model.set spend.note tasks.remind
+named
+    call.invite call.leave call.say chat.call chat.create chat.delete chat.direct chat.edit chat.notes.write
+    chat.send chat.update tasks.add tasks.update`;
+
 /** They wait for what is not there in a test. */
 const idle = ['decide', 'media.speak'];
 
@@ -140,6 +150,12 @@ function reachOf({ does, reaches }: ToolDefinition): string {
   if (typeof reaches === 'function') return 'named';
   return reaches ?? (does === 'adds' ? 'anybody' : '-');
 }
+
+test('every tool that adds something says whom it hands words or files to, beside the owner and agents', () => {
+  const reachOf = ({ reaches = 'anybody' }: ToolDefinition) => (typeof reaches === 'string' ? reaches : 'named');
+  const adding = builtinToolGroups().filter(({ does }) => does === 'adds');
+  expect(Object.fromEntries(adding.map((tool) => [tool.name, reachOf(tool)]))).toEqual(readDoors(reach));
+});
 
 /** Those that a call needs, then each of the others with them. */
 function argumentsFor({ inputSchema }: ToolDefinition, ids: Record<string, string>): JsonObject[] {
