@@ -152,7 +152,7 @@ function reachOf({ does, reaches }: ToolDefinition): string {
 }
 
 test('every tool that adds something says whom it hands words or files to, beside the owner and agents', () => {
-  const reachOf = ({ reaches = 'anybody' }: ToolDefinition) => (typeof reaches === 'string' ? reaches : 'named');
+  const reachOf = ({ reaches }: ToolDefinition) => (typeof reaches === 'function' ? 'named' : (reaches ?? 'anybody'));
   const adding = builtinToolGroups().filter(({ does }) => does === 'adds');
   expect(Object.fromEntries(adding.map((tool) => [tool.name, reachOf(tool)]))).toEqual(readDoors(reach));
 });
