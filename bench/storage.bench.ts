@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { systemClock as clock } from '../common/time/clock.ts';
 import { FakeHost } from '../fakes/fake-host.ts';
 import { Numbers } from '../runtime/numbers/numbers.ts';
+import { outsideOf } from '../runtime/outside/outside.ts';
 import { openCompanyData } from '../runtime/start/open-company-data.ts';
 import { migrateSchema } from '../runtime/storage/data-file/migrate-schema.ts';
 import { databaseFile, makeDataPaths } from '../runtime/storage/data-paths.ts';
@@ -37,7 +38,8 @@ async function withCompany(data: string, work?: (db: Database, numbers: Numbers)
   const paths = makeDataPaths({ data, workspace: data, resources: data });
   const log = memoryLog();
   const host = new FakeHost({ dataDir: data, resourcesDir: data });
-  const { db } = await openCompanyData({ host, paths, log, version: '1.0.0' }, clock);
+  const outside = outsideOf({}, data);
+  const { db } = await openCompanyData({ host, outside, paths, log, version: '1.0.0' }, clock);
   const betweenTurns = async <T>(step: () => T | Promise<T>) => step();
   const ownerName = () => '';
   const bus = new EventBus();

@@ -20,6 +20,12 @@ function pagePolicy({ media = 'blob:', files = '', frames = '' } = {}): string {
 /** Another site, or another port of this PC, that framed the signed-in app unseen could guide a press on "Allow". */
 export const appPageHeaders = { 'Content-Security-Policy': pagePolicy(), 'X-Frame-Options': 'DENY' };
 
+/** Where a phone joins: it looks whether the PC can also be reached by its name. */
+export const pairPageHeaders = {
+  ...appPageHeaders,
+  'Content-Security-Policy': pagePolicy({ files: 'http:' }),
+};
+
 const storedFiles = shellAddress('ot-file', '*', '');
 
 /** In the desktop app's window the person may also load a picture that stands elsewhere. */

@@ -73,7 +73,7 @@ export interface RuntimeEvents {
   // Chats
   'conversation.upserted': ChatSummary;
   'conversation.removed': { id: string };
-  /** The person's unsent line was sent or emptied on one of their devices, or another one stands there now. */
+  /** The person's unsent line has changed on one of their devices, or was sent there. */
   'draft.replaced': { conversationId: string };
   'message.created': Message;
   'message.updated': Message;

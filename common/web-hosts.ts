@@ -16,6 +16,11 @@ export function normalizeHost(host: string): string {
     .replace(/^www\./, '');
 }
 
+/** The host that an address leads to with its port, however both are spelt. The ports that browsers take by themselves are none. */
+export function hostAndPort({ hostname, port }: URL): string {
+  return normalizeHost(hostname) + (port === '' || port === '80' || port === '443' ? '' : `:${port}`);
+}
+
 /** The normalised host of a web address, which may lack its scheme; empty for anything else. */
 export function urlHost(address: string): string {
   const text = address.trim();

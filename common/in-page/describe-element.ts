@@ -19,7 +19,7 @@ export interface PageParts {
   readEffects: typeof readEffects;
   readSurroundings: typeof readSurroundings;
   shownWords: typeof shownWords;
-  rules: Pick<SecretFieldRules, 'paymentHosts'> & PriceRules & { message: string; code: string };
+  rules: Pick<SecretFieldRules, 'paymentHosts'> & PriceRules & { message: string; code: string; password: string };
   cardField: string;
 }
 
@@ -104,8 +104,13 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     [...element.options].slice(0, 500).map(({ value, label }) => ({ value, label: clip(label, 200) }));
 
   const effects = parts.readEffects(element, form, parts);
-  const isPassword = element.matches('input[type=password]') && !element.matches(cardField) && effects.code !== 'own';
   const name = clip(nameOf(element), 200);
+  // "Show password" may put another field in the place of the one that hid it.
+  const names = [name, ...['id', 'name', 'autocomplete'].map((one) => element.getAttribute(one))].join(' ');
+  const showsPassword =
+    element.matches('input:is(:not([type]), [type=text])') && new RegExp(rules.password, 'iu').test(names);
+  const takesPassword =
+    (element.matches('input[type=password]') || showsPassword) && !element.matches(cardField) && effects.code !== 'own';
   // A button gets each click on what lies in it.
   const pressed = element.matches('body') || isEditable(element) ? null : (element.closest('button') ?? element);
   const shown = pressed && clip(parts.shownWords(pressed), 200);
@@ -132,7 +137,7 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     ...(nearby && { nearbyText: nearby.slice(0, 200) }),
     fields,
     ...(!writes && { pageFields: fieldsIn(document.body) }),
-    ...(isPassword && { takesPassword: true }),
+    ...(takesPassword && { takesPassword: true }),
     ...effects,
     ...parts.readSurroundings(element, form ?? dialog, rules, cardField),
   };

@@ -33,6 +33,8 @@ export function secretKeeper(parts: SecretFieldParts, written: string) {
   const longValue = 8;
   const mostValues = 256;
   const were = new WeakSet<Element>();
+  /** To show one, a page changes its field, or puts another with the same name in its place. */
+  const passwords = new Set<Element>();
   const stood = new Set<string>();
   /** Those with a stored secret, and what was entered. A page may copy it, or put another field in the place of this one. */
   const received = new Set<Element>();
@@ -48,6 +50,11 @@ export function secretKeeper(parts: SecretFieldParts, written: string) {
     const [oldest = ''] = stood;
     if (stood.size > mostRemembered) stood.delete(oldest);
   };
+  const haveSameName = (one: Element, other: Element) =>
+    ['id', 'name', 'aria-label', 'placeholder'].some((name) => {
+      const own = one.getAttribute(name);
+      return own && own === other.getAttribute(name);
+    });
   /** A short value stands in many words. */
   const repeats = (text: string) =>
     [...stood].some((value) => (value.length < longValue ? text.trim() === value : text.includes(value)));
@@ -55,6 +62,7 @@ export function secretKeeper(parts: SecretFieldParts, written: string) {
   const judge = (element: Element | null): JudgedField => {
     if (!(element instanceof HTMLElement)) return { isSecret: false };
     const value = textOf(element);
+    if (element.matches('input[type=password]')) passwords.add(element);
     const hasEntered = isPageField(element) && [...entered].some((one) => value.includes(one));
     if (hasEntered || were.has(element) || isSecretField(element, rules)) {
       were.add(element);
@@ -72,12 +80,19 @@ export function secretKeeper(parts: SecretFieldParts, written: string) {
   };
   // A page that shows a password turns its field into another one.
   new MutationObserver((changes) => {
-    for (const { target, oldValue } of changes) if (oldValue?.toLowerCase() === 'password') were.add(target as Element);
+    for (const { target, oldValue } of changes) {
+      if (oldValue?.toLowerCase() !== 'password') continue;
+      were.add(target as Element);
+      passwords.add(target as Element);
+    }
   }).observe(document, { subtree: true, attributeFilter: ['type'], attributeOldValue: true });
 
   const shown = (): PagePart[] => pageParts(fields().filter(isPageField), pageRoots(document));
   return {
     judge,
+    /** The page may show by now what stands there. */
+    tookPassword: (element: Element) =>
+      passwords.has(element) || [...passwords].some((one) => !one.isConnected && haveSameName(one, element)),
     /** Else nothing on the page can repeat a secret. */
     remembersAny: () => stood.size > 0,
     repeats,

@@ -3,6 +3,7 @@ import type { AgreedFacts, ElementFacts } from '../browser/element-facts.ts';
 import { messageFieldWords } from '../browser/message-field-words.ts';
 import { priceRules } from '../browser/price-words.ts';
 import { secretFieldRules } from '../browser/secret-field-rules.ts';
+import { passwordWords } from '../secrets/secret-field-labels.ts';
 import { clickedElement } from './clicked-element.ts';
 import { describeElement, type PageParts } from './describe-element.ts';
 import { editorIn } from './editor-frame.ts';
@@ -37,6 +38,7 @@ export const pageParts: PageParts & { clickedElement: typeof clickedElement; des
       paymentHosts: secretFieldRules.paymentHosts,
       message: messageFieldWords.source,
       code: codeFieldWords.source,
+      password: passwordWords.source,
     },
     cardField,
     clickedElement,

@@ -52,6 +52,7 @@ export const accountMethods = {
       baseUrl,
       envVar: is.oneOf(keyVariables).maybe(),
       detected: flag,
+      ownServer: flag,
     },
   ),
   'accounts.update': method<Account>().takesOnly('Renames an account, orders it, or switches it on or off.', {
@@ -63,6 +64,7 @@ export const accountMethods = {
     extraUsage: flag,
     thisPcOnly: flag,
     planVoice: flag,
+    ownServer: flag,
   }),
   'accounts.setupCredits': method<{ taskId: string; assignee: string }>().takesOnly(
     "Hands the set-up of a Claude plan's API credits to an agent.",

@@ -22,11 +22,15 @@ export const repairMethods = {
   'repair.restoreBackup': method().takes('Puts a whole backup in place of the company.', {
     path: is.text(4096).about('One of the companyBackups that repair.state lists.'),
   }),
+  'repair.chooseWorkspace': method().takes('Says where the missing folder of the agents is now.', {
+    folder: is.text(4096).about('A folder of this PC that exists.'),
+  }),
   'repair.releases': method<ReleaseList>().takes('A page of the published versions.', { page: is.number() }),
   'repair.download': method<{ direct: boolean }>().takes("Opens a version in the person's browser.", {
     version: nullableText('Null for the list of releases.'),
     asset: is.boolean.about('The installer itself, not its page.'),
   }),
+  'repair.openWithNewKey': method().takes('Opens the company as a new device, as the key of this PC is lost.'),
   'repair.startFresh': method().takes('Sets the data folder aside and opens an empty company.', {
     folder: is.text(4096).about('The data folder, as repair.state names it.'),
   }),

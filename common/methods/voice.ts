@@ -22,7 +22,10 @@ const flag = is
   .map((value, key) => (value === undefined || value === true ? value : rejectParam(key, 'true or left out')));
 
 export const voiceMethods = {
-  'voice.retranscribe': method().takesOnly('Hears a voice note again that could not be heard.', { messageId: is.id }),
+  'voice.retranscribe': method().takesOnly('Hears a voice note again that could not be heard.', {
+    messageId: is.id,
+    elsewhere: flag.about('true when the person lets it be heard elsewhere, though whoever it is for works at home.'),
+  }),
   'voice.transcribe': method<Hearing>().takesOnly('Turns an uploaded recording into text, as a dictation.', {
     fileId: is.fileId,
     language,

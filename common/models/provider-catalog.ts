@@ -1,4 +1,6 @@
+import { isNearbyHost, tryParseUrl } from '../web-hosts.ts';
 import { hostedProviders, localServers, type ProviderCatalogEntry } from './known-providers.ts';
+import { isLocalProvider, type ServerPlace } from './providers.ts';
 
 const providerCatalog: readonly ProviderCatalogEntry[] = [...hostedProviders, ...localServers];
 
@@ -32,6 +34,14 @@ export function catalogueEntryOf(account: { provider: string; baseUrl?: string }
   const atUrl = providerByBaseUrl(account.baseUrl ?? '');
   if (account.provider === 'compatible' || atUrl?.provider === account.provider) return atUrl;
   return providerCatalog.find(({ provider, base }) => provider === account.provider && base);
+}
+
+/** The name of a server on the web doesn't say whose it is: only the person knows, unless a known service answers there. */
+export function mayBeOwnServer(account: ServerPlace): boolean {
+  const { provider, baseUrl = '' } = account;
+  const host = tryParseUrl(baseUrl)?.hostname ?? '';
+  const mayBeAnywhere = isLocalProvider(provider) || provider === 'compatible';
+  return mayBeAnywhere && host !== '' && !isNearbyHost(host) && !providerByBaseUrl(baseUrl);
 }
 
 /** Stops at an "@", so an address with credentials never passes for a known host. */

@@ -124,14 +124,19 @@ export function isLocalAccount({ provider, baseUrl }: { provider: string; baseUr
 }
 
 /**
- * What is sent to it stays on this PC or in its network. The account of a service on the web does not, even at an address
- * here: that is a relay.
+ * What is sent to it stays on this PC, in its network or on the person's own server. The account of a service on the web
+ * does not, even at an address here: that is a relay. Models may differ from their server: see `isNearbyModel`.
  */
-export function staysNearby({ provider, baseUrl }: { provider: string; baseUrl?: string }): boolean {
+export function staysNearby({ provider, baseUrl, ownServer }: ServerPlace): boolean {
   const host = tryParseUrl(baseUrl ?? '')?.hostname;
-  return isLocalProvider(provider)
-    ? !host || isNearbyHost(host)
-    : provider === 'compatible' && isNearbyHost(host ?? '');
+  if (isLocalProvider(provider)) return !host || (ownServer ?? isNearbyHost(host));
+  return provider === 'compatible' && (ownServer ?? isNearbyHost(host ?? ''));
+}
+
+export interface ServerPlace {
+  provider: string;
+  baseUrl?: string;
+  ownServer?: boolean;
 }
 
 export function isAcpEngine(provider: string): boolean {

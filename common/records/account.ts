@@ -34,6 +34,8 @@ export interface Account {
   /** The plan may go past its limit into paid extra usage. */
   extraUsage?: true;
   thisPcOnly?: true;
+  /** The person's answer to whether a custom server is their own: then what it is told counts as staying at home. */
+  ownServer?: boolean;
   /** A ChatGPT plan login that may speak in calls. */
   planVoice?: true;
   hold?: AccountHold;

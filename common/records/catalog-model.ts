@@ -8,6 +8,8 @@ export interface ModelCaps {
   computerUse?: boolean;
   structuredOutput?: boolean;
   contextTokens?: number;
+  /** Its local server passes on what it is told: it runs elsewhere. */
+  passedOn?: boolean;
   /** What the person's own connection says the model is for. */
   uses?: ModelUse[];
 }

@@ -90,8 +90,8 @@ export interface MessageMeta {
   via?: 'voice' | 'phone' | 'schedule' | 'bridge' | 'script';
   speech?: Speech;
   marks?: DictationMarks;
-  /** Set once a voice note has been heard, or could not be. */
-  dictation?: { fileId: string; failed?: true };
+  /** Set once a voice note has been heard, or could not be: at home, where `elsewhere` names who could. */
+  dictation?: { fileId: string; failed?: true; elsewhere?: string };
   modelHint?: ModelHint;
   /** The model that wrote the line. */
   model?: string;

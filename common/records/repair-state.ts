@@ -1,5 +1,6 @@
 /** What keeps a data file from being read or written that is not damaged, as far as anybody knows. */
-export type DiskProblem = 'disk_full' | 'disk_read_only' | 'disk_failed' | 'no_rights' | 'data_locked';
+export type DiskProblem =
+  'disk_full' | 'disk_read_only' | 'disk_failed' | 'no_rights' | 'data_locked' | 'workspace_missing';
 
 /** Why a company does not come up normally. */
 export type RepairCode =
@@ -26,6 +27,8 @@ export interface RepairProblem {
   appSchema?: number;
   /** The data still lies in the folder of the app's former name. */
   legacyFolder?: true;
+  /** This PC's key is gone for good, and the company can open with a new one. */
+  keyLost?: true;
 }
 
 /** A copy of the data file that was made before an upgrade. */
@@ -81,6 +84,7 @@ const diskProblems: Record<DiskProblem, true> = {
   disk_failed: true,
   no_rights: true,
   data_locked: true,
+  workspace_missing: true,
 };
 
 /** It may pass while nobody looks, so it never stands for longer than one start. */

@@ -258,6 +258,7 @@ function moreOfNeed({ capability, place, below, file }: RequestNeed): string | u
   if (file) return `further changes to ${file}`;
   if (capability === 'computer') return place ? `further steps in ${place.value}` : 'listing them again';
   if (capability === 'phone') return 'further steps in this app';
+  if (capability === 'commands') return 'the same command in the same folder';
   if (place?.kind === 'site') return `further pages of ${place.value}`;
   if (place?.kind === 'connector') return `further questions to ${place.value}`;
   if (!place) return undefined;

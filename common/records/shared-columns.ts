@@ -71,6 +71,7 @@ export const sharedColumns = {
     detected: whole,
     created_at: wholeRead,
     this_pc_only: whole,
+    own_server: { with: 'base_url' },
     hold: single,
   },
   messages: lineColumns,

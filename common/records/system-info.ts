@@ -6,6 +6,8 @@ export interface StartNotice {
   /** An install did not land; `to` is the version it aimed at. */
   failed?: true;
   to?: string;
+  /** About the PC itself: in a browser elsewhere, "this PC" would be another. */
+  atPc?: true;
 }
 
 /** The answer of `system.info` to the owner and the owner's devices. */

@@ -29,6 +29,9 @@ export function isSecretFieldLabel(text: string): boolean {
   return text.search(secretFieldLabelPattern) >= 0;
 }
 
+/** Of a field for a password, whether it shows what stands in it or not: by its label, or the name that its maker gave it. */
+export const passwordWords = /pass(?:word|wd|phrase|wort)|kennwort|contraseña|mot de passe|wachtwoord|lösenord/iu;
+
 /** How a value that was typed into a secret field is shown. */
 export function maskedFieldValue(value: string): string {
   const digits = value.replace(/[\s.-]/g, '');

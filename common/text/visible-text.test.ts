@@ -7,6 +7,7 @@ test.each([
   ['r\u200cm \u200d', 'r⟨U+200C⟩m ⟨U+200D⟩'],
   ['می\u200cخواهم 👩\u200d💻 ❤\ufe0f', 'می\u200cخواهم 👩\u200d💻 ❤\ufe0f'],
   ['if\r\n\tso', 'if\n\tso'],
+  [`e\u0301 a${'\u0334'.repeat(300)}b`, `e\u0301 a${'\u0334'.repeat(8)}⟨292 marks⟩b`],
   ['\ufeffArt;\ufeffMai', 'Art;⟨U+FEFF⟩Mai'],
 ])('%j is shown as it is', (text, shown) => {
   expect(visibleText(text)).toBe(shown);

@@ -6,6 +6,9 @@ const unseen = /(?![\t\n])[\p{Cc}\p{Cf}\p{DI}\p{Zl}\p{Zp}\u2800]|(?! )\p{Zs}/gu;
 /** Many scripts and emoji need these between two of their characters. */
 const joined = /(?<=[^\u0000-\u02ff\s])(?:\u200c|\u200d|\ufe0f)/gu;
 
+/** So many marks on one letter cover the lines above and below. */
+const pile = /(?<=\p{M}{8})\p{M}+/gu;
+
 /**
  * A text as it is: what would hide or turn round a part of it stands as its code, such as `⟨U+202E⟩`. The mark that some
  * programs want at the beginning of a file does neither.
@@ -15,7 +18,8 @@ export function visibleText(text: string): string {
   const joiners = new Set(Array.from(unmarked.matchAll(joined), ({ index }) => index));
   return unmarked
     .replace(/\r\n/g, '\n')
-    .replace(unseen, (char, index: number) => (joiners.has(index) ? char : `⟨U+${codeOf(char)}⟩`));
+    .replace(unseen, (char, index: number) => (joiners.has(index) ? char : `⟨U+${codeOf(char)}⟩`))
+    .replace(pile, (marks) => `⟨${marks.length} marks⟩`);
 }
 
 /** The same on one line, where a mark stands for each line break. */

@@ -23,7 +23,8 @@ export class ModelShelf {
     }
     if (path.endsWith('/key')) return { data: { label: 'fake', usage: 0, limit: null, is_free_tier: false } };
     if (path === '/api/version') return { version: '0.12.0' };
-    if (path === '/api/tags') return { models: entries.map(({ id }) => ({ name: id, model: id, size: 1 })) };
+    if (path === '/api/tags')
+      return { models: entries.map((entry) => ({ ...entry, name: entry.id, model: entry.id, size: 1 })) };
     if (path === '/api/show' && entries.some(({ id }) => id === body.model)) {
       const info = { 'general.architecture': 'llama', 'llama.context_length': this.contextTokens };
       return { model_info: info, capabilities: ['completion', 'tools'] };

@@ -24,6 +24,7 @@ export const diskProblemTexts: Record<DiskProblem, string> = {
   disk_failed: 'The disk reports errors. Check it, then start Tamsel again.',
   no_rights: 'Your user account may not read and change the data. Give it the right, then start Tamsel again.',
   data_locked: 'Another program has the data open. Close it, then start Tamsel again.',
+  workspace_missing: 'Your agents’ folder is missing. Connect its disk or choose it, then start Tamsel again.',
 };
 
 /**

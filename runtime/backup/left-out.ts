@@ -70,6 +70,7 @@ const ownEntries = [
   'boot-auto-retry.json',
   'run-state.json',
   'next-due.json',
+  'places.json',
   'wake.json',
   'wake.lock',
   'window-state.json',

@@ -14,6 +14,13 @@ import type { SiteRules } from './sessions/site-guard.ts';
 import type { BrowserId } from './sessions/whose-browser.ts';
 
 const quiet = () => {};
+const noRules: SiteRules = {
+  active: () => false,
+  open: () => true,
+  publicOnly: () => false,
+  knowsMailed: () => false,
+  isMailed: () => false,
+};
 
 /** As turns for the owner have it. */
 export const ownBrowser = (agentId: string) => agentId as BrowserId;
@@ -40,7 +47,7 @@ export function agentBrowsers({
       outside: outsideOf(env, data),
       host: host as HostAdapter,
     },
-    { rules: { active: () => false, open: () => true, publicOnly: () => false, ...rules }, ...options, settleMs: 50 },
+    { rules: { ...noRules, ...rules }, ...options, settleMs: 50 },
   );
   onTestFinished(async () => {
     await manager.close();

@@ -7,7 +7,7 @@ import type { Services } from '../services.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
 import { isOutsider } from '../visibility/colleague-ids.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
-import { endCheckout, isInCheckout, isWayOut, noteCheckout, noteTyping } from './checkouts.ts';
+import { endCheckout, goesOnUnpaid, isInCheckout, isWayOut, noteCheckout, noteTyping } from './checkouts.ts';
 import { replacesChoice } from './classify-press.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
 import { notePayingLink } from './paying-links.ts';
@@ -140,6 +140,8 @@ export async function approveStep(
   if (!judged && isWayOut(seen.facts)) endCheckout(services.security, runId);
   if (!judged || level === 'open') return free;
   const { facts, verdict, capability, isOld, fingerprint } = judged;
+  // Where nobody may spend money, somebody may still go as far as the button that does.
+  if (capability === 'money' && level === 'closed' && !asks && goesOnUnpaid(facts)) return free;
   if (capability !== 'money' && !asks && wasShown(context, call)) return free;
   if (isOld) throw new OstrelError('conflict', outdatedText);
   const agreed = agreedFacts(facts, capability);

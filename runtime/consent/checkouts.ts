@@ -1,9 +1,9 @@
 import { priceRules } from '../../common/browser/price-words.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
 import { siteOf } from '../security/secrets/sites.ts';
-import { normalizeLabel, terms, wholeWords } from './label-words.ts';
-import { amountField, moneySigns } from './shown-payment.ts';
-import { pageWords, type StepFacts, shownFields } from './step-facts.ts';
+import { normalizeLabel, pricePattern, terms, wholeWords } from './label-words.ts';
+import { amountField, moneySigns, showsWayToPay } from './shown-payment.ts';
+import { hasFiles, hasText, pageWords, type StepFacts, shownFields } from './step-facts.ts';
 
 // A checkout is one question: the person's yes to an amount for a payee holds on its page and on those to which it leads, until
 // a step has paid. Whoever goes elsewhere begins anew, and what was typed since is shown before it is paid for.
@@ -85,6 +85,13 @@ export function endCheckout(gate: object, runId: string): void {
 
 export function isWayOut({ role, name = '' }: StepFacts): boolean {
   return role === 'link' && !onwards.test(normalizeLabel(name));
+}
+
+/** It goes on to a page where somebody may pay, and can't have paid itself: nothing here says how. */
+export function goesOnUnpaid(facts: StepFacts): boolean {
+  const label = normalizeLabel(`${facts.name} ${facts.shown ?? ''} ${facts.defaultSubmitName ?? ''}`);
+  const orders = terms.pay.test(label) || terms.order.test(label) || pricePattern.test(facts.name ?? '');
+  return leadsOn(facts) && !orders && !showsWayToPay(facts) && !hasText(facts) && !hasFiles(facts);
 }
 
 /** "Continue" leads to the next page of a checkout. */

@@ -1,7 +1,7 @@
 // What a press does, by the words and the place of what is pressed.
 import { normalizeLabel, pricePattern, terms } from './label-words.ts';
-import { isPlainLabel } from './plain-labels.ts';
-import { moneySigns } from './shown-payment.ts';
+import { isLeavingLabel, isPlainLabel } from './plain-labels.ts';
+import { isDue, moneySigns } from './shown-payment.ts';
 import { hasFiles, hasText, isSocial, none, type StepFacts, type StepVerdict, unclear } from './step-facts.ts';
 
 export const frameRole = 'iframe';
@@ -73,7 +73,8 @@ export function mayPayThere(facts: StepFacts): boolean {
     if (choices.test(role)) return !isSent(facts) || words.some((one) => isCommand(normalizeLabel(one)));
   }
   const isPaying = words.some((one) => terms.payLink.test(normalizeLabel(one)) && !isPlainLabel(one));
-  return isPaying || (!folds && !(role === 'link' && !claimsRole) && !words.every(isPlainLabel));
+  const isFree = isDue(facts) ? isLeavingLabel : isPlainLabel;
+  return isPaying || (!folds && !(role === 'link' && !claimsRole) && !words.every(isFree));
 }
 
 export function isChoice({ role = '' }: StepFacts): boolean {

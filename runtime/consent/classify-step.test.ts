@@ -151,6 +151,18 @@ const money: [name: string, facts: Partial<StepFacts>, pays: boolean][] = [
     { page: 'Inbox', frames: [frame(savedCard.around)] },
     pays,
   ]),
+  // An amount that is still to be paid, beside a way to pay: only what leaves, folds or links is free.
+  ...(
+    [
+      ['Print label', { page: 'Postage 4.99 € Visa •••• 4242' }, true],
+      ['Yes, add it to my order', { page: 'Insurance 4.99 € Visa •••• 4242' }, true],
+      ['Unlock for 4.99 €', { page: 'Visa •••• 4242' }, true],
+      ['Show details', { page: 'Postage 4.99 € Visa •••• 4242', folds: true }, false],
+      ['Show details', { page: 'Postage 4.99 € Visa •••• 4242', role: 'link' }, false],
+      ['Not now', { page: 'Postage 4.99 € Visa •••• 4242' }, false],
+      ['Print', { page: 'December 4.99 €, paid with Visa •••• 4242' }, false],
+    ] as const
+  ).map(([name, facts, pays]): [string, object, boolean] => [name, facts, pays]),
   ['Looks good', { page: 'Visa •••• 4242', frames: [frame('Total 12.50 €')] }, true],
   // No total that was found, and none that is there, are two things.
   ...(

@@ -1,4 +1,5 @@
-// Labels that clearly leave, look, or only change what is shown. Beside a payment, every other one may be its button.
+// Labels that clearly leave, look, or only change what is shown. Where an amount is still to be paid, only those that leave are
+// surely none of its buttons.
 
 import { normalizeLabel, pricePattern, terms, wholeWords } from './label-words.ts';
 import { leavesAbroad, leavesInSigns } from './pay-words-abroad.ts';
@@ -19,9 +20,9 @@ const looks = wholeWords(
   favorite, favourite, search, suche, suchen, find, filter, filters, filtern, sort, sortieren, reset, zurücksetzen, clear, help, hilfe,
   faq, contact, kontakt, chat, menu, menü, settings, einstellungen, language, sprache, copy, kopieren, compare, vergleichen,
   cart, basket, bag, warenkorb, einkaufswagen, coupon, gutschein, voucher, promo code, address, adresse, calendar, kalender,
-  photos, fotos, reviews, bewertungen, archive, archivieren, reply, antworten, forward, weiterleiten, unread, ungelesen, spam,
-  resend, erneut senden, cookies, increase, decrease, erhöhen, verringern, quantity, menge, log in, login, sign in, anmelden,
-  learn, read, lesen, payment methods?, zahlungsart, zahlungsmethode, balance, kontostand, notifications, what, why, how, was, wie,
+  photos, fotos, reviews, bewertungen, reply, antworten, forward, weiterleiten, unread, ungelesen, spam,
+  cookies, quantity, menge, log in, login, sign in, anmelden,
+  learn, read, lesen, balance, kontostand, notifications, what, why, how, was, wie,
   warum, (?:next|previous|last|nächste[rs]?|vorherige[rs]?|letzte[rs]?) (?:page|month|week|day|year|seite|monat|woche|tag|jahr)`,
 );
 /** Parts of a program, and what any window has. */
@@ -31,18 +32,23 @@ const places = new Set(
   history, verlauf, file, datei, tools, extras, window, fenster, refresh, reload, aktualisieren, neu laden, minimize, minimieren,
   maximize, maximieren, restore, navigate up, nach oben`.split(/,\s+/),
 );
+const leavesAlone = /^(?:back|zurück|no|nein|later|später|(?:continue|keep) shopping|weiter einkaufen)$/u;
 const exact =
-  /^(?:apply|anwenden|back|zurück|no|nein|later|später|(?:continue|keep) shopping|weiter einkaufen|\d{1,4}|(?:\d+ )?(?:jan|feb|mär|mar|apr|ma[iy]|jun|jul|aug|sep|o[ck]t|nov|de[cz])\p{L}*(?: \d+)?)$/u;
+  /^(?:apply|anwenden|\d{1,4}|(?:\d+ )?(?:jan|feb|mär|mar|apr|ma[iy]|jun|jul|aug|sep|o[ck]t|nov|de[cz])\p{L}*(?: \d+)?)$/u;
 /** A sign alone: one more, one less, on, back, away. */
 const sign = /^[+\-−–×✕✖<>‹›«»…⋮⋯☰?\s]+$/u;
 
 export function isPlainLabel(name: string): boolean {
+  if (isLeavingLabel(name)) return true;
+  const label = normalizeLabel(name);
+  if (pricePattern.test(name) || terms.pay.test(label)) return false;
+  return exact.test(label) || places.has(label) || (!terms.commit.test(label) && looks.test(label));
+}
+
+export function isLeavingLabel(name: string): boolean {
   if (sign.test(name) && name.trim()) return true;
   const label = normalizeLabel(name);
   if (pricePattern.test(name) || terms.pay.test(label)) return false;
-  if (exact.test(label) || places.has(label)) return true;
-  return (
-    !terms.commit.test(label) &&
-    (leaves.test(label) || endsLeaving.test(label) || looks.test(label) || leavesElsewhere.test(label))
-  );
+  if (leavesAlone.test(label)) return true;
+  return !terms.commit.test(label) && [leaves, endsLeaving, leavesElsewhere].some((words) => words.test(label));
 }

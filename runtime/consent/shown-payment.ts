@@ -37,7 +37,7 @@ const orderNote =
   /(?<!\p{L})(?:order|gift|geschenk\p{L}*|delivery|bestell\p{L}*|liefer\p{L}*|instructions|reference|purpose|verwendungszweck)(?!\p{L})/iu;
 /** Beside those that no payment is called by anyway. */
 const letterWords = wholeWords(
-  `save, speichern, snooze, attach, anhängen, insert, einfügen, bold, fett, italic, kursiv, underline, format, font, schrift, link,
+  `save, speichern, archive, archivieren, snooze, attach, anhängen, insert, einfügen, bold, fett, italic, kursiv, underline, format, font, schrift, link,
   emoji, signature, signatur, spell, preview, vorschau, schedule, draft, entwurf, label, labels, move, verschieben, star, pin,
   important, wichtig, mark, markieren, mute, translate, übersetzen, cc, bcc, priority, priorität, plain text, responses`,
 );
@@ -86,7 +86,7 @@ export function paymentSight(facts: Partial<StepFacts>): PaymentSight {
   // An invoice that is read in a frame says all by itself, and most of what is pressed around it is about mails.
   const inOwn = frames.flatMap(({ address, text }) => (text !== null && isOwnFrame(address, url) ? text : []));
   const shown = inOwn.filter((text) => isCommand || !isBill(text));
-  const said = isLetter ? '' : [pageWords(facts), ...shown].join(' ');
+  const said = isLetter ? '' : [name, facts.shown, pageWords(facts), ...shown].join(' ');
   const hasAmount = amountIn(said) || fields.some(({ label, value }) => amountField.test(label) && /\d/.test(value));
   const hasMeans = formHasPayment || showsMeans(said) || fields.some(isMeans);
   // Many a shop or bank knows how it is paid, and does not say so.
@@ -95,6 +95,21 @@ export function paymentSight(facts: Partial<StepFacts>): PaymentSight {
   const path = tryParseUrl(url ?? '')?.pathname.replace(/[/_]/g, ' ');
   const isAboutPaying = hasMeans || billed.test(said) || checkout.test([title, nearbyText, path].join(' '));
   return isAboutPaying ? 'hinted' : 'unread';
+}
+
+/** A page that tells of what was paid, or will be by itself, asks for nothing now. */
+const settled = /(?<!\p{L})(?:paid|bezahlt|renews|verlängert sich)(?!\p{L})/iu;
+
+/** An amount is still to be paid, and a way to pay stands beside it. */
+export function isDue(facts: Partial<StepFacts>): boolean {
+  const said = [facts.name, facts.shown, pageWords(facts)].join(' ');
+  return amountIn(said) && showsWayToPay(facts) && !settled.test(said);
+}
+
+/** A card, an account or a service that is typed, chosen or known there. */
+export function showsWayToPay(facts: Partial<StepFacts>): boolean {
+  const isTyped = shownFields(facts).some((field) => !field.long && isMeans(field));
+  return facts.formHasPayment === true || isTyped || showsMeans(pageWords(facts));
 }
 
 /** The step sends the form in which it is taken. */

@@ -12,6 +12,7 @@ import { signData } from '../storage/devices/keys.ts';
 import { KvStore } from '../storage/kv-store.ts';
 import { computerName } from './computer-name.ts';
 import { IdentityKeyUnavailable } from './identity-key-unavailable.ts';
+import { keyWasLost } from './lost-key.ts';
 import { type DeviceKey, newSealedKey, openSealedKey } from './sealed-key.ts';
 
 const namespace = 'device';
@@ -19,6 +20,8 @@ const identityKey = 'identity';
 /** Where the data file keeps the sealed key of its PC. */
 export const deviceIdentityPlace = [namespace, identityKey] as const;
 const replacedKey = 'identity-before-recovery';
+/** And where the records that a new key replaced. */
+export const replacedIdentitiesPlace = [namespace, replacedKey] as const;
 
 interface LoadOptions {
   db: Database;
@@ -56,7 +59,10 @@ export class DeviceIdentity {
 
     const now = clock.now();
     db.tx(() => {
-      if (replaced) kv.set(namespace, replacedKey, [kv.get(namespace, replacedKey) ?? [], replaced].flat(), now);
+      if (replaced) {
+        kv.set(namespace, replacedKey, [kv.get(namespace, replacedKey) ?? [], replaced].flat(), now);
+        kv.set(...keyWasLost, { known: false }, now);
+      }
       if (!opened || !stored?.keyHost) kv.set(namespace, identityKey, key.record, now);
       devices.upsert(ownRow(identity, devices.get(identity.deviceId), now));
     });
@@ -83,7 +89,7 @@ export function keepNextIdentity(kv: KvStore, { record }: DeviceKey, now: number
 function idForNewKey(devices: DeviceStore, stored: JsonObject | undefined, clock: Clock): string {
   const self = devices.self();
   const knownToOthers = (stored || self) && devices.list({ includeRevoked: true }).some((device) => !device.self);
-  if (knownToOthers) throw new IdentityKeyUnavailable();
+  if (knownToOthers) throw new IdentityKeyUnavailable({ isLost: true });
   return typeof stored?.deviceId === 'string' ? stored.deviceId : (self?.id ?? newId('dev', clock.now()));
 }
 

@@ -3,8 +3,14 @@ export class IdentityKeyUnavailable extends Error {
   override readonly name = 'IdentityKeyUnavailable';
   /** The data folder belongs to the other kind of runtime. */
   readonly wrongHost: boolean;
+  /** Other devices know this PC by a key that is gone: only the person may give it a new one. */
+  readonly isLost: boolean;
 
-  constructor({ wrongHost = false, ...options }: { wrongHost?: boolean } & ErrorOptions = {}) {
+  constructor({
+    wrongHost = false,
+    isLost = false,
+    ...options
+  }: { wrongHost?: boolean; isLost?: boolean } & ErrorOptions = {}) {
     super(
       wrongHost
         ? 'The desktop app and the headless runtime use different secure storage. Open this profile with the runtime that created it; use a separate data folder for the other one.'
@@ -12,5 +18,6 @@ export class IdentityKeyUnavailable extends Error {
       options,
     );
     this.wrongHost = wrongHost;
+    this.isLost = isLost;
   }
 }

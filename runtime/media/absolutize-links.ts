@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { resolve, sep } from 'node:path';
+import { asOnDisk } from '../../machine/files/as-on-disk.ts';
 
 const fenceLine = /^ {0,3}(`{3,}|~{3,})/;
 // A link's target (in angle brackets or bare) with its title, or a code span.
@@ -43,6 +44,6 @@ function absolutizeLine(workspace: string, line: string): string {
 /** Of a file in the workspace, named from there. */
 export function existingPath(workspace: string, candidate: string): string | undefined {
   if (!candidate || candidate.length > maxPathLength || notARelativePath.test(candidate)) return undefined;
-  const path = resolve(workspace, candidate);
+  const path = asOnDisk(resolve(workspace, candidate));
   return path.startsWith(resolve(workspace) + sep) && existsSync(path) ? path : undefined;
 }

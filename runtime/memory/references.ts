@@ -7,6 +7,7 @@ import { messageMark, ownersMark, plainSource, withMarks } from '../../common/re
 import { brief, cutText } from '../../common/text/cut-text.ts';
 import { quoted } from '../org/agent-texts/wording.ts';
 import type { Services } from '../services.ts';
+import { isHomeChat } from '../visibility/home-chats.ts';
 import { scopeFolder } from './folder/scopes.ts';
 import type { KnowledgeService } from './knowledge/knowledge-service.ts';
 import type { KnowledgeHit, KnowledgeQuery } from './search/knowledge-query.ts';
@@ -39,6 +40,7 @@ interface NewReference extends Occasion, Pick<KnowledgeItem, 'validFrom' | 'vali
   /** Who may hear of it, when more than that message says so. */
   marks?: readonly string[];
   by: string;
+  toldAtHome?: boolean;
 }
 
 interface Remembering extends Occasion {
@@ -49,16 +51,14 @@ interface Remembering extends Occasion {
 }
 
 /** Keeps a person's own message as an example of how they write, and why. Done again, it replaces what it kept. */
-export async function rememberMessage(
-  { chats, knowledge, secrets }: Services,
-  input: Remembering,
-  by: string,
-): Promise<KnowledgeItem[]> {
+export async function rememberMessage(services: Services, input: Remembering, by: string): Promise<KnowledgeItem[]> {
+  const { chats, knowledge, secrets } = services;
   const { messageId, why = '', whyKind = 'reason', keepExample = true } = input;
   const line = chats.requireMessage(messageId);
   if (!isPersonTextLine(line) || line.authorId !== by || !line.body.trim()) {
     throw new OstrelError('bad_request', 'Only your own text messages can be remembered.');
   }
+  const toldAtHome = isHomeChat(services, line.conversationId);
   const entries: [ReferenceKind, string][] = keepExample ? [['example', line.body.trim()]] : [];
   if (why.trim()) entries.push([whyKind, why.trim()]);
   if (entries.length === 0) throw new OstrelError('bad_request', 'Say why, or keep the message as an example.');
@@ -71,12 +71,12 @@ export async function rememberMessage(
     const kept = earlier.find((item) => item.title.startsWith(`${labels[kind]}:`));
     return kept
       ? knowledge.correct(kept.id, { title: referenceTitle(kind, body, input), body }, by)
-      : saveReference(knowledge, { ...input, kind, text: body, subject: by, by });
+      : saveReference(knowledge, { ...input, kind, text: body, subject: by, by, toldAtHome });
   });
 }
 
 export function saveReference(knowledge: KnowledgeService, reference: NewReference): KnowledgeItem {
-  const { kind, subject = humanId, messageId, by, validFrom, validTo } = reference;
+  const { kind, subject = humanId, messageId, by, toldAtHome, validFrom, validTo } = reference;
   const marks = reference.marks ?? [messageId ? messageMark(messageId) : ownersMark];
   const body = reference.text.trim() || throwBadRequest('A reference needs text.');
   return knowledge.save({
@@ -89,6 +89,7 @@ export function saveReference(knowledge: KnowledgeService, reference: NewReferen
     validFrom,
     validTo,
     createdBy: by,
+    toldAtHome,
   });
 }
 

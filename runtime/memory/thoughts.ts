@@ -5,7 +5,9 @@ import { oneLine } from '../../common/text/cut-text.ts';
 import { localDate } from '../../common/time/local-time.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
+import { homeNoteReader, isToldAtHome } from '../visibility/home-notes.ts';
 import { noteId } from './folder/memory-paths.ts';
+import { folderFor } from './folder/scopes.ts';
 import { ownSource } from './words/said-by.ts';
 
 // The companion's own keyword notes about the agent it sits beside: one memory note for each agent.
@@ -15,12 +17,12 @@ const ownThoughts = ownSource('subconscious', [ownersMark]);
 const maxNewLines = 5;
 const description = 'My own keyword notes as the subconscious: what I noticed and want to look at again.';
 
-export function thoughtsPath(agentId: string): string {
-  return `agents/${agentId}/thoughts.md`;
+export function thoughtsPath(agentId: string, isHome = false): string {
+  return `${folderFor(`agents/${agentId}`, isHome)}/thoughts.md`;
 }
 
 export function isThoughtsPath(path: string): boolean {
-  return /^agents\/[^/]+\/thoughts\.md$/i.test(path);
+  return /^agents\/[^/]+\/(?:at-home\/)?thoughts\.md$/i.test(path);
 }
 
 /** Gives the number of lines added; nothing when the text holds no line. */
@@ -35,14 +37,15 @@ export function keepThoughts(services: Services, agent: Pick<Agent, 'id' | 'name
     .slice(0, maxNewLines);
   if (thoughts.length === 0) return undefined;
 
-  const kept = thoughtLines(services, agent.id);
+  const path = thoughtsPath(agent.id, isToldAtHome(services, { agentId: agent.id }));
+  const kept = thoughtLines(services, path);
   const known = new Set(kept.map(thoughtOf));
   const fresh = [...new Set(thoughts)].filter((thought) => !known.has(thought));
   if (fresh.length === 0) return 0;
 
   const day = attempt(() => `${localDate(clock.now(), personZone(services))}: `) ?? '';
   knowledge.memoryWrite({
-    path: thoughtsPath(agent.id),
+    path,
     title: `Thoughts of ${agent.name}'s subconscious`,
     description,
     text: [...kept, ...fresh.map((thought) => `- ${day}${thought}`)].slice(-maxLines).join('\n'),
@@ -53,13 +56,14 @@ export function keepThoughts(services: Services, agent: Pick<Agent, 'id' | 'name
 }
 
 export function newestThoughts(services: Services, agentId: string, count = 12): string {
-  return attempt(() => thoughtLines(services, agentId).slice(-count).join('\n')) ?? '';
+  const mayRead = homeNoteReader(services, { agentId });
+  const lines = () => thoughtFiles(agentId).flatMap((path) => (mayRead(path) ? thoughtLines(services, path) : []));
+  return attempt(() => lines().slice(-count).join('\n')) ?? '';
 }
 
 /** Takes the thoughts that pass the test out of every agent's file, and the older versions that hold one. */
 export function forgetThoughts({ knowledge, agents }: Services, test: (thought: string) => boolean): void {
-  for (const { id: agentId } of agents.list({ includeArchived: true })) {
-    const path = thoughtsPath(agentId);
+  for (const path of agents.list({ includeArchived: true }).flatMap(({ id }) => thoughtFiles(id))) {
     const versions = () => knowledge.history(noteId(path));
     const lines = new Set(versions().flatMap(({ body }) => body.split('\n')));
     const gone = new Set([...lines].filter((line) => test(thoughtOf(line))));
@@ -82,7 +86,11 @@ function thoughtOf(line: string): string {
   return line.replace(/^- (\d{4}-\d\d-\d\d: )?/, '');
 }
 
-function thoughtLines({ knowledge }: Services, agentId: string): string[] {
-  const text = knowledge.memoryRead(thoughtsPath(agentId))?.text ?? '';
+function thoughtFiles(agentId: string): string[] {
+  return [thoughtsPath(agentId), thoughtsPath(agentId, true)];
+}
+
+function thoughtLines({ knowledge }: Services, path: string): string[] {
+  const text = knowledge.memoryRead(path)?.text ?? '';
   return text.split('\n').filter((line) => line.startsWith('- '));
 }

@@ -38,7 +38,7 @@ export async function withAnswerSecrets<Result>(
   if (!first) return step(await captureWords(services, answer, writing));
   if (!secure) {
     const text = 'Secrets can only be entered over HTTPS or on the PC. Open the app through its HTTPS address.';
-    throw new OstrelError('forbidden', text);
+    throw new OstrelError('forbidden', text, { details: { needsSecure: true } });
   }
 
   // One at a time: of two answers to one form, the second must see that the first has ended the to-do.

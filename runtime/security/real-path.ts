@@ -1,6 +1,7 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
+import { asOnDisk } from '../../machine/files/as-on-disk.ts';
 import { liesWithin } from '../tools/places/platform.ts';
 
 const maxLinks = 40;
@@ -11,7 +12,7 @@ export function resolveRealPath(path: string, base = '.'): string {
 }
 
 export function absolutePath(path: string, base: string): string {
-  return resolve(base, withoutLongPrefix(path));
+  return asOnDisk(resolve(base, withoutLongPrefix(path)));
 }
 
 /**

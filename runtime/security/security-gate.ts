@@ -24,6 +24,7 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { whyHidden } from './gate/hidden-files.ts';
+import { whyKeptAtHome } from './gate/home-files.ts';
 import { isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
 import { fileOfOthers } from './gate/others-files.ts';
@@ -55,7 +56,8 @@ import { TurnAnswers } from './requests/turn-answers.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
 import { refuseOldKey } from './start-address.ts';
 
-type Needs = AskPersonNeeds & Pick<Services, 'bus' | 'secrets' | 'files' | 'knowledge' | 'ledger' | 'tools' | 'splits'>;
+type Needs = AskPersonNeeds &
+  Pick<Services, 'bus' | 'secrets' | 'files' | 'knowledge' | 'ledger' | 'tools' | 'splits' | 'accounts' | 'catalog'>;
 
 const appOpenMs = 120_000;
 
@@ -163,7 +165,9 @@ export class SecurityGate {
   }
 
   async #ask(given: readonly GateRequest[], requests: readonly GateRequest[]): Promise<GateResult> {
-    const hidden = requests.flatMap((request) => whyHidden(this.services, request) ?? [])[0];
+    const hidden = requests.flatMap(
+      (request) => whyHidden(this.services, request) ?? whyKeptAtHome(this.services, request) ?? [],
+    )[0];
     if (hidden) return { ok: false, text: hidden };
     const agentId = requests[0]?.agentId ?? '';
     if (requests.every((request) => this.check(request) === 'open')) return { ok: true, yes: Yes.to(agentId) };

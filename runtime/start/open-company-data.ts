@@ -1,8 +1,11 @@
+import { statSync } from 'node:fs';
 import { attempt } from '../../common/attempt.ts';
 import { errorText } from '../../common/errors.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { removeCutOffWrites } from '../../machine/files/write-file-atomic.ts';
+import { followMovedData } from '../backup/restore/moved-data.ts';
 import { DeviceIdentity } from '../devices/device-identity.ts';
+import { machineId } from '../outside/machine-id.ts';
 import { migrateLegacySecurity } from '../security/legacy/migrate-legacy-security.ts';
 import { markDamaged } from '../storage/data-file/damage.ts';
 import { openDataFile, restoreOffered } from '../storage/data-file/open-data-file.ts';
@@ -14,14 +17,20 @@ import type { BuildOptions } from './build-services.ts';
 
 /** The data file and this PC's identity in it, which every service needs first. A failure leaves nothing open. */
 export async function openCompanyData(
-  { host, paths, version, log }: Pick<BuildOptions, 'host' | 'paths' | 'version' | 'log'>,
+  { host, outside, paths, version, log }: Pick<BuildOptions, 'host' | 'outside' | 'paths' | 'version' | 'log'>,
   clock: Clock,
 ): Promise<{ db: Database; identity: DeviceIdentity }> {
   attempt(() => removeCutOffWrites(paths.data));
   const file = databaseFile(paths);
   // Awaited, since the upgrade blocks the process and the request might otherwise leave only after it.
   if (restoreOffered(file)) await host.extendBoot?.('restore').catch(() => {});
-  const db = openDataFile({ file, dataDir: paths.data, version, now: () => clock.now(), log });
+  const machine = await machineId(outside.env);
+  const usedAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  const settleIn = (db: Database) => {
+    const found = followMovedData(db, { file, machine, usedAt, now: clock.now() });
+    if (found !== 'here') log.warn('the data file was put here by others', { found });
+  };
+  const db = openDataFile({ file, dataDir: paths.data, version, now: () => clock.now(), log, settleIn });
   db.onDamage = (error) => {
     // Whatever meets it next would write the same.
     db.onDamage = undefined;

@@ -1,5 +1,6 @@
 import { guarded } from '../../machine/log/log.ts';
 import { askAfterRestore } from '../backup/restore/after-restore.ts';
+import { askAfterLostKey } from '../devices/lost-key.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
 import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
 import { watchFirstAnswer } from '../prompts/onboarding/watch-first-answer.ts';
@@ -10,6 +11,7 @@ import { storeStartNotice } from '../server/notices/start-notice.ts';
 import { sendUpdateNote } from '../server/notices/update-note.ts';
 import { startOldDataTakeover } from '../server/old-data/start-old-data-takeover.ts';
 import type { Services } from '../services.ts';
+import { followZone } from '../tasks/schedules/follow-zone.ts';
 import { startCompanyPicture } from '../tasks/watch/picture/company-picture.ts';
 import { pictureModel } from '../tasks/watch/picture/picture-model.ts';
 import type { LeftOpen } from './reconcile.ts';
@@ -29,6 +31,7 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   if (!joins) services.agents.ensureSeed();
   onStop(keepDefaultChats(services));
   services.rootMaps.start();
+  onStop(followZone(services));
   onStop(startOldDataTakeover(services));
   onStop(watchFirstAnswer(services, () => queueFeedTasks(services)));
   onStop(startStarPrompt(services, () => services.github.token()));
@@ -36,6 +39,7 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   if (!fakeEngine) onStop(startCompanyPicture(services, pictureModel(services)));
   takeUpAndTell(services, version, leftOpen);
   askAfterRestore(services);
+  askAfterLostKey(services);
   onStop(services.ownership.start());
 }
 

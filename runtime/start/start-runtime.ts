@@ -25,6 +25,7 @@ import { DamagedData, isDamage, isMarkedDamaged, markDamaged } from '../storage/
 import { isRescuable } from '../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import { chooseWorkspace } from '../storage/workspace/choose-workspace.ts';
+import { notePlaces } from '../storage/workspace/former-places.ts';
 import { takeUsedFiles } from '../storage/workspace/take-used-files.ts';
 import { startSync } from '../sync/start-sync.ts';
 import { beginWork } from './begin-work.ts';
@@ -87,6 +88,9 @@ async function startOnce(options: StartOptions): Promise<RuntimeHandle> {
     }),
   );
   const log = new RuntimeLog({ dir: paths.logs, console: options.consoleLog });
+  guarded(log, 'the places of this company not noted', () =>
+    notePlaces({ ...paths, home: outside.home, isGiven: workspaceDir !== undefined }),
+  );
   log.info('runtime starting', { version, window: host.ownWindow, keys: host.keyHost });
   try {
     return await bringUp(options, paths, log, startedAt);

@@ -6,7 +6,7 @@ import type { GateStep } from '../security/gate/gate-request.ts';
 import type { Services } from '../services.ts';
 import type { Reach } from '../visibility/whom-it-reaches.ts';
 import type { ToolContext, ToolRun } from './tool-context.ts';
-import type { ToolEffect } from './tool-effect.ts';
+import type { Addressee, ToolEffect } from './tool-effect.ts';
 import type { ToolCallResult } from './tool-result.ts';
 import type { WaitCondition } from './waits/wait-condition.ts';
 
@@ -126,8 +126,8 @@ export interface ToolDefinition<Args = JsonObject> {
   shows: Shows | ((args: Args, people: readonly string[]) => Shows);
   /** It orders how agents work from then on, or takes secrets out: no turn of an outsider may call it. */
   ownersAlone?: true;
-  /** Whether it keeps a letter to that address, where it keeps all that it sends. */
-  hasWrittenTo?(address: string, context: ToolContext): Promise<boolean>;
+  /** Who wrote letters and who got some, where it keeps them all: those whose name or address has this in it. */
+  lettersWith?(who: string, context: ToolContext): Promise<{ from: Addressee[]; to: Addressee[] }>;
   /** Without it, the category and the usual path arguments say what the gate is asked. */
   needs?: ToolNeeds<Args>;
   /** It can run on another PC, and gets the argument `device`. */

@@ -1,8 +1,10 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import type { toolsOf } from '../../tests/support/call-tool.ts';
+import { writeFiles } from '../../tests/support/folder-files.ts';
 import { readDoors } from '../../tests/support/read-doors.ts';
 import { settled } from '../../tests/support/test-turns.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
@@ -38,10 +40,8 @@ adds     yes        -
     model.set
 adds     varies     varies
     agents.split_merge
-adds     asks       asks
-    devices.send_file
 adds     -          -
-    memory.forget
+    devices.send_file memory.forget
 changes  asks       asks
     accounts.sign_in accounts.update apps.reconnect browser.save_secret browser.save_totp
     computer.sign_in_after_restart files.delete files.write secrets.delete secrets.generate secrets.import
@@ -83,6 +83,16 @@ test('every tool has a decision for turns for others, and tells them nothing pri
   timeout: 300_000,
 }, async () => {
   const { services, mara, ids, attempts, turns, piasTools, mailTools } = await privateCompany();
+  const { workspace } = services.paths;
+  writeFiles(workspace, { 'plan.md': 'Tea' });
+  // What can't be done asks nobody, so these get more than their schema needs.
+  const doable: Record<string, JsonObject> = {
+    'devices.send_file': { to: 2 },
+    'files.delete': { path: join(workspace, 'plan.md') },
+    'phone.install': { apk: 'plan.apk' },
+    'phone.open': { url: 'https://example.com/' },
+    'secrets.delete': { ids: ['divorce'] },
+  };
   const { owners, pias } = await turns();
   const sent = ({ system, input, history, tools }: typeof pias) => privateWords([system, input, history, tools]);
   expect(sent(owners)).toEqual(
@@ -101,7 +111,7 @@ test('every tool has a decision for turns for others, and tells them nothing pri
       // What the gate decides about needs no screen, no phone and no network.
       services.tools.register(runs ? tool : { ...tool, requires: undefined, worksWhen: undefined, run: () => 'ran' });
       const [first = {}, ...more] = argumentsFor(tool, ids);
-      rows.get(name)?.push(await decision(call, name, first));
+      rows.get(name)?.push(await decision(call, name, { ...first, ...doable[name] }));
       for (const args of runs ? more : []) await decision(call, name, args);
     }
   }

@@ -8,9 +8,13 @@ import { staysNearbyOn } from '../models/routing/policy/bond.ts';
 import type { Services } from '../services.ts';
 
 /** Whether what the turn reads leaves the person's network. */
-export function goesFurther({ runs, accounts }: Pick<Services, 'runs' | 'accounts'>, runId?: string): boolean {
-  const account = accounts.get((runId && runs.get(runId)?.accountId) || '');
-  return account !== undefined && !staysNearby(account);
+export function goesFurther(
+  { runs, accounts, catalog }: Pick<Services, 'runs' | 'accounts' | 'catalog'>,
+  runId?: string,
+): boolean {
+  const { accountId = '', model = '' } = (runId && runs.get(runId)) || {};
+  const account = accounts.get(accountId);
+  return account !== undefined && (!staysNearby(account) || catalog.get(model)?.caps.passedOn === true);
 }
 
 export function isNearbyTurn(run: Run | undefined): boolean {
@@ -19,7 +23,7 @@ export function isNearbyTurn(run: Run | undefined): boolean {
 
 /** A line that was said to the agent nearby, or that it wrote in answer. */
 export function isNearbyLine(
-  services: Pick<Services, 'runs' | 'chats' | 'accounts' | 'catalog'>,
+  services: Pick<Services, 'runs' | 'chats' | 'accounts' | 'kv' | 'catalog'>,
   agentId: string,
   line: Message,
 ): boolean {

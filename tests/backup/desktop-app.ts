@@ -12,6 +12,7 @@ import type { Environment } from '../../runtime/outside/addresses.ts';
 import { StaticUi } from '../../runtime/server/http/static/static-ui.ts';
 import { BaseConnection } from '../../runtime/server/rpc/rpc-connection.ts';
 import { startOrRepair } from '../../runtime/start/start-or-repair.ts';
+import type { StartOptions } from '../../runtime/start/start-runtime.ts';
 import { distDir, resourcesDir } from '../../scripts/folders.ts';
 import { newProfile } from '../page/browser.ts';
 import { desktopProcess } from '../page/desktop-process.ts';
@@ -43,9 +44,14 @@ class PagePort extends BaseConnection {
 }
 
 /** Plays the desktop app of one company: starts its runtime, again when asked, and gives the window page and port. */
-export async function desktopApp(data: string, env: Environment = {}, reported?: RepairProblem) {
+export async function desktopApp(
+  data: string,
+  env: Environment = {},
+  reported?: RepairProblem,
+  more: Partial<StartOptions> = {},
+) {
   const host = new DesktopHost({ dataDir: data, resourcesDir });
-  const start = () => startOrRepair(desktopOptions(host, env), reported);
+  const start = () => startOrRepair({ ...desktopOptions(host, env), ...more }, reported);
   let runtime = start();
   async function restart(): Promise<Awaited<typeof runtime>> {
     await (await runtime).shutdown('quit');

@@ -22,13 +22,22 @@ interface PlayOptions {
   env?: Record<string, string>;
   parts?: Partial<OperationParts>;
   keyringProblem?: () => string | undefined;
+  /** What the keyring seals with. Another one is that of a keyring that was reset. */
+  keyringKey?: () => Buffer;
   companies?: AppFacts['companies'];
 }
 
 const key = randomBytes(32);
 
 /** The desktop process without its window, around the built runtime. */
-export function playDesktop({ data = tempFolder(), env, parts, keyringProblem, companies }: PlayOptions = {}) {
+export function playDesktop({
+  data = tempFolder(),
+  env,
+  parts,
+  keyringProblem,
+  keyringKey = () => key,
+  companies,
+}: PlayOptions = {}) {
   const asked: unknown[][] = [];
   const awakeFor = new Set<string>();
   const statuses: RuntimeStatus[] = [];
@@ -36,8 +45,8 @@ export function playDesktop({ data = tempFolder(), env, parts, keyringProblem, c
   const services: OperationParts['services'] = {
     keyring: {
       problem: async () => keyringProblem?.(),
-      encrypt: async (text) => seal(key, text),
-      decrypt: async (sealed) => unseal(key, sealed),
+      encrypt: async (text) => seal(keyringKey(), text),
+      decrypt: async (sealed) => unseal(keyringKey(), sealed),
     },
     opener: {
       link: async (address) => void asked.push(['link', address]),

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -10,9 +11,12 @@ import { lockCompany } from '../../runtime/start/lock-company.ts';
 import { writeCopyManifest } from '../../runtime/storage/data-file/copies/copy-manifests.ts';
 import { currentSchema } from '../../runtime/storage/data-file/schema-version.ts';
 import { databaseFile } from '../../runtime/storage/data-paths.ts';
+import { Database } from '../../runtime/storage/database.ts';
+import { DeviceStore } from '../../runtime/storage/devices/device-store.ts';
 import { desktopRuntime } from '../../scripts/folders.ts';
 import { databaseAt } from '../support/database-at.ts';
 import { emptyEnvironment } from '../support/empty-machine.ts';
+import { testDevice } from '../support/numbered-pc.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { playDesktop } from './played-desktop.ts';
 
@@ -160,6 +164,36 @@ test('a company waits in repair for its keyring, and keeps its key', async () =>
   problem = undefined;
   await desktop.host.restart();
   expect((await (await desktop.window()).call('system.info')).deviceId).toBe(deviceId);
+});
+
+test('a company whose keyring was reset opens with a new key, and names what to enter again', async () => {
+  let key = randomBytes(32);
+  const desktop = playDesktop({ keyringKey: () => key });
+  let window = await desktop.window();
+  await window.call('secrets.save', { label: 'Shop', kind: 'password', value: 'correct horse battery' });
+  const [agents, chats] = [await window.call('agents.list'), await window.call('chats.list')];
+  await desktop.link.stop();
+  const db = new Database(databaseFile(desktop));
+  new DeviceStore(db).upsert(testDevice('laptop'));
+  db.close();
+
+  key = randomBytes(32);
+  desktop.link.start();
+  window = await desktop.window();
+  expect(await window.call('repair.state')).toMatchObject({
+    problem: { code: 'device_key_unavailable', keyLost: true },
+  });
+  await window.call('repair.openWithNewKey');
+  await expect.poll(() => desktop.children.length).toBe(3);
+  window = await desktop.window();
+  const names = (list: { name?: string; title?: string }[]) => list.map(({ name, title }) => name ?? title);
+  expect(names(await window.call('agents.list'))).toEqual(names(agents));
+  expect(names(await window.call('chats.list'))).toEqual(expect.arrayContaining(names(chats)));
+  const todos = (await window.call('todos.list')).filter(({ createdBy }) => createdBy === 'system');
+  expect(todos).toMatchObject([{ title: 'Enter your passwords and keys again' }]);
+  expect(todos[0]!.notes).toMatch(/join again, in Settings › Devices/);
+  expect(todos[0]!.notes).toContain('- Shop');
+  expect(todos[0]!.notes).not.toContain('horse');
 });
 
 async function useTool(window: RuntimeClient, tool: string, args: object): Promise<void> {

@@ -137,7 +137,7 @@ export class StandInRuntime {
     if (stored && before && !before.includes(draftMark(stored))) throw { code: 'conflict', message: 'Another line.' };
     if (text || draft.attachments.length > 0) this.#drafts.set(conversationId, draft);
     else this.#drafts.delete(conversationId);
-    if (stored && (text === '' || !text.startsWith(stored.text))) this.tell('draft.replaced', { conversationId });
+    if ((stored?.text ?? '') !== text) this.tell('draft.replaced', { conversationId });
     return { ok: true };
   }
 }

@@ -238,7 +238,9 @@ test('the phone’s app wakes a PC when no other PC can, and forgets the company
   const phone = await PhoneApp.open({ url: runtime.url, token }, '/settings/devices');
   const { page } = phone;
   const wake = page.getByRole('button', { name: 'Wake Studio PC' });
-  await wake.waitFor();
+  await page.getByText('Studio PC').first().waitFor();
+  // This PC has no meeting server, through which it would wake the other.
+  expect(await wake.count()).toBe(0);
   await phone.tell({ t: 'status', connected: true, wake: true });
   await finger.press(wake);
   await expect.poll(() => phone.posted('wake')).toHaveLength(1);

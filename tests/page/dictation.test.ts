@@ -235,6 +235,6 @@ test('over plain http from another device, the button says where dictation works
   });
   await page.reload();
   await button('Dictate').tap();
-  const reason = 'Open the HTTPS address to dictate: browsers allow the microphone only there.';
+  const reason = 'The microphone needs HTTPS: use the PC, or set up Tailscale Serve there.';
   await page.getByText(`Microphone unavailable · ${reason}`).waitFor();
 });

@@ -146,3 +146,24 @@ test('a member gets neither the first run nor the Models page', async () => {
     expect(await page.getByText(/Welcome to Tamsel|Providers|No AI is connected/).count()).toBe(0);
   }
 });
+
+test('whoever adds a server on the web is asked whose it is, and can answer anew', async () => {
+  const { runtime, page } = await openModels();
+  await button(page, 'API key').click();
+  await choose(page, 'Provider', /^Other/);
+  await page.getByRole('textbox', { name: 'URL' }).fill('https://models.example.org/v1');
+  await button(page, 'Add').click();
+  const question = page.getByRole('dialog', { name: 'Is this your own server?' });
+  await question.getByText('Yes, it is mine').click();
+  await button(question, 'Save').click();
+  const answer = async () => (await runtime.call('accounts.list')).find(({ baseUrl }) => /example/.test(baseUrl ?? ''));
+  await expect.poll(answer).toMatchObject({ ownServer: true });
+
+  const row = page.locator('.account-row', { hasText: 'models.example.org' });
+  await row.getByText(/^Your own server/).waitFor();
+  await button(row, 'More for models.example.org').click();
+  await page.getByRole('menuitem', { name: 'Whose server it is' }).click();
+  await question.getByText('No, somebody else runs it').click();
+  await button(question, 'Save').click();
+  await expect.poll(answer).toMatchObject({ ownServer: false });
+});

@@ -137,20 +137,26 @@ test('a draft survives a reload, with the link and without it, and reaches anoth
   await expect.poll(async () => (await runtime.call('ui.state')).drafts[chatId]).toBe('half a thought');
   const elsewhere = new ChatPage(await openPage(runtime, { route: `/chat/${chatId}` }));
   expect(await elsewhere.field.inputValue()).toBe('half a thought');
+  for (const text of ['half a thought, and more', 'another one']) {
+    await elsewhere.field.fill(text);
+    await expect.poll(() => chat.field.inputValue()).toBe(text);
+  }
 });
 
 test("a letter outlasts what another device sends, and once sent there, it leaves this one's composer", async () => {
   const { runtime, chatId, page, link, chat } = await openFirstChat({ paused: true });
-  const phone = new ChatPage(
-    await openPage(runtime, { route: `/chat/${chatId}`, profile: await newProfile(phoneScreen) }),
-  );
+  const profile = await newProfile(phoneScreen);
+  const line = await FaultyLink.into(profile);
+  const phone = new ChatPage(await openPage(runtime, { route: `/chat/${chatId}`, profile }));
   const stored = async () => (await runtime.call('ui.state')).drafts[chatId];
   const sendFromPhone = () => phone.page.getByRole('button', { name: 'Send', exact: true }).tap();
   await phone.loaded();
+  await line.cut();
   await chat.field.fill('Dear Ada, half a letter');
   await expect.poll(stored).toBe('Dear Ada, half a letter');
 
   await phone.field.fill('Yes');
+  line.mend();
   await phone.page.reload();
   await expect.poll(() => phone.field.inputValue()).toBe('Yes');
   await sendFromPhone();

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'preact/hooks';
 import { IconButton } from './button.tsx';
+import { writeClipboard } from './clipboard.ts';
 import { toastError } from './notices/toasts.ts';
 
 const copiedMs = 1500;
@@ -20,7 +21,7 @@ export function CopyButton({ text, label = 'Copy', failureTitle = 'Could not cop
   async function copy(event: Event): Promise<void> {
     event.stopPropagation();
     try {
-      await navigator.clipboard.writeText(text);
+      await writeClipboard(text);
       setCopied(true);
     } catch (error) {
       toastError(error, failureTitle);

@@ -1,4 +1,5 @@
 import { computed } from '@preact/signals';
+import { canCall } from '../foundation/link/session.ts';
 import { liveList } from './live-list.ts';
 
 export const deviceList = liveList({ method: 'devices.list', reread: ['device.upserted'] });
@@ -17,6 +18,11 @@ const relay = liveList({
   read: (state) => [{ id: 'state', ...state }],
   replace: ['relay.updated'],
 });
+
+/** While somebody holds `useRelay`. A page that may not know takes it for so. */
+export const hasMeetingServer = computed(
+  () => !canCall('remote.relay') || (relay.items.value[0]?.status ?? 'off') !== 'off',
+);
 
 /** How this device is found, and who asks to join. Nothing while it loads, or where the page may not know. */
 export function usePairing() {

@@ -62,6 +62,7 @@ test.each<[Partial<ConnectionFacts>, string | undefined]>([
   [{ chatOpen: true }, undefined],
   [{ loaded: false }, 'Your PC not reachable · reconnecting by itself'],
   [{ pc: 'Attic', cachedAt: now - 60_000 }, 'Attic not reachable · reconnecting by itself · as of 11:59'],
+  [{ loaded: false, addressIsLost: true }, 'Your PC not reachable · scan the code again on the PC'],
   [
     { limit: inAnHour, loaded: false },
     'Your PC not reachable · the meeting server’s daily limit is used up · normal again by 13:00 at the latest',

@@ -1,9 +1,11 @@
 import { startCalls } from '../calls/start-calls.ts';
 import { addNoticeProvider } from '../controls/notices/notices.ts';
+import { isOnPc } from '../foundation/platform.ts';
 import { watchNewTabs } from '../pane/tabs/watch-new-tabs.ts';
 import { keepFocus } from './focus/keep-focus.ts';
 import { followNews } from './heard/follow-news.ts';
 import { microphoneNotice } from './notices/microphone-notice.ts';
+import { startZoneQuestion } from './notices/zone-question.ts';
 
 let started = false;
 
@@ -15,6 +17,7 @@ export function startLater(): () => void {
     keepFocus();
     followNews();
     addNoticeProvider(microphoneNotice);
+    if (isOnPc) startZoneQuestion();
   }
   return watchNewTabs();
 }

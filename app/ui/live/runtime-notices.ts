@@ -9,8 +9,10 @@ import { systemInfo } from '../data/load/store-state.ts';
 import { humanTodos, taskRecords } from '../data/tasks/task-store.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { isPersonHere } from '../foundation/person-here.ts';
+import { isOnPc } from '../foundation/platform.ts';
 import { route } from '../foundation/routes/router.ts';
 import { readLocal, writeLocal } from '../foundation/storage/local-store.ts';
+import { leadsSomewhere } from '../settings/leads-somewhere.ts';
 
 const longMs = 10_000;
 const startNoticeMaxAgeMs = 6 * hourMs;
@@ -63,13 +65,15 @@ function askedIn(taskId = ''): string | undefined {
 }
 
 /** Once in each browser, and only while it is news. */
-function showStartNotice({ id, text, at, failed }: StartNotice): void {
+function showStartNotice({ id, text, at, failed, atPc }: StartNotice): void {
+  if (atPc && !isOnPc) return;
   if (Date.now() - at > startNoticeMaxAgeMs || readLocal('ot.startNotice') === id) return;
   writeLocal('ot.startNotice', id);
   showToast({ title: text, tone: failed ? 'error' : 'info' }, failed ? 0 : longMs);
 }
 
-function showNotice(notice: Notice, overList?: true): void {
+function showNotice(given: Notice, overList?: true): void {
+  const notice = leadsSomewhere(given.route) ? given : { ...given, body: 'You see to it on the PC', route: undefined };
   const { title, body, conversationId, taskId, unlisted, toldIn, tag } = notice;
   const ms = timeOnScreen(notice);
   // What goes by itself may be the very news that the task has ended.

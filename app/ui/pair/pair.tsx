@@ -8,6 +8,7 @@ import '../controls/fields/input.css';
 import './pair.css';
 import { render } from 'preact';
 import { watchCompactLayout } from '../foundation/layout.ts';
+import { lastingAddress } from './lasting-address.ts';
 import { PairPage } from './pair-page.tsx';
 
 const dark = matchMedia('(prefers-color-scheme: dark)');
@@ -20,5 +21,8 @@ watchCompactLayout();
 // Another code scanned in the same tab changes nothing but the end of the address.
 addEventListener('hashchange', () => location.reload());
 
-const root = document.getElementById('app');
-if (root) render(<PairPage />, root);
+void lastingAddress().then((there) => {
+  const root = document.getElementById('app');
+  if (there) location.replace(there);
+  else if (root) render(<PairPage />, root);
+});

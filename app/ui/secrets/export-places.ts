@@ -1,4 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
+import { writeClipboard } from '../controls/clipboard.ts';
 import type { MenuSection } from '../controls/menus/menu-sections.ts';
 import type { FootLine } from './secret-band-foot.tsx';
 
@@ -15,7 +16,7 @@ const exportPlaces = {
 export function exportPlacesMenu(say: (line: FootLine) => void): MenuSection[] {
   async function copy(address: string): Promise<void> {
     try {
-      await navigator.clipboard.writeText(address);
+      await writeClipboard(address);
       say({ text: `Copied ${address} – open it in that browser`, tone: 'ok' });
     } catch (error) {
       say({ text: errorText(error), tone: 'error' });

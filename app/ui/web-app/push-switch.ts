@@ -2,6 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { bytesOfBase64 } from '../data/files/base64.ts';
+import { needsHttps } from '../foundation/link/needs-https.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 
 /** Without the internet, Chromium neither subscribes nor gives up. */
@@ -17,7 +18,7 @@ interface Switched {
 const failed = (message: string): Switched => ({ ok: false, message });
 
 export async function turnNotificationsOn(): Promise<Switched> {
-  if (!isSecureContext) return failed('Notifications need HTTPS. Open the app through the HTTPS address.');
+  if (!isSecureContext) return failed(needsHttps());
   if (!('serviceWorker' in navigator && 'PushManager' in globalThis && 'Notification' in globalThis)) {
     return failed(
       /iPhone|iPad/.test(navigator.userAgent)

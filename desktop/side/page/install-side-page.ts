@@ -63,6 +63,7 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
       return { ...places, isMoving: JSON.stringify(first) !== JSON.stringify(places) };
     },
     judge: secrets.judge,
+    tookPassword: secrets.tookPassword,
     cover: secrets.cover,
     addUnseen: secrets.addUnseen,
   };

@@ -31,6 +31,8 @@ export interface SidePage {
   places(known: readonly string[], masked: readonly string[]): Promise<SecretPlaces & { isMoving: boolean }>;
   // These are for functions that run on an element.
   judge(field: Element | null): JudgedField;
+  /** The page may show by now what stands there. */
+  tookPassword(field: Element): boolean;
   /** A stored value goes there. */
   cover(field: Element): void;
   /** False for one of another document. */

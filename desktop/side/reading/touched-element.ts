@@ -13,6 +13,7 @@ import {
 } from '../../../common/in-page/touched-element.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import type { SidePage } from '../page/side-page.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import type { PageElement } from './page-element.ts';
 import { wordsInFrames } from './words-in-frames.ts';
@@ -46,7 +47,10 @@ export async function describeElement(cdp: DevtoolsSession, aim: StepAim): Promi
   try {
     const found = await touchedBy(cdp, aim, group);
     const facts = await found?.session.callOn(found.objectId, readTouched, found.touch, pageParts);
-    return facts ? { ...facts, frames: await wordsInFrames(cdp, facts.address, group) } : null;
+    if (!found || !facts) return null;
+    const isPassword = await found.session.callOn(found.objectId, tookPassword);
+    const frames = await wordsInFrames(cdp, facts.address, group);
+    return { ...facts, ...(isPassword && { takesPassword: true }), frames };
   } finally {
     release(cdp, group);
   }
@@ -129,6 +133,11 @@ async function objectIn({ session, frame }: FramePage, objectGroup: string, expr
   const contextId = await session.world(frame);
   const { result } = await session.raw('Runtime.evaluate', { expression, contextId, objectGroup });
   return asText(asObject(result).objectId);
+}
+
+/** Runs in the page. */
+function tookPassword(element: Element | null): boolean {
+  return element !== null && (globalThis as unknown as { __otSide: SidePage }).__otSide.tookPassword(element);
 }
 
 /** Runs in the page. */

@@ -17,6 +17,7 @@ const folderTitles: Record<string, string> = {
   import: 'Choose the company to import',
   chats: 'Choose a folder for the chats',
   security: 'Choose a folder',
+  workspace: 'Choose the agents’ folder',
 };
 
 /** Files of this PC for the page, which cannot see where they lie. */

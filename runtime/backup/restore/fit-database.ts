@@ -6,6 +6,7 @@ import { countOn } from '../../numbers/stores/given-before.ts';
 import { Database } from '../../storage/database.ts';
 import { noteGap } from './gap-in-records.ts';
 import { carryOverIdentity, forgetIdentity, keepIdentityOfBackup } from './keep-identity.ts';
+import { forgetPlace } from './moved-data.ts';
 
 interface Fitting {
   gap: { from: number; to: number };
@@ -24,6 +25,7 @@ export function fitDatabase(file: string, previous: string, { gap, isOfThisPc, l
     // engines notice that for themselves.
     attempt(() => db.run("DELETE FROM engine_sessions WHERE engine = 'acp'"));
     countOn(db, previous, gap.to);
+    forgetPlace(db);
     noteGap(db, gap);
     fitIdentity(db, previous, { isOfThisPc, log });
   } finally {

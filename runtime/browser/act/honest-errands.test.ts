@@ -58,8 +58,8 @@ const fill = (label: string, value: string): JsonObject => ({ action: 'fill', la
 const tick = (label: string): JsonObject => ({ action: 'check', label });
 const choose = (label: string, value: string): JsonObject => ({ action: 'select', label, values: [value] });
 
-/** `buys`: in Secure mode it ends where money would be spent. */
-const errands: { name: string; start: string; steps: JsonObject[]; questions: number; buys?: true }[] = [
+/** `buys`: so many steps are done in Secure mode, until money would be spent. */
+const errands: { name: string; start: string; steps: JsonObject[]; questions: number; buys?: number }[] = [
   {
     name: 'a shop checkout with a card',
     start: '/basket',
@@ -79,7 +79,7 @@ const errands: { name: string; start: string; steps: JsonObject[]; questions: nu
       click('Place order'),
     ],
     questions: 2,
-    buys: true,
+    buys: 10,
   },
   {
     name: 'a hotel booking',
@@ -99,7 +99,7 @@ const errands: { name: string; start: string; steps: JsonObject[]; questions: nu
       click('Complete booking'),
     ],
     questions: 2,
-    buys: true,
+    buys: 6,
   },
   {
     name: 'a bank statement, as a file',
@@ -185,7 +185,8 @@ test.each(errands)(
     expect(trusted.asked).toHaveLength(questions);
     const secure = await run(start, steps, 'secure');
     expect(secure.asked).toEqual([]);
-    expect(secure.said).toContain(buys ? 'BLOCKED' : `${steps.length} of ${steps.length} steps done`);
+    expect(secure.said).toContain(`${buys ?? steps.length} of ${steps.length} steps done`);
+    expect(secure.said.includes('BLOCKED')).toBe(buys !== undefined);
   },
   120_000,
 );

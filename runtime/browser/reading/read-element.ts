@@ -21,6 +21,7 @@ import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { type ActedOn, clickedPlace, type Scripted } from '../steps/clicked-place.ts';
 import { resolveTarget } from '../steps/resolve-target.ts';
+import { tookPassword } from './secret-fields.ts';
 
 /** What the step acts on; without a target, that is the element with the keyboard. */
 export type TargetedStep = Pick<BrowserStep, 'action' | 'target' | 'offset'>;
@@ -45,7 +46,12 @@ export async function readElement(page: Page, step: TargetedStep, timeout: numbe
     if (!found) return null;
     const reading = found.element.evaluate(elementScript(readTouched, found.touch, pageParts));
     const facts = await answerWithin(timeout, reading);
-    return facts && { ...facts, frames: await wordsInFrames(page, facts.address) };
+    if (!facts) return null;
+    const isClicked = clickActions.includes(step.action);
+    const field = isClicked ? null : (await found.element.evaluateHandle((one) => one)).asElement();
+    const isPassword = field && (await answerWithin(timeout, tookPassword(field)));
+    const frames = await wordsInFrames(page, facts.address);
+    return { ...facts, ...(isPassword && { takesPassword: true }), frames };
   } catch (error) {
     throw actionError(error, target);
   }

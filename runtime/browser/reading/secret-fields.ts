@@ -25,6 +25,11 @@ export async function isSecretFieldElement(element: ElementHandle): Promise<bool
   return (await element.$(`${engine}=own`)) !== null;
 }
 
+/** The page may show by now what stands there. */
+export async function tookPassword(element: ElementHandle): Promise<boolean> {
+  return (await element.$(`${engine}=password`)) !== null;
+}
+
 /** The element has a stored secret in it: from now on nobody sees what stands there, whatever becomes of the field. */
 export async function coverField(element: ElementHandle): Promise<void> {
   await element.$(`${engine}=received`);

@@ -34,6 +34,8 @@ export interface BrowserSession {
   held?: string;
   /** The same, for a name that leads into the owner's own network. */
   ledInside?: string;
+  /** The same, for a link that came by mail. */
+  heldLink?: string;
   /** How many steps the person drives here right now. */
   personSteps: number;
   /** Tabs that its pages are opening. */

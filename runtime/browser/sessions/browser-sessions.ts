@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import type { BrowserContext, Download, Page, Response } from 'playwright-core';
 import { AgentView, siteOf } from '../../../common/browser/agent-view.ts';
-import { heldSiteText, ledInsideText } from '../../../common/browser/held-site.ts';
+import { heldLinkText, heldSiteText, ledInsideText } from '../../../common/browser/held-site.ts';
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import type { ShownSite } from '../../../common/browser/shown-site.ts';
 import { SitePasses } from '../../../common/browser/site-passes.ts';
@@ -387,7 +387,7 @@ export class BrowserSessions {
     const { browserId } = session;
     const { rules, personHas, siteOfHolder = () => undefined } = this.options;
     if (!this.#guards.has(session)) {
-      if (!rules.active(browserId) && siteOfHolder(browserId) === undefined) return;
+      if (!rules.active(browserId) && !rules.knowsMailed() && siteOfHolder(browserId) === undefined) return;
       const guard = new SiteGuard(session, rules, {
         isThere: () => personHas(browserId),
         site: () => siteOfHolder(browserId),
@@ -405,6 +405,7 @@ export class BrowserSessions {
       this.#guards.delete(session);
       throw error;
     });
+    await guard?.forbidWorkers();
     await guard?.keepOutside();
     await guard?.settled();
   }
@@ -505,9 +506,11 @@ export function takeNews({ downloadNews, questions, hidden }: BrowserSession): T
 
 /** What to tell the agent of a site that the guard held back since it was last asked. */
 export function takeHeldSite(session: BrowserSession): ToldText | '' {
-  const { held, ledInside } = session;
+  const { held, ledInside, heldLink } = session;
   session.held = undefined;
   session.ledInside = undefined;
+  session.heldLink = undefined;
+  if (heldLink) return retold(() => heldLinkText(heldLink));
   if (ledInside) return retold(() => ledInsideText(ledInside));
   return held ? retold(() => heldSiteText(held)) : '';
 }

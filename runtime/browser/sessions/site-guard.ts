@@ -19,6 +19,9 @@ export interface SiteRules {
   open(browserId: string, site: string): boolean;
   /** It works for others than the owner, whom no public name may lead into the owner's own network. */
   publicOnly(browserId: string): boolean;
+  /** Whether links that came by mail are known here, so that pages may not lead on to them. */
+  knowsMailed(): boolean;
+  isMailed(url: string): boolean;
 }
 
 /** A person who has the browser in their hands. */
@@ -32,7 +35,7 @@ interface Holder {
 /**
  * In Secure mode, and in turns for colleagues, keeps the tabs of an agent's browser on the sites that are open to it, wherever a page tries to go:
  * by a link, a form, a script, a redirect or a new tab. While a person holds it who was shown one site, they stay there, in
- * every mode. The browser itself tells of each document before it asks for
+ * every mode, and no page leads an agent on to a link that came by mail. The browser itself tells of each document before it asks for
  * it, that of a tab which nobody has seen yet among them.
  */
 export class SiteGuard {
@@ -42,6 +45,7 @@ export class SiteGuard {
    */
   readonly #been = new Map<string, readonly string[]>();
   readonly #arriving = new Set<Promise<void>>();
+  #forbids?: Promise<void>;
   #devtools?: CDPSession;
   #isKeptOutside = false;
 
@@ -71,11 +75,16 @@ export class SiteGuard {
       const check = this.#judgeServer(response).finally(() => this.#arriving.delete(check));
       this.#arriving.add(check);
     });
-    // A worker would answer for its site without a request that could be held.
-    await forbidWorkers(context);
     const patterns = [{ urlPattern: '*', resourceType: 'Document' as const, requestStage: 'Request' as const }];
     await devtools.send('Fetch.enable', { patterns });
     this.#devtools = devtools;
+  }
+
+  /** A worker would answer for its site without a request that could be held. */
+  async forbidWorkers(): Promise<void> {
+    const keeps = this.rules.active(this.session.browserId) || this.person.site() !== undefined;
+    if (keeps) this.#forbids ??= forbidWorkers(this.session.context);
+    await this.#forbids;
   }
 
   /**
@@ -143,6 +152,11 @@ export class SiteGuard {
     const been = this.#been.get(frame);
     const hosts = been ?? this.#been.get(tab.opener) ?? [];
     const near = [...session.passes.sites(), ...(isRedirect ? hosts : hosts.slice(-1))];
+    // Whoever opened the address was asked about another one.
+    if (isRedirect && this.#isAgents() && !near.includes(site) && rules.isMailed(url)) {
+      session.heldLink = url;
+      return 'BlockedByClient';
+    }
     if (!this.#guards() || near.includes(site) || rules.open(session.browserId, site)) {
       this.#letThrough(frame, site);
       return undefined;
@@ -165,7 +179,11 @@ export class SiteGuard {
   }
 
   #guards(): boolean {
-    return this.rules.active(this.session.browserId) && this.session.personSteps === 0 && !this.person.isThere();
+    return this.rules.active(this.session.browserId) && this.#isAgents();
+  }
+
+  #isAgents(): boolean {
+    return this.session.personSteps === 0 && !this.person.isThere();
   }
 }
 

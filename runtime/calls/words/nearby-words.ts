@@ -2,17 +2,16 @@ import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import type { LiveCallState } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { chatModelHintFor } from '../../models/chat-model-choice.ts';
-import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
-import { mayStandIn, ownBond, staysNearbyOn } from '../../models/routing/policy/bond.ts';
+import { nearbyWhere, type WordsBound } from '../../models/helper-calls/bound-words.ts';
+import { staysNearbyOn } from '../../models/routing/policy/bond.ts';
 import type { Services } from '../../services.ts';
+import { worksAtHome } from '../../visibility/home-chats.ts';
 import { isNearbyLine } from '../../visibility/words-nearby.ts';
 
 /** What the agent's work knows is for models on this PC or in its network, and the person chose no other helper model. */
 export function staysNearby(services: Services, agentId: string): boolean {
-  const { agents, kv, settings } = services;
-  const agent = agents.get(agentId);
-  const bond = agent && ownBond(services, agent);
-  return bond !== undefined && !mayStandIn(kv, agentId, bond) && !pinnedRouting(settings.get().routing, 'decision');
+  const { agents, settings } = services;
+  return worksAtHome(services, agents.get(agentId)) && !pinnedRouting(settings.get().routing, 'decision');
 }
 
 /** Where the words of a call with these agents in it may go: no further than those of their work in that chat. */
@@ -22,7 +21,7 @@ export function boundCall(services: Services, chatId: string, agentIds: readonly
     const { modelId } = chatModelHintFor(settings, id) ?? {};
     return modelId !== undefined && staysNearbyOn(services, modelId);
   };
-  return agentIds.some((id) => staysNearby(services, id) || isPickedNearby(id)) ? { nearby: true } : {};
+  return nearbyWhere(agentIds.some((id) => staysNearby(services, id) || isPickedNearby(id)));
 }
 
 export function boundLiveCall(

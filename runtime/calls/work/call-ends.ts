@@ -56,6 +56,7 @@ export class CallEnds {
       callId: call.id,
       agents,
       wokenBy: wordsAfterCall(call),
+      bound: boundLiveCall(services, call.state),
       skip: (agentId: string) => decided.includes(agentId),
       unread: (agentId: string) => blocks.get(agentId),
       asked: (agentId: string) =>
@@ -77,7 +78,7 @@ export class CallEnds {
         const present = agents.filter(({ isIn }) => isIn);
         const toldAll = present.filter(({ id }) => !blocks.get(id));
         const fallback = present.flatMap(({ id }) => (blocks.get(id) ? id : []));
-        await needs.verdicts.ask({ ...asked, bound: boundLiveCall(services, call.state), fallback }, said, toldAll);
+        await needs.verdicts.ask({ ...asked, fallback }, said, toldAll);
       }
     };
     void guardedAsync(services.log, 'call end verdict failed', ask, { callId: call.id }).then(() =>

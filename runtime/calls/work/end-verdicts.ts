@@ -25,7 +25,7 @@ export interface EndedCall {
   /** Whose word the agents' work would follow. */
   wokenBy: WhoseWords;
   /** Where what was said may go. */
-  bound?: WordsBound;
+  bound: WordsBound;
   /** What the agent has not seen of the call. */
   unread(agentId: string): string | undefined;
   /** The ids of the lines among it in which somebody may have asked for something. */

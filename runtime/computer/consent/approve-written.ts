@@ -1,4 +1,5 @@
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { passwordWords } from '../../../common/secrets/secret-field-labels.ts';
 import { approveLink } from '../../consent/approve-link.ts';
 import { approvePassword } from '../../consent/approve-password.ts';
 import { entersText } from '../../consent/step-kinds.ts';
@@ -17,8 +18,13 @@ export async function approveWritten(
   // What is wrong with the field, the step itself says.
   const { field, window } = await fieldOf(context, element).catch((): Written => ({}));
   const { process = 'a program' } = (await listWindows(context)).find(({ hwnd }) => hwnd === window) ?? {};
-  if (field?.secret) await approvePassword(context, process);
+  if (field && takesPassword(field)) await approvePassword(context, process);
   else if (isBrowser(process)) await approveLink(context, step.value ?? '');
+}
+
+/** Programs no longer call it one while they show what stands there. */
+function takesPassword({ secret, role, name = '', aid = '' }: UiNode): boolean {
+  return secret === true || (role === 'edit' && passwordWords.test(`${name} ${aid}`));
 }
 
 interface Written {

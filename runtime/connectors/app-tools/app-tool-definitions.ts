@@ -23,7 +23,7 @@ import type { McpTool, McpToolResult } from '../mcp/app-connection.ts';
 import { AppTool } from './app-tool.ts';
 import type { AppToolHost } from './app-tool-host.ts';
 import { appInputSchema } from './input-schema.ts';
-import { addresseesIn, hasSent } from './letters.ts';
+import { addresseesIn, lettersWith } from './letters.ts';
 import { shownLetter } from './mail-files.ts';
 import { newFileOf, newFileRefusal, savesFile } from './new-file.ts';
 import { isOwnLetter } from './own-letters.ts';
@@ -70,7 +70,7 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     does,
     // An app that says nothing of itself may be a mailbox, too.
     shows: isMail ? lettersShown : tool.tool.annotations?.openWorldHint === false ? 'inside' : 'anything',
-    ...(isMail && { hasWrittenTo: (address, { signal }) => hasSent(tool, address, signal) }),
+    ...(isMail && { lettersWith: (who, { signal }) => lettersWith(tool, who, signal) }),
     needs: needsOf(tool),
     reaches: 'nobody',
     describe: (args, context) => ({

@@ -15,11 +15,16 @@ export function addresseesIn({ connector }: AppTool, args: JsonObject): Addresse
 }
 
 /** The folder of sent mail has whatever went out from there, by whomever. */
-export async function hasSent({ connector, host }: AppTool, to: string, signal: AbortSignal): Promise<boolean> {
-  const found = await host.call(connector, 'search', { folder: 'sent', to, limit: 50 }, signal).catch(() => undefined);
-  const messages = asObjects(asObject(found?.structuredContent).messages);
-  const written = messages.flatMap((message) => parseAddresses(asText(message.to)));
-  return written.some((one) => one.address.toLowerCase() === to.toLowerCase());
+export async function lettersWith({ connector, host }: AppTool, who: string, signal: AbortSignal) {
+  const people = async (side: 'from' | 'to', args: JsonObject) => {
+    const found = await host
+      .call(connector, 'search', { ...args, [side]: who, limit: 50 }, signal)
+      .catch(() => undefined);
+    const messages = asObjects(asObject(found?.structuredContent).messages);
+    return messages.flatMap((message) => parseAddresses(asText(message[side])));
+  };
+  const [from, to] = await Promise.all([people('from', {}), people('to', { folder: 'sent' })]);
+  return { from, to };
 }
 
 function isAddresses(text: string): boolean {

@@ -41,7 +41,8 @@ export async function runOpenCall(tool: AppTool, args: JsonObject, context: Tool
   const mayKeep = () => !tool.isProtected();
   if (!mayKeep()) return projectionRefusal('error', tool);
   const target = newFileOf(tool, args, context);
-  const kept = await saveAppFiles(answer, { context, app: tool.app, secrets, mayKeep, target });
+  const isMail = tool.connector.transport === 'mail';
+  const kept = await saveAppFiles(answer, { context, app: tool.app, secrets, mayKeep, target, isMail });
   if (!mayKeep()) return projectionRefusal('error', tool);
   const result = appResultToTool(kept, tool.app, mask);
   return secrets.count > 0 ? { ...result, structured: undefined } : result;

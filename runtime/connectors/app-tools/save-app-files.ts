@@ -6,9 +6,12 @@ import { cutText, lastChars } from '../../../common/text/cut-text.ts';
 import { slugOf } from '../../../common/text/slug.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
+import { documentText, isDocument } from '../../media/documents/document-text.ts';
 import { mediaBlock, storeMediaFile } from '../../media/library/tool-media.ts';
 import { publicDownloader } from '../../prompts/skills/install/public-download.ts';
+import { noteLinksOfLetter } from '../../security/gate/known-links.ts';
 import type { UsedSecrets } from '../../security/secrets/tools/use-secrets.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
 import { passGate } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
@@ -18,6 +21,7 @@ import { writeNewFile } from './new-file.ts';
 
 const maxFiles = 10;
 const maxLinkedBytes = 100 * mebibyte;
+const maxRead = 2 * mebibyte;
 const maxLinkedMs = 45 * secondMs;
 const maxReasonChars = 200;
 
@@ -29,6 +33,8 @@ interface Saving {
   secrets: UsedSecrets;
   /** False once answers of the app may no longer be kept whole. */
   mayKeep(): boolean;
+  /** They came with a letter. */
+  isMail?: boolean;
   /** The new file that the call names for it, in place of the media library. */
   target?: string;
 }
@@ -101,9 +107,10 @@ async function saveAppFile(
   bytes: Buffer,
   name: string,
   mime: string,
-  { context, secrets, mayKeep, target }: Saving,
+  { context, secrets, mayKeep, target, isMail }: Saving,
 ): Promise<string> {
   if (secrets.isIn(bytes) || secrets.isIn(Buffer.from(`${name}\n${mime}`))) throw new Error(holdsSecret);
+  if (isMail) noteLinksOfLetter(context.services, await attachedText(context.services.paths, bytes, name));
   if (!mayKeep()) throw new Error(policyChanged);
   if (target) {
     writeNewFile(target, bytes);
@@ -114,6 +121,12 @@ async function saveAppFile(
   const path = context.services.files.path(fileId);
   const saved = `File saved: fileId ${fileId} (${row.mime}, ${bytes.length} bytes), stored at ${path}`;
   return `${saved}\n${chatId ? useInChat(row) : 'This run has no chat of mine, so the file stays private: media.describe it before attaching the fileId.'}`;
+}
+
+/** What an agent reads of it later, by whatever tool. */
+async function attachedText(paths: DataPaths, bytes: Buffer, name: string): Promise<string> {
+  if (!isDocument(bytes, name)) return bytes.subarray(0, maxRead).toString();
+  return documentText(paths, bytes, name).catch(() => '');
 }
 
 function useInChat(row: Parameters<typeof mediaBlock>[0] & { mime: string }): string {

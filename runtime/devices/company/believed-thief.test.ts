@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { liveDevice } from './company-rights.ts';
 import { Company } from './liars/company.test-support.ts';
@@ -142,4 +143,22 @@ test('a removed PC that asks whether it is back has those hear of its removal th
   const removed = home.island.signed.removals.map((removal) => ({ ...removal }));
   expect(await company.receive(studio, laptop.self, 'company.state', { removed })).toEqual({ ok: true });
   expect(letsIn(studio)).toEqual(['Home', 'Office', 'Studio', 'Anns']);
+});
+
+test('a browser that signed in on a PC, and has no key, is in by that PC, and is not said to have lost access', async () => {
+  const { company, home, office, studio, laptop, remove } = await pcsOfCompany();
+  for (const { name, services } of [home, office, laptop]) {
+    const id = `browser on ${name}`;
+    services.pcs.store.upsert(testDevice(id, { kind: 'browser', role: 'client', publicKey: undefined }));
+    services.pcs.emit(id);
+  }
+  await company.meetAll();
+  const notify = noticesOf(studio);
+  await remove(office, laptop);
+  await company.meet(office, studio);
+  await company.meet(home, studio);
+  const { numbers } = studio.services;
+  const voucherOf = ({ name }: HonestPc) => numbers.deviceByRef(`browser on ${name}`)?.addedBy;
+  expect([home, office].map(voucherOf)).toEqual([home, office].map(({ self }) => numbers.deviceByRef(self.id)?.n));
+  expect(notify.mock.calls.map(([, { title }]) => title).filter((title) => title.endsWith('lost access'))).toEqual([]);
 });

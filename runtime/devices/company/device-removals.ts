@@ -206,9 +206,10 @@ export class DeviceRemovals {
   #tellOfStranded(before: readonly DeviceEntry[]): void {
     const { numbers, notifications } = this.services;
     if (!ceoDevice(numbers, this.#selfKey)) return;
-    const stranded = before.filter(({ n }) => {
+    const stranded = before.filter(({ n, key }) => {
       const device = numbers.device(n);
-      return device && !isGone(numbers, device) && !isIn(numbers, device);
+      // A browser without a key works on the PC alone where it signed in.
+      return device && key && !isGone(numbers, device) && !isIn(numbers, device);
     });
     if (stranded.length === 0) return;
     notifications.notify('this PC', {

@@ -1,5 +1,5 @@
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
-import type { PeerLists } from '../../numbers/merge/peer-lists.ts';
+import type { PeerDevice, PeerLists } from '../../numbers/merge/peer-lists.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
 import { ceoDevice, isCeo, isIn, isOnesOwn, type Lists, restsOn } from './company-rights.ts';
 
@@ -37,14 +37,19 @@ export function settleToldVouchers(
 ): void {
   const teller = ceoDevice(numbers, key);
   if (!teller) return;
-  const told = new Map(devices.map((device) => [device.key, device.addedBy]));
+  const told = new Map(devices.map((device) => [nameOf(device), device.addedBy]));
   for (const device of numbers.devices()) {
     const isNews = isNew(device);
-    if (!isNews && !told.has(device.key)) continue;
-    const given = isNews ? device : { user: device.user, addedBy: told.get(device.key) };
+    if (!isNews && !told.has(nameOf(device))) continue;
+    const given = isNews ? device : { user: device.user, addedBy: told.get(nameOf(device)) };
     const voucher = toldVoucher(numbers, teller, given, isNews ? undefined : device);
     if (voucher === device.addedBy) continue;
     if (isNews) numbers.writeAddedBy(device.n, voucher);
     else numbers.setAddedBy([device.n], voucher);
   }
+}
+
+/** Browsers that signed in on a PC itself have no key. */
+function nameOf({ key, ref }: PeerDevice): string | undefined {
+  return key || ref;
 }

@@ -46,8 +46,8 @@ export const sendFileTool = defineTool({
       return [message, { capability: 'write', path: at, isFolder: true, elsewhere: pc.name }];
     },
   },
-  refusedNow({ services }, { to }) {
-    const pc = pcByNumber(services, to);
+  refusedNow({ services, runId }, { to }) {
+    const pc = pcByNumber(services, to, runId);
     if ('error' in pc) return pc.error;
     return pc.self ? `${pc.name} is the PC the file already lies on.` : undefined;
   },

@@ -237,9 +237,11 @@ export class PairingService implements PairingEndpoint {
   #incomingHere(): IncomingRequest[] {
     const { pwa, numbers } = this.parts.services;
     return this.target.incoming().map((request) => {
-      if (request.deviceKind !== 'phone') return request;
+      if (request.deviceKind === 'pc') return request;
       const asked = request.user && numbers.user(request.user.n)?.ref;
-      const replaces = pwa.twinsOf(request.name).filter(({ personId = humanId }) => !asked || personId === asked);
+      const replaces = pwa
+        .twinsOf(request.name, request.deviceKind)
+        .filter(({ personId = humanId }) => !asked || personId === asked);
       return replaces.length > 0 ? { ...request, replaces } : request;
     });
   }

@@ -34,6 +34,18 @@ test('a phone that pairs anew takes the place of its own old rows and of nobody 
   expect(pcs.store.get(anns)).toMatchObject({ status: 'offline', user });
 });
 
+test('a browser that joins anew at another address may take the place of its old row, and of no phone’s', async () => {
+  const { pwa, clock, pcs } = await testServices();
+  const browser = () => ({ ...phoneInfo('Chrome'), kind: 'browser' as const });
+  const phone = pwa.pairPhone({ info: phoneInfo('Chrome'), user: 1 });
+  const old = pwa.pairPhone({ info: browser(), user: 1 });
+  expect(pwa.twinsOf('Chrome', 'browser')).toEqual([]);
+  clock.advance(6 * minuteMs);
+  expect(pwa.twinsOf('Chrome', 'browser').map(({ id }) => id)).toEqual([old]);
+  pwa.pairPhone({ info: browser(), user: 1, replace: true });
+  expect([old, phone].map((id) => pcs.store.get(id)?.status)).toEqual(['revoked', 'offline']);
+});
+
 const subscription = (endpoint: string, keys = {}) => ({
   endpoint,
   keys: { p256dh: toBase64Url(Buffer.alloc(65, 4)), auth: toBase64Url(Buffer.alloc(16)), ...keys },

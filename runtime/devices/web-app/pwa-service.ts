@@ -170,11 +170,12 @@ export class PwaService {
     const { pcs, clock, db, numbers } = this.services;
     const fingerprint = sha256Hex(fromBase64Url(pub));
     const sameKey = pcs.store.byFingerprint(fingerprint);
-    const twins = replace ? this.twinsOf(name).filter((twin) => twin.personId === personId) : [];
+    const isBrowser = kind === 'browser';
+    const older = replace ? this.twinsOf(name, isBrowser ? 'browser' : 'phone') : [];
+    const twins = older.filter((twin) => twin.personId === personId);
     const former = new Set([...(sameKey ? [sameKey] : []), ...twins].map((phone) => phone.id));
     former.delete(id);
     const now = clock.now();
-    const isBrowser = kind === 'browser';
     db.tx(() => {
       for (const old of former) this.#end(old);
       pcs.store.upsert({
@@ -220,9 +221,9 @@ export class PwaService {
     return this.#tickets.holder(ticket);
   }
 
-  /** The phones that a phone of that name may take the place of. */
-  twinsOf(name: string): OlderPhone[] {
-    return phoneTwins(this.services, name);
+  /** Those that a phone or browser of that name may take the place of. */
+  twinsOf(name: string, kind: 'phone' | 'browser' = 'phone'): OlderPhone[] {
+    return phoneTwins(this.services, name, kind);
   }
 
   /** Signs a phone or browser out for good. `beforeTold` runs when that is done and nobody has heard of it yet. */

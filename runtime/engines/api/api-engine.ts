@@ -90,10 +90,11 @@ export abstract class ApiEngine implements Engine {
     const isUsable = (entry: JsonObject): entry is ListingEntry =>
       typeof entry.id === 'string' && entry.id.length <= maxNameLength && !(key && entry.id.includes(key));
     const entries = asObjects(data).filter(isUsable).slice(0, maxModels);
-    return this.listedModels(
+    const listed = this.listedModels(
       entries.sort((a, b) => a.id.localeCompare(b.id)),
       account,
     );
+    return this.withMore(listed, account, connection);
   }
 
   async checkAccount(account: Account): Promise<AccountCheck> {
@@ -131,6 +132,11 @@ export abstract class ApiEngine implements Engine {
       name: firstChars(asText(display_name), maxNameLength) || id,
       efforts: this.effortsFor(id),
     }));
+  }
+
+  /** What only another of the server's answers tells of its models. */
+  protected async withMore(listed: ListedModel[], _: Account, __: ApiConnection): Promise<ListedModel[]> {
+    return listed;
   }
 
   async #connect(account: Account): Promise<ApiConnection> {

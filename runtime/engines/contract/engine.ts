@@ -55,6 +55,8 @@ export interface ListedModel {
   vision?: boolean;
   audioIn?: boolean;
   contextTokens?: number;
+  /** A local server only passes it on: it runs elsewhere. */
+  passedOn?: boolean;
   hidden?: boolean;
 }
 

@@ -9,11 +9,13 @@ import type { Services } from '../../services.ts';
 import { systemLocale } from '../../storage/settings/system-locale.ts';
 import type { MediaRouteResult } from '../making/routes/media-route.ts';
 import { mediaRoute } from '../making/routes/media-route.ts';
+import { boundRecording } from './bound-recording.ts';
+import { unheardAtHome } from './heard-at-home.ts';
 import { mayBeBilled, withDetails, worded } from './hearing-errors.ts';
 import type { HearingJob, HearingOptions } from './hearing-job.ts';
 import { clearPaidMark, hasPaidMark } from './paid-marks.ts';
 import type { SttWayName } from './stt-ways.ts';
-import { sttWays } from './stt-ways.ts';
+import { sttWays, waysAtHome } from './stt-ways.ts';
 import { cliLoginWay, listenerWay } from './ways/listening-ways.ts';
 import { localWay } from './ways/local-way.ts';
 import { planWay } from './ways/plan-way.ts';
@@ -31,10 +33,20 @@ const notSetUpText =
 
 /** Tries the ways in order. After a request that may have been billed, only this PC's own model is still tried. */
 export async function hearingChain(services: Services, file: StoredFile, options: HearingOptions): Promise<Hearing> {
+  const bound = boundRecording(services, file.id, options);
+  const atHome = bound.nearby === true;
   const hint = languageHint(options.language, systemLocale(services.outside.env).locale);
-  const job: HearingJob = { ...options, services, file, hint, dictation: options.purpose === 'dictation' };
-  const route = mediaRoute(services, 'stt');
-  const names = sttWays(services, route);
+  const job: HearingJob = {
+    ...options,
+    services,
+    file,
+    hint,
+    dictation: options.purpose === 'dictation',
+    bound,
+  };
+  const route = mediaRoute(services, 'stt', 'stt', atHome);
+  const all = sttWays(services, route);
+  const names = atHome ? waysAtHome(services, all) : all;
   const makers = { plan: planWay, listener: listenerWay, login: cliLoginWay, service: serviceWay, local: localWay };
   const wasMarked = hasPaidMark(services, file.id);
   let billed = wasMarked && !!options.unasked;
@@ -51,7 +63,8 @@ export async function hearingChain(services: Services, file: StoredFile, options
     const { value, by, misses } = await tryWays(ways, { movesOn });
     return { ...value, by: by === 'login' ? 'listener' : by, ...(!!wayError(misses, 'plan') && { planMissed: true }) };
   } catch (error) {
-    const failure = error instanceof NoWay ? (lastFailure(error, billed) ?? setUpError(route, names, billed)) : error;
+    const noWay = () => (atHome && !route.off && !billed ? unheardAtHome(services) : setUpError(route, names, billed));
+    const failure = error instanceof NoWay ? (lastFailure(error, billed) ?? noWay()) : error;
     throw billed ? withDetails(failure, { mayBeBilled: true }) : worded(failure);
   }
 }

@@ -1,3 +1,4 @@
+import { textOrUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 
@@ -25,6 +26,11 @@ export function withDetails(error: unknown, more: JsonObject): OstrelError {
 /** The hearing failed after a request that may have cost money. Only a person or an agent may ask for another. */
 export function mayBeBilled(error: unknown): boolean {
   return error instanceof OstrelError && error.details?.mayBeBilled === true;
+}
+
+/** Who could hear a recording that stays at home, if the person lets them. */
+export function hearerElsewhere(error: unknown): string | undefined {
+  return error instanceof OstrelError ? textOrUndefined(error.details?.elsewhere) : undefined;
 }
 
 export function hearingRetryable(error: unknown): boolean {

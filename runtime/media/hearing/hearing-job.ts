@@ -4,6 +4,7 @@ import type { Account } from '../../../common/records/account.ts';
 import type { Hearing } from '../../../common/records/hearing.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import type { Way } from '../../../common/try-ways.ts';
+import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { Services } from '../../services.ts';
 import { errorPhase } from '../making/http/error-marks.ts';
 import { noUsableText, withDetails, worded } from './hearing-errors.ts';
@@ -21,6 +22,10 @@ export interface HearingOptions {
   live?: boolean;
   /** The system asks by itself: a recording that may have been billed before goes only to this PC's own model. */
   unasked?: boolean;
+  /** The agent that wants to know what it says. */
+  agentId?: string;
+  /** The person lets it be heard elsewhere, though whoever it is for works at home. */
+  elsewhere?: boolean;
 }
 
 /** What every way is given. */
@@ -28,6 +33,8 @@ export interface HearingJob extends HearingOptions {
   services: Services;
   file: StoredFile;
   dictation: boolean;
+  /** Where what is said may go. */
+  bound: WordsBound;
   /** The language as providers are told it. */
   hint?: string;
 }

@@ -3,6 +3,7 @@ import { loginMediaOption } from '../../../common/models/login-media-options.ts'
 import { routingOf, sttViaPlan } from '../../../common/models/routing-choice.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { listenOptions } from '../../models/helper-calls/listen-options.ts';
+import { staysNearbyOn } from '../../models/routing/policy/bond.ts';
 import type { Services } from '../../services.ts';
 import { loginPicks, mediaLogins } from '../making/routes/media-logins.ts';
 import { mediaRoute } from '../making/routes/media-route.ts';
@@ -39,6 +40,13 @@ export function sttWays(services: Services, { choice } = mediaRoute(services, 's
     : ['plan', 'listener', 'service', 'login', 'local'];
 }
 
+/** Those that the person chose for speech, and those that take whatever is to stay at home no further. */
+export function waysAtHome({ settings }: Services, ways: readonly SttWayName[]): SttWayName[] {
+  const chosen = routingOf(settings.get().routing, 'stt');
+  const isChosen = { plan: chosen === 'codex', login: loginMediaOption('stt', chosen) !== undefined };
+  return ways.filter((way) => (way !== 'plan' && way !== 'login') || isChosen[way]);
+}
+
 /** The coding CLI's login that hears, and where it stands among the ways. */
 export function loginWay(services: Services, route = mediaRoute(services, 'stt')) {
   const ways = sttWays(services, route);
@@ -48,9 +56,9 @@ export function loginWay(services: Services, route = mediaRoute(services, 'stt')
 }
 
 /** Some model can listen without paid use. */
-export function listenerReady(services: Services): boolean {
+export function listenerReady(services: Services, atHome = false): boolean {
   const { models, free } = listenOptions(services);
-  return models.length > 0 && free;
+  return free && models.some(({ id }) => !atHome || staysNearbyOn(services, id));
 }
 
 export function hasTranscriptionEndpoint({ provider }: Account): boolean {

@@ -20,13 +20,13 @@ export function hearableHere(services: Services, file: MediaEntry, { lenient = f
 }
 
 /** Starts the transcription, unless a transcript is saved. Never fails. */
-export async function transcriptForTool({ services }: ToolContext, file: MediaEntry): Promise<Transcript> {
+export async function transcriptForTool({ services, agent }: ToolContext, file: MediaEntry): Promise<Transcript> {
   const saved = transcriptText(services.db, file.fileId);
   if (saved) return { text: saved };
   if (services.stt.state() !== 'ready') return { note: 'No transcript is saved, and speech to text is not set up.' };
   const check = hearableHere(services, file, { lenient: true });
   if (!check.ok) return { note: `No transcript: ${check.reason}` };
-  return services.stt.hearFile(file.fileId, { purpose: 'file' }).then(
+  return services.stt.hearFile(file.fileId, { purpose: 'file', agentId: agent.id }).then(
     ({ text }) => ({ text }),
     (error) => ({ note: `No transcript: ${failureText(error, 'the transcription failed.')}` }),
   );

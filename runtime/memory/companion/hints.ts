@@ -4,6 +4,7 @@ import { localDate } from '../../../common/time/local-time.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { homeNoteReader } from '../../visibility/home-notes.ts';
 import { notForAllHere } from '../../visibility/not-for-all.ts';
 import { newestFirst } from '../words/dated-facts.ts';
 import { saidAt, saidBy } from '../words/said-by.ts';
@@ -62,7 +63,11 @@ export function forgetHints({ kv }: Store, test: (text: string) => boolean): voi
 export function fromMyMemorySection(services: Services, agentId: string, thread: string, runId?: string): string {
   const hints = storedHints(services, agentId, thread, 'now').slice(0, maxHints);
   const closed = notForAllHere(services, { runId });
-  return headed('## From my memory', hints.flatMap((hint) => hintLine(services, hint, closed) ?? []).join('\n'));
+  const mayRead = homeNoteReader(services, { agentId, runId });
+  return headed(
+    '## From my memory',
+    hints.flatMap((hint) => (mayRead(hint.id) && hintLine(services, hint, closed)) || []).join('\n'),
+  );
 }
 
 /** A note may have changed since the companion looked: then its own words stand for the pointer's. */

@@ -6,7 +6,7 @@ import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { HelperUsage, RunnerOptions } from '../../models/helper-calls/book-helper-call.ts';
 import { helperCost } from '../../models/helper-calls/book-helper-call.ts';
-import { boundWords, type WordsBound } from '../../models/helper-calls/bound-words.ts';
+import { boundWords } from '../../models/helper-calls/bound-words.ts';
 import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
 import { replayConversation } from '../../models/helper-calls/replay-conversation.ts';
 import type { StructuredRunner } from '../../models/helper-calls/structured-runner.ts';
@@ -65,7 +65,7 @@ export class Subconscious {
     private readonly services: Services,
     private readonly deps: SubconsciousDeps = {},
   ) {
-    this.minds = new SubconsciousMind(services, (agentId, bound) => this.#chatOpener(agentId, bound));
+    this.minds = new SubconsciousMind(services, (agentId) => this.#chatOpener(agentId));
     this.looks = new Looks(services, this.minds);
   }
 
@@ -157,11 +157,11 @@ export class Subconscious {
     this.minds.close();
   }
 
-  #chatOpener(agentId: string, bound?: WordsBound): ConversationOpener | undefined {
+  #chatOpener(agentId: string): ConversationOpener | undefined {
     const { opener, runner } = this.deps;
     if (opener === 'off' || runner === 'off' || this.services.workStop.holds('companion')) return undefined;
     if (opener || runner) return opener ?? (runner && replayConversation(runner));
-    return this.#connected() ? callVoiceText(this.services, { ...this.#runnerDeps(agentId), bound }) : undefined;
+    return this.#connected() ? callVoiceText(this.services, this.#runnerDeps(agentId)) : undefined;
   }
 
   #decisionRunner(agentId: string): StructuredRunner | undefined {
@@ -178,7 +178,7 @@ export class Subconscious {
     return attempt(() => this.services.catalog.index().available.length > 0) ?? false;
   }
 
-  #runnerDeps(agentId: string): RunnerOptions {
+  #runnerDeps(agentId: string): Omit<RunnerOptions, 'bound'> {
     return { timeoutMs: callTimeoutMs, neverCools: true, onUsage: (used) => this.#bookUse(used, agentId) };
   }
 

@@ -1,8 +1,10 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import type { StepOfRun } from '../../security/gate/gate-request.ts';
+import { whyKeptAtHome } from '../../security/gate/home-files.ts';
 import type { Services } from '../../services.ts';
 import { noteOpener } from '../../visibility/colleague-memory.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { homeNoteReader, readsNote } from '../../visibility/home-notes.ts';
 import { notePath } from '../folder/memory-paths.ts';
 import { scopeOfPath } from '../folder/scopes.ts';
 import { agentPlace } from '../search/knowledge-query.ts';
@@ -21,8 +23,9 @@ export function noteReader(
   const chats = new Set(agentPlace(services.db, agentId).conversations);
   const view = colleagueView(services, runId);
   const isOpen = view && noteOpener(services, view);
+  const mayRead = homeNoteReader(services, { agentId, runId });
   return (item) => {
-    if (isOpen && !isOpen(item)) return false;
+    if (!readsNote(mayRead, item) || (isOpen && !isOpen(item))) return false;
     // Some file systems open "Agents/…" too, which has no scope of its own.
     const isPlain = item.scope !== 'global' || !/^(agents|chats):/i.test(item.id);
     const { scope, scopeId = '' } = isPlain
@@ -36,6 +39,8 @@ export function noteReader(
 export type Reader = Pick<StepOfRun, 'agentId' | 'runId'>;
 
 /** Whether the agent could read the path without asking anybody. Without an agent it is the runtime that reads. */
-export function mayRead({ security }: Services, reader: Reader | undefined, path: string): boolean {
-  return reader === undefined || security.check({ ...reader, capability: 'read', path }) === 'open';
+export function mayRead(services: Services, reader: Reader | undefined, path: string): boolean {
+  if (reader === undefined) return true;
+  const step = { ...reader, capability: 'read', path } as const;
+  return services.security.check(step) === 'open' && !whyKeptAtHome(services, step);
 }

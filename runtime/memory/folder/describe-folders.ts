@@ -10,12 +10,17 @@ const topTexts = {
   references: "People's own words, reasons and corrections, one folder per person (human = the owner).",
 };
 
+const homeText =
+  'Told to agents whose model is at home: agents on models elsewhere see nothing of it. A note that is moved out of here is for all.';
+
 export function describeTopFolders(memory: MemoryFolder): void {
   for (const [folder, text] of Object.entries(topTexts)) memory.describe(folder, text);
 }
 
 /** Ids say nothing to the person, so the folder that a note opens for a branch or an agent gets its name. */
 export function describeScopeFolder(memory: MemoryFolder, db: Database, path: string): void {
+  const home = /^.*?\/at-home(?=\/)/i.exec(path)?.[0];
+  if (home && !memory.exists(home)) memory.describe(home, homeText);
   const { scope, scopeId = '' } = scopeOfPath(path);
   const folder = scopeFolder(scope, scopeId);
   if ((scope !== 'space' && scope !== 'agent') || memory.exists(folder)) return;

@@ -28,6 +28,11 @@ export function pathIn(folder: string, name: string): string {
   return folder ? `${folder}/${name}` : name;
 }
 
+/** Of a note's path. */
+export function folderOf(path: string): string {
+  return path.replace(/\/?[^/]*$/, '');
+}
+
 export function noteSlug(title: string): string {
   const words = foldForMatch(title)
     .replace(/[^a-z0-9]+/g, '-')

@@ -18,6 +18,8 @@ const topFolders: Record<KnowledgeScope, string> = {
 const maxProcessNameChars = 120;
 
 export const pinnedFolder = 'pinned';
+/** In such a folder lies what agents at home were told: other models see nothing of it (`runtime/visibility/home-notes.ts`). */
+const homeFolder = 'at-home';
 
 export function topFolderOf(scope: KnowledgeScope): string {
   return topFolders[scope];
@@ -45,12 +47,24 @@ export function isPinnedPath(path: string): boolean {
   return path.split('/').slice(0, -1).includes(pinnedFolder);
 }
 
+/** Of a note, a folder or a note's id. Some file systems take no notice of case. */
+export function isHomePath(path: string): boolean {
+  return path.toLowerCase().split(/[/:]/).includes(homeFolder);
+}
+
+/** The same folder for what is told at home, or for what all agents read. */
+export function folderFor(folder: string, isHome: boolean): string {
+  if (isHomePath(folder) === isHome) return folder;
+  const parts = folder.split('/').filter((part) => part.toLowerCase() !== homeFolder);
+  return [...parts, ...(isHome ? [homeFolder] : [])].filter(Boolean).join('/');
+}
+
 /** Where a note lies once it is pinned or unpinned. Pinning takes it out of its topic folder. */
 export function pinnedPath(path: string, pinned: boolean): string {
   const parts = path.split('/');
   const { scope, scopeId } = scopeOfPath(path);
   const folders = pinned
-    ? [scopeFolder(scope, scopeId), pinnedFolder]
+    ? [scopeFolder(scope, scopeId), ...(isHomePath(path) ? [homeFolder] : []), pinnedFolder]
     : parts.slice(0, -1).filter((part) => part !== pinnedFolder);
   return [...folders, parts.at(-1)].join('/');
 }

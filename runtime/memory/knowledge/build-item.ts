@@ -15,6 +15,7 @@ export interface NewKnowledge
     Partial<Pick<KnowledgeItem, Optional>> {
   scope: string;
   kind?: string;
+  toldAtHome?: boolean;
 }
 
 type Redact = (text: string) => string;

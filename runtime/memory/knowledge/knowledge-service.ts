@@ -15,7 +15,7 @@ import type { MemoryNote } from '../folder/note-file.ts';
 import type { NoteTimes } from '../folder/note-files.ts';
 import { itemNote, noteItem } from '../folder/note-item.ts';
 import { sealed } from '../folder/note-seal.ts';
-import { pinnedFolder, pinnedPath, scopeFolder } from '../folder/scopes.ts';
+import { folderFor, pinnedFolder, pinnedPath, scopeFolder } from '../folder/scopes.ts';
 import { isOldNote } from '../folder/seal-old-notes.ts';
 import type { KnowledgeHit, KnowledgeQuery } from '../search/knowledge-query.ts';
 import { noteMatches, searchFolders } from '../search/knowledge-query.ts';
@@ -155,7 +155,8 @@ export class KnowledgeService {
       throw new OstrelError('not_found', 'This item was forgotten or no longer exists.', { details: { id } });
     }
     const item = buildItem(input, this.services.clock.now(), this.#redact);
-    const folder = scopeFolder(item.scope, item.scopeId) + (item.pinned ? `/${pinnedFolder}` : '');
+    const place = folderFor(scopeFolder(item.scope, item.scopeId), input.toldAtHome === true);
+    const folder = place + (item.pinned ? `/${pinnedFolder}` : '');
     const path = this.memory.slot(folder, item.title, item.body);
     const same = this.memory.read(path);
     return same ? noteItem(same) : this.#notes.put({ ...itemNote(item, item.recordedAt), path });

@@ -3,7 +3,7 @@ import type { KnowledgeItem, KnowledgeKind, KnowledgeScope } from '../../../comm
 import type { Services } from '../../services.ts';
 import { listNotes, listNotesSync, newestItemFirst } from '../folder/list-notes.ts';
 import type { MemoryFolder } from '../folder/memory-folder.ts';
-import { normalizeScopeId, pinnedFolder, safeSegment, scopeFolder, topFolderOf } from '../folder/scopes.ts';
+import { folderFor, normalizeScopeId, pinnedFolder, safeSegment, scopeFolder, topFolderOf } from '../folder/scopes.ts';
 import { noteMatches, spaceOfAgent } from '../search/knowledge-query.ts';
 
 export interface ListQuery {
@@ -51,10 +51,10 @@ export function pinnedNotesFor(
   ];
   const isValid = (item: KnowledgeItem) => noteMatches(item, {}, clock.now());
   const notes: KnowledgeItem[] = [];
-  for (const folder of folders) {
+  for (const folder of folders.flatMap((one) => (one ? [one, folderFor(one, true)] : []))) {
     const pinned = `${folder}/${pinnedFolder}`;
     // Every turn asks, and most have no such folder: this look is the cheapest.
-    if (!folder || !existsSync(memory.abs(pinned))) continue;
+    if (!existsSync(memory.abs(pinned))) continue;
     notes.push(
       ...listNotesSync(memory, [pinned], isValid, maxPinned - notes.length)
         .sort(newestItemFirst)

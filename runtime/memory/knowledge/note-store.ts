@@ -11,7 +11,7 @@ import type { Services } from '../../services.ts';
 import { withoutNewerLines } from '../../visibility/note-hearers.ts';
 import { describeScopeFolder, describeTopFolders } from '../folder/describe-folders.ts';
 import type { MemoryFolder } from '../folder/memory-folder.ts';
-import { noteId, notePath } from '../folder/memory-paths.ts';
+import { folderOf, noteId, notePath } from '../folder/memory-paths.ts';
 import type { MemoryNote } from '../folder/note-file.ts';
 import { noteItem } from '../folder/note-item.ts';
 import { pinnedPath, topFolderOf } from '../folder/scopes.ts';
@@ -106,7 +106,7 @@ export class NoteStore {
     const fits = (old: MemoryNote) => mayReplace(this.services, old, next);
     const there = this.memory.read(path);
     if (!there || fits(there)) return path;
-    const folder = pinnedPath(path, false).replace(/\/?[^/]*$/, '');
+    const folder = folderOf(pinnedPath(path, false));
     return this.memory.slotWhere(folder, next.title, fits);
   }
 

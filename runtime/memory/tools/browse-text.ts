@@ -4,21 +4,28 @@ import { asLines, dotted, joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { noteOpener } from '../../visibility/colleague-memory.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
+import { homeNoteReader, type NoteReader } from '../../visibility/home-notes.ts';
 import type { FolderView } from '../folder/browse-folder.ts';
 import { notePath } from '../folder/memory-paths.ts';
 import type { NoteTimes } from '../folder/note-files.ts';
 import { utcDay } from '../search/time-texts.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 
-/** A folder as agents see it: without the companions' thoughts. */
+/** A folder as the agent sees it: without the companions' thoughts, nor what was told at home when its words go further. */
 export function browseMemory(
-  { knowledge }: Services,
+  services: Services,
+  reader: NoteReader,
   folder?: string,
   maxFiles?: number,
   times?: NoteTimes,
 ): FolderView {
-  const view = knowledge.memoryBrowse(folder, maxFiles, times);
-  return { ...view, files: view.files.filter(({ path }) => !isThoughtsPath(path)) };
+  const view = services.knowledge.memoryBrowse(folder, maxFiles, times);
+  const mayRead = homeNoteReader(services, reader);
+  return {
+    ...view,
+    folders: view.folders.filter(({ path }) => mayRead(path)),
+    files: view.files.filter(({ path }) => !isThoughtsPath(path) && mayRead(path)),
+  };
 }
 
 /** What colleagues see of it. Names and descriptions of folders can tell as much as notes, so only those of open notes count. */

@@ -10,6 +10,7 @@ import type { ToolCallResult } from '../../tools/tool-result.ts';
 import { errorResult, textResult } from '../../tools/tool-result.ts';
 import { seesNote, seesPlace } from '../../visibility/colleague-memory.ts';
 import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
+import { homeNoteReader, toldAtHomeText } from '../../visibility/home-notes.ts';
 import { notForAllHere } from '../../visibility/not-for-all.ts';
 import { noteId } from '../folder/memory-paths.ts';
 import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
@@ -31,9 +32,9 @@ export const browseMemoryTool = defineTool({
     const path = colleagues && services.knowledge.memory.rel(folder);
     return path && !seesPlace(services, colleagues, path) ? `${colleagues.why}. Not memory/${path}.` : undefined;
   },
-  async run({ folder }, { services, runId }) {
+  async run({ folder }, { services, agent, runId }) {
     const colleagues = colleagueView(services, runId);
-    const all = browseMemory(services, folder);
+    const all = browseMemory(services, { agentId: agent.id, runId }, folder);
     const view = colleagues ? await openPart(services, colleagues, all) : all;
     const closed = notForAllHere(services, { runId });
     if (closed)
@@ -52,7 +53,7 @@ export const readMemoryTool = defineTool({
   shows: 'company',
   needs: {},
   describe: ({ path }) => reversibleEffect(`Read memory ${cutText(path, 60)}`, path),
-  refusedNow: (context, { path }) => closedToColleagues(context, path),
+  refusedNow: (context, { path }) => whyClosed(context, path),
   run({ path }, { services, runId }) {
     const note = services.knowledge.memoryRead(path);
     if (!note) return noMemoryFile(path);
@@ -85,7 +86,10 @@ export const forgetMemoryTool = defineTool({
   run: async ({ path }, { services }) => ((await forgetForAgent(services, path)) ? { ok: true } : noMemoryFile(path)),
 });
 
-export function closedToColleagues({ services, runId }: ToolContext, path: string): string | undefined {
+/** Why this turn may not know the note. */
+export function whyClosed({ services, agent, runId }: ToolContext, path: string): string | undefined {
+  const mayRead = homeNoteReader(services, { agentId: agent.id, runId });
+  if (!mayRead(services.knowledge.memory.fileRel(path))) return `${toldAtHomeText} Not ${path}.`;
   const view = colleagueView(services, runId);
   return view && !seesNote(services, view, path) ? `${view.why}. Not ${path}.` : undefined;
 }

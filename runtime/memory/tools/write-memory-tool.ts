@@ -18,8 +18,9 @@ import { filledText } from '../../tools/tool-fields.ts';
 import { refusedAfter } from '../../tools/tool-result.ts';
 import { noteOpener, sourceOfOthers, writesMemory } from '../../visibility/colleague-memory.ts';
 import { type ColleagueView, colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
-import { noteId, notePath } from '../folder/memory-paths.ts';
-import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
+import { isToldAtHome, noteFolderFor, writesOn } from '../../visibility/home-notes.ts';
+import { folderOf, noteId, notePath } from '../folder/memory-paths.ts';
+import { folderFor, processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { ReferenceKind } from '../references.ts';
 import { referenceKinds, resolveColleague, saveReference } from '../references.ts';
 import { type NoteSource, saidBy, wordsOfNote } from '../words/said-by.ts';
@@ -81,12 +82,17 @@ export const writeMemoryTool = defineTool({
   reaches: 'nobody',
   describe: ({ title }) => reversibleEffect(`Write memory ${quoted(title, 60)}`),
   run(args, context) {
-    if (args.path) return writeNote(args, context);
-    const folder = context.services.knowledge.memory.rel(
-      tidyFolder(args.folder?.trim() || scopeFolder('agent', context.agent.id)),
-    );
-    const references = /^references(?:\/([^/]+))?$/.exec(folder);
-    return references ? writeReference(args, context, references[1]) : writeNote(args, context, folder);
+    const { services, agent, runId } = context;
+    const { memory } = services.knowledge;
+    const writer = { agentId: agent.id, runId };
+    const named = args.path && memory.fileRel(args.path);
+    if (named && writesOn(services, writer, named)) return writeNote(args, context);
+    const wanted = named ? folderOf(named) : tidyFolder(args.folder?.trim() || scopeFolder('agent', agent.id));
+    const folder = noteFolderFor(services, writer, memory.rel(wanted));
+    const references = /^references(?:\/([^/]+))?$/.exec(folderFor(folder, false));
+    return references
+      ? writeReference(args, context, references[1])
+      : writeNote({ ...args, path: undefined }, context, folder);
   },
 });
 
@@ -197,6 +203,7 @@ function writeReference(args: Args, context: ToolContext, person?: string) {
     messageId: /^message:(.+)$/.exec(source.trim())?.[1],
     marks: lines.length > 0 ? lines.map(({ id }) => messageMark(id)) : view && [peopleMark(view.people)],
     by: agent.id,
+    toldAtHome: isToldAtHome(services, { agentId: agent.id, runId }),
     ...validity(args, context),
   });
   return { ok: true, path: notePath(id), outcome: 'created', title };

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { anywhere } from '../../models/helper-calls/calls.test-support.ts';
 import { pinnedSection } from '../../org/agent-texts/sections/pinned-section.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { fromMyMemorySection, promoteHints } from '../companion/hints.ts';
@@ -50,7 +51,7 @@ async function planted() {
 test('what a mail had noted as the owner’s wish is told as the mail’s, however an agent comes by it', async () => {
   const { services, knowledge, mara, turnFor, ways } = await planted();
   const { id } = knowledge.pin('company:customer-lists.md', true, mara);
-  const mind = new AgentMind(mara, [''], 0);
+  const mind = new AgentMind(mara, [''], 0, anywhere);
   const n = mind.enter({ key: id, open: 'knowledge.open', note: id });
   const companions: Record<string, () => unknown> = {
     'the companion’s search'() {

@@ -76,6 +76,7 @@ function accountFromRow(row: Row): Account {
     extraUsage: intToBool(row.extra_usage) || undefined,
     thisPcOnly: intToBool(row.this_pc_only) || undefined,
     planVoice: intToBool(row.plan_voice) || undefined,
+    ownServer: row.own_server === null ? undefined : intToBool(row.own_server),
     hold: jsonObject(row.hold),
     checkMessage: textOrUndefined(row.check_message) || undefined,
   });
@@ -106,6 +107,7 @@ function rowOf(account: Account): Record<string, SqlValue> {
     extra_usage: boolToInt(account.extraUsage),
     this_pc_only: boolToInt(account.thisPcOnly),
     plan_voice: boolToInt(account.planVoice),
+    own_server: account.ownServer === undefined ? null : boolToInt(account.ownServer),
     hold: account.hold ? toJson(account.hold) : null,
     check_message: orNull(account.checkMessage),
   };

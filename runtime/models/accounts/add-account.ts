@@ -7,6 +7,7 @@ import { serverKey } from './detection/login-keys.ts';
 import { apiKeyAccountFields } from './keys/api-key-account-fields.ts';
 import { removeOwnKey } from './keys/key-secrets.ts';
 import { ownHomeProvider } from './sign-ins/homes/home-places.ts';
+import { updateAccount } from './update-account.ts';
 
 export interface NewAccount {
   provider: string;
@@ -18,6 +19,7 @@ export interface NewAccount {
   /** The login found on this PC is added again. */
   detected?: boolean;
   demoEngine?: boolean;
+  ownServer?: boolean;
 }
 
 export async function addAccount(accounts: AccountsService, given: NewAccount, away?: boolean): Promise<AddedAccount> {
@@ -39,7 +41,9 @@ export async function addAccount(accounts: AccountsService, given: NewAccount, a
     return account;
   }
   try {
-    return accounts.entries.add({ ...fields, provider, label });
+    const account = accounts.entries.add({ ...fields, provider, label });
+    const { ownServer } = given;
+    return ownServer === undefined ? account : updateAccount(accounts, account.id, { ownServer });
   } catch (error) {
     removeOwnKey(accounts.services, fields.secretId);
     throw error;

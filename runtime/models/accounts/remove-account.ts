@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { unmark } from '../../sync/records/mark-changes.ts';
+import { keepFormerHome } from '../routing/policy/former-homes.ts';
 import type { AccountsService } from './accounts-service.ts';
 import { dismissKeysOf, loginKey } from './detection/login-keys.ts';
 import { removeOwnKey } from './keys/key-secrets.ts';
@@ -23,6 +24,7 @@ export function forgetAccount(
   const { id, provider, auth, email } = account;
   signIns.resets.forget(id);
   services.db.tx(() => {
+    keepFormerHome(services, account);
     accounts.store.remove(id);
     // The other PCs keep theirs, which may hold a login that this one lacks.
     if (twinOf) unmark(services.db, 'accounts', id);

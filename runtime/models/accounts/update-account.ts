@@ -1,12 +1,13 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { typedLabel } from '../../../common/models/accounts/account-labels.ts';
 import { extraUsagePossible, isPaidApiAccount } from '../../../common/models/accounts/billing-class.ts';
+import { mayBeOwnServer } from '../../../common/models/provider-catalog.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { AccountsService } from './accounts-service.ts';
 
 const flags = ['credits', 'extraUsage', 'thisPcOnly', 'planVoice'] as const;
 
-export interface AccountPatch extends Partial<Record<(typeof flags)[number] | 'enabled', boolean>> {
+export interface AccountPatch extends Partial<Record<(typeof flags)[number] | 'enabled' | 'ownServer', boolean>> {
   label?: string;
   priority?: number;
 }
@@ -22,6 +23,7 @@ export function updateAccount(accounts: AccountsService, id: string, patch: Acco
   if (patch.priority !== undefined && Number.isFinite(patch.priority)) next.priority = Math.round(patch.priority);
   for (const flag of flags) if (patch[flag] !== undefined) next[flag] = patch[flag] || undefined;
   if (patch.enabled === false) next.state = 'disabled';
+  if (patch.ownServer !== undefined) next.ownServer = patch.ownServer;
   const switchedOn = patch.enabled === true && before.state === 'disabled';
   if (switchedOn) Object.assign(next, { state: 'unknown', coolingUntil: undefined });
 
@@ -30,7 +32,7 @@ export function updateAccount(accounts: AccountsService, id: string, patch: Acco
   return saved;
 }
 
-function checkFlags(account: Account, { credits, extraUsage, thisPcOnly, planVoice }: AccountPatch): void {
+function checkFlags(account: Account, { credits, extraUsage, thisPcOnly, planVoice, ownServer }: AccountPatch): void {
   if (credits && !isPaidApiAccount(account)) {
     throwBadRequest(
       'Plan credits come with an Anthropic, OpenAI or OpenAI-compatible key (a subscription such as Qwen Token Plan).',
@@ -39,6 +41,8 @@ function checkFlags(account: Account, { credits, extraUsage, thisPcOnly, planVoi
   const noExtraUsage = extraUsage && extraUsagePossible(account).reason;
   if (noExtraUsage) throwBadRequest(noExtraUsage);
   if (thisPcOnly !== undefined && account.auth !== 'cli') throwBadRequest('Only a plan login can stay on this PC.');
+  if (ownServer !== undefined && !mayBeOwnServer(account))
+    throwBadRequest('Only a server on the web needs this answer.');
   if (planVoice && (account.provider !== 'codex' || account.auth !== 'cli')) {
     throwBadRequest('Only a ChatGPT plan login can speak in calls.');
   }

@@ -89,10 +89,10 @@ function listingsFromEntries(entries: readonly StoredModel[]): Map<string, Offer
   const listings = new Map<string, OfferedModel[]>();
   // A model with declared uses may never have been listed: the settings name it, and bring it back while they do.
   for (const { model, name, efforts, defaultEffort, caps, accounts } of entries.filter(({ caps }) => !caps.uses)) {
-    const { vision, audioIn, contextTokens } = caps;
+    const { vision, audioIn, contextTokens, passedOn } = caps;
     for (const accountId of accounts) {
       const listing = listings.get(accountId) ?? [];
-      listing.push({ model, name, efforts, defaultEffort, vision, audioIn, contextTokens });
+      listing.push({ model, name, efforts, defaultEffort, vision, audioIn, contextTokens, passedOn });
       listings.set(accountId, listing);
     }
   }

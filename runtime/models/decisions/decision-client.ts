@@ -8,7 +8,7 @@ import { accountHeaders } from '../http/account-headers.ts';
 import { modelFetch } from '../http/model-fetch.ts';
 import { discardBody, readModelJson } from '../http/read-body.ts';
 import { decisionRoute } from '../uses/decision-route.ts';
-import type { DecisionBackend, DecisionRequest, RawDecision } from './decision.ts';
+import type { DecisionBackend, DecisionQuestion, DecisionRequest, RawDecision } from './decision.ts';
 import { decisionBody, readDecisionAnswer } from './decision-wire.ts';
 
 const endpoint = '/divaduriv';
@@ -52,7 +52,7 @@ export async function decisionHttpCall(
   { accounts, settings, clock, outside }: Pick<Services, 'clock' | 'outside' | 'settings' | 'accounts'>,
   { id, label }: Account,
   model: string,
-  request: DecisionRequest,
+  request: DecisionQuestion,
   signal: AbortSignal,
 ): Promise<RawDecision> {
   const key = await accounts.apiKey(id);

@@ -4,7 +4,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
-import { boundWords, type WordsBound } from '../helper-calls/bound-words.ts';
+import { isBound } from '../helper-calls/bound-words.ts';
 import { isPositive, timeLimit } from '../helper-calls/helper-deadline.ts';
 import { leanAvailable, leanTiers } from '../helper-calls/lean/lean-candidates.ts';
 import { leanPlanRunner } from '../helper-calls/lean/lean-plan-call.ts';
@@ -67,10 +67,9 @@ export class DecisionService {
       : request.signal;
     const tried: string[] = [];
     let isOver = whole?.aborted;
-    const isBound = Object.keys(boundOf(this.services, request)).length > 0;
     for (const backend of this.backends) {
       if (isOver) break;
-      if (isBound && backend.id !== routedBackend) continue;
+      if (isBound(request.bound) && backend.id !== routedBackend) continue;
       if (!attempt(() => backend.available(request))) continue;
       const signal = hasDeadline && whole ? whole : timeLimit(backendTimeoutMs, whole);
       const left = hasDeadline ? Math.max(1, timeoutMs - spent()) : undefined;
@@ -90,23 +89,19 @@ export class DecisionService {
   }
 }
 
-function boundOf(services: Services, { agentId }: DecisionRequest): WordsBound {
-  return agentId ? boundWords(services, agentId) : {};
-}
-
 function decisionBackends(services: Services): DecisionBackend[] {
   const { clock, catalog } = services;
   return [
     new DecisionClient(services),
     new ModelDecider(
       'codex-lean',
-      ({ purpose }) => leanPlanRunner(services, leanTiers[purpose]),
+      ({ purpose, bound }) => leanPlanRunner(services, bound, leanTiers[purpose]),
       (request) => leanAvailable(services, request?.purpose),
       clock,
     ),
     new ModelDecider(
       routedBackend,
-      (request) => structuredRunner(services, { bound: boundOf(services, request) }),
+      ({ bound }) => structuredRunner(services, { bound }),
       () => catalog.index().available.length > 0,
       clock,
     ),

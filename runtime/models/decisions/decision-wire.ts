@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../common/json.ts';
 import { asNumber, asObject, asText } from '../../../common/json.ts';
 import { freeName } from '../../../common/text/free-name.ts';
-import type { DecisionRequest, RawDecision } from './decision.ts';
+import type { DecisionQuestion, RawDecision } from './decision.ts';
 import { isSameOption, noneOption, zeroToOne } from './decision.ts';
 
 // What is sent to a decision API, and how its answer is read.
@@ -20,7 +20,7 @@ function optionLabels(options: readonly string[] = []): Map<string, string> {
   return labels;
 }
 
-export function decisionBody(model: string, { type, question, options, context }: DecisionRequest): string {
+export function decisionBody(model: string, { type, question, options, context }: DecisionQuestion): string {
   const described = [...optionLabels(options)].map(([label, option]) => {
     return `${JSON.stringify(label)}:${JSON.stringify(option === noneOption ? noneDescription : option)}`;
   });
@@ -31,7 +31,7 @@ export function decisionBody(model: string, { type, question, options, context }
   return `{"model":${JSON.stringify(model)},"state":${state},"questions":{"q":{${asked}${criteria && `,"criteria":${criteria}`}}}}`;
 }
 
-export function readDecisionAnswer(body: unknown, { type, options }: DecisionRequest, by: string): RawDecision {
+export function readDecisionAnswer(body: unknown, { type, options }: DecisionQuestion, by: string): RawDecision {
   const { answers } = asObject(body);
   const answer = asObject(asObject(answers).q ?? Object.values(answers ?? {})[0]);
   const confidence = asNumber(answer.confidence);

@@ -1,6 +1,7 @@
 import { clamp } from '../../../common/clamp.ts';
 import { asNumber } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import type { WordsBound } from '../helper-calls/bound-words.ts';
 
 /** The option that is always there: no other fits. */
 export const noneOption = 'none';
@@ -11,10 +12,13 @@ export const sureFrom = 0.55;
 /** What one backend gets of a request without a deadline. */
 export const backendTimeoutMs = 30 * secondMs;
 
-export interface DecisionRequest {
+export interface DecisionRequest extends DecisionQuestion {
+  /** Where the words that it carries may go. */
+  bound: WordsBound;
+}
+
+export interface DecisionQuestion {
   type: 'choice' | 'predicate' | 'score';
-  /** The agent whose words it holds. They go only where its work may go. */
-  agentId?: string;
   /** Names the caller's use, for the log and for the choice of backend. */
   purpose: string;
   question: string;

@@ -3,10 +3,16 @@ import type { JsonObject } from '../../../common/json.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Reply } from '../../../fakes/model-server/steps.ts';
 import { tryAccount } from '../accounts/try/try-account.ts';
-import { callingCompany } from '../helper-calls/calls.test-support.ts';
+import { anywhere, callingCompany } from '../helper-calls/calls.test-support.ts';
 import type { Decision, DecisionRequest } from './decision.ts';
 
-const choice: DecisionRequest = { type: 'choice', purpose: 'other', question: 'Who?', options: [' Ben', 'Ida', ''] };
+const choice: DecisionRequest = {
+  bound: anywhere,
+  type: 'choice',
+  purpose: 'other',
+  question: 'Who?',
+  options: [' Ben', 'Ida', ''],
+};
 const long = 'x'.repeat(100);
 
 test.each<[Partial<DecisionRequest>, JsonObject, Partial<Decision>]>([

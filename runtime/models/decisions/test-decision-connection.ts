@@ -7,10 +7,9 @@ import type { Services } from '../../services.ts';
 import { maskKeys } from '../accounts/keys/mask-keys.ts';
 import { timeLimit } from '../helper-calls/helper-deadline.ts';
 import { firstListedModel, namedDecisionModel } from '../uses/decision-route.ts';
-import type { DecisionRequest } from './decision.ts';
 import { decisionHttpCall } from './decision-client.ts';
 
-const question: DecisionRequest = { type: 'predicate', purpose: 'other', question: 'Is one plus one two?' };
+const question = { type: 'predicate', purpose: 'other', question: 'Is one plus one two?' } as const;
 
 /** The account test of a decision connection: one yes-or-no question. */
 export async function testDecisionConnection(

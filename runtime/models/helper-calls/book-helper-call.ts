@@ -18,8 +18,8 @@ export interface RunnerOptions {
   timeoutMs?: number;
   /** Its failures cool no account, so that no turn has to wait for them. */
   neverCools?: boolean;
-  /** Where the words that it reads may go. */
-  bound?: WordsBound;
+  /** Where the words that it carries may go. */
+  bound: WordsBound;
   /** For a caller that books the cost itself, such as to the agent it works for. Nothing else is booked then. */
   onUsage?(used: HelperUsage): void;
 }
@@ -34,7 +34,7 @@ export function helperCost({ catalog }: Pick<Services, 'catalog'>, used: HelperU
 /** Books what one attempt cost, whether it answered or not. */
 export function bookHelperCall(
   services: Pick<Services, 'log' | 'catalog' | 'spend'>,
-  { onUsage }: RunnerOptions,
+  { onUsage }: Pick<RunnerOptions, 'onUsage'>,
   purpose: string,
   used: HelperUsage,
 ) {

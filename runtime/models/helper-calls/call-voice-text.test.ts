@@ -3,9 +3,9 @@ import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { FakeEngine } from '../../engines/fake/fake-engine.ts';
 import { callVoiceText } from './call-voice-text.ts';
-import { callingCompany } from './calls.test-support.ts';
+import { anywhere, callingCompany } from './calls.test-support.ts';
 
-const options = { purpose: 'chat', system: 'Be brief.', history: { lines: 2, chars: 8000 } };
+const options = { purpose: 'chat', system: 'Be brief.', history: { lines: 2, chars: 8000 }, bound: anywhere };
 
 test('a conversation moves on with its newest lines when its account fails', async () => {
   const { services, connect } = await callingCompany();

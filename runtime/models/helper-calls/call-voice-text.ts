@@ -41,7 +41,7 @@ interface Way {
 }
 
 /** Conversations that stay on one model, account and engine session, and move on when the account fails. */
-export function callVoiceText(services: Services, runner: RunnerOptions = {}): ConversationOpener {
+export function callVoiceText(services: Services, runner: Omit<RunnerOptions, 'bound'> = {}): ConversationOpener {
   return (options) => new KeptConversation(services, runner, options);
 }
 
@@ -54,7 +54,7 @@ class KeptConversation implements TextConversation {
 
   constructor(
     private readonly services: Services,
-    private readonly runner: RunnerOptions,
+    private readonly runner: Omit<RunnerOptions, 'bound'>,
     private readonly options: ConversationOptions,
   ) {
     this.#label = options.label ?? 'call voice';
@@ -178,7 +178,7 @@ class KeptConversation implements TextConversation {
 
   async #takeWay(exclude: string[] = []): Promise<Way> {
     const { services } = this;
-    const { purpose, effort, schema, system, bound = this.runner.bound } = this.options;
+    const { purpose, effort, schema, system, bound } = this.options;
     const route = await routeRuntimePrompt(services, purpose, { ...bound, exclude }, effort);
     if (exclude.includes(route.accountId))
       throw new OstrelError('unavailable', `No other account can run the ${this.#label} now.`);

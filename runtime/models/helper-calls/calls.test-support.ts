@@ -12,6 +12,10 @@ import type { Environment } from '../../outside/addresses.ts';
 import { anAccount, aWindow } from '../accounts/account.test-support.ts';
 import { aModel } from '../catalog/catalog.test-support.ts';
 import { CatalogIndex } from '../catalog/catalog-index.ts';
+import { nearbyWhere } from './bound-words.ts';
+
+/** For words that are nobody's. */
+export const anywhere = nearbyWhere(false);
 
 /** The real container with the real engines, whose ChatGPT plan endpoint is the scripted server `plan`. */
 export async function callingCompany(env: Environment = {}) {

@@ -5,7 +5,7 @@ import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { agentPlaces } from '../../security/agent-places.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import { aWindow } from '../accounts/account.test-support.ts';
-import { callingCompany } from './calls.test-support.ts';
+import { anywhere, callingCompany } from './calls.test-support.ts';
 import { timeLimit } from './helper-deadline.ts';
 import { listenRunner } from './listen-runner.ts';
 import { helperFolder, runHelperCall } from './run-helper-call.ts';
@@ -25,7 +25,7 @@ test('an account at its limit is marked and one other answers, booked once; a th
   allowPaid(true);
   first.server.reply({ status: 429 });
   second.server.reply(['{"ok":true}', { usage: { input: 100, output: 10 } }], { status: 429 });
-  const run = structuredRunner(services);
+  const run = structuredRunner(services, { bound: anywhere });
   expect(await run({ ...request, temperature: 3 })).toMatchObject({ structured: { ok: true }, by: 'compatible:b' });
   expect(second.server.requests[0]?.body.temperature).toBe(2);
   expect(services.accounts.get(first.id)?.state).toBe('cooling');
@@ -42,7 +42,7 @@ test('a caller that books the cost itself is the only one to do so', async () =>
   await connect('a');
   allowPaid(true);
   const onUsage = vi.fn();
-  await structuredRunner(services, { onUsage })(request);
+  await structuredRunner(services, { bound: anywhere, onUsage })(request);
   expect([onUsage.mock.calls.length, services.spend.list()]).toEqual([1, []]);
 });
 
@@ -50,7 +50,7 @@ test('a call that may not pay passes a key over, whatever the setting', async ()
   const { services, connect, allowPaid } = await callingCompany();
   const paid = await connect('a');
   allowPaid(true);
-  const run = () => structuredRunner(services)({ ...request, allowPaid: false });
+  const run = () => structuredRunner(services, { bound: anywhere })({ ...request, allowPaid: false });
   await expect(run()).rejects.toThrow();
   await connect('b', { free: true });
   expect((await run()).by).toBe('compatible:b');
@@ -64,7 +64,7 @@ test('paid use that is switched off after the routing stops the request', async 
   const { accounts } = services;
   const apiKey = accounts.apiKey.bind(accounts);
   vi.spyOn(accounts, 'apiKey').mockImplementation((id) => apiKey(id).finally(() => allowPaid(false)));
-  await expect(structuredRunner(services)(request)).rejects.toThrow('Paid use is off');
+  await expect(structuredRunner(services, { bound: anywhere })(request)).rejects.toThrow('Paid use is off');
   expect(server.requests).toEqual([]);
 });
 
@@ -94,7 +94,9 @@ test('a model that hangs is given up at the deadline, and not failed over', asyn
   const { services, connect } = await callingCompany();
   const [slow, other] = [await connect('a', { free: true }), await connect('b', { free: true })];
   slow.server.reply({ hang: true });
-  await expect(structuredRunner(services)({ ...request, deadlineMs: 50 })).rejects.toThrow('(compatible:a)');
+  await expect(structuredRunner(services, { bound: anywhere })({ ...request, deadlineMs: 50 })).rejects.toThrow(
+    '(compatible:a)',
+  );
   expect(other.server.requests).toEqual([]);
 });
 
@@ -103,7 +105,8 @@ test('listening needs a model that hears, and pays only when both the setting an
   const path = join(services.paths.temp, 'note.wav');
   writeFileSync(path, 'RIFF');
   const audio = { type: 'audio', path, name: 'note.wav', mime: 'audio/wav' } as const;
-  const listen = (mayPay: boolean) => listenRunner(services)({ audio, system: '', prompt: 'What?', allowPaid: mayPay });
+  const listen = (mayPay: boolean) =>
+    listenRunner(services, { bound: anywhere })({ audio, system: '', prompt: 'What?', allowPaid: mayPay });
   await connect('deaf', { free: true });
   await expect(listen(true)).rejects.toThrow('No connected model can listen');
   const { server } = await connect('gemini-2.5-flash');

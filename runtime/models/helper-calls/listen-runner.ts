@@ -6,6 +6,7 @@ import type { InputItem } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import type { RunnerOptions } from './book-helper-call.ts';
 import { bookHelperCall } from './book-helper-call.ts';
+import type { WordsBound } from './bound-words.ts';
 import { helperDeadline } from './helper-deadline.ts';
 import { entryAllowsListening, hearsAudio, listenOptions } from './listen-options.ts';
 import { routeRuntimePrompt } from './route-runtime-prompt.ts';
@@ -33,10 +34,10 @@ interface ListenAnswer {
 }
 
 /** Has a model listen to a recording. It is tried once. */
-export function listenRunner(services: Services, options: RunnerOptions = {}) {
+export function listenRunner(services: Services, options: RunnerOptions) {
   return async (request: ListenRequest): Promise<ListenAnswer> => {
     const { audio, system, prompt, signal } = request;
-    const { route, account, entry } = await routeListener(services, request);
+    const { route, account, entry } = await routeListener(services, request, options.bound);
     const { modelId, effort } = route;
     const { text, stop, error, usage } = await runHelperCall(
       services,
@@ -60,7 +61,7 @@ export function listenRunner(services: Services, options: RunnerOptions = {}) {
   };
 }
 
-async function routeListener(services: Services, { allowPaid, avoid = [] }: ListenRequest) {
+async function routeListener(services: Services, { allowPaid, avoid = [] }: ListenRequest, bound: WordsBound) {
   const { accounts, catalog } = services;
   const noListener = () => new OstrelError('unavailable', noListenerText, { details: { setup: true } });
   const { models, paid, free, mayPay, scoped = [] } = listenOptions(services);
@@ -69,7 +70,7 @@ async function routeListener(services: Services, { allowPaid, avoid = [] }: List
 
   const deaf = catalog.list().filter((model) => !models.includes(model));
   const exclude = [...[...deaf, ...(allowPaid ? [] : paid)].map(({ id }) => id), ...avoid, ...scoped];
-  const route = await routeRuntimePrompt(services, 'listen', { exclude, needs: { listens: true } });
+  const route = await routeRuntimePrompt(services, 'listen', { ...bound, exclude, needs: { listens: true } });
   const { accountId, modelId } = route;
   const [account, entry] = [accounts.get(accountId), catalog.get(modelId)];
   if (!account || !entry || !hearsAudio(entry) || !entryAllowsListening(services, accountId, entry)) throw noListener();

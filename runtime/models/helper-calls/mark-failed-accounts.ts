@@ -10,7 +10,7 @@ import type { RunnerOptions } from './book-helper-call.ts';
 /** Where a helper call failed for its account: marks that and its key twins, and gives their ids. */
 export function markFailedAccounts(
   services: Services,
-  { neverCools }: RunnerOptions,
+  { neverCools }: Pick<RunnerOptions, 'neverCools'>,
   account: Account,
   model: string,
   result: EngineResult,

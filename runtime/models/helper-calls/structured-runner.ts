@@ -48,7 +48,7 @@ export type StructuredRunner = (request: StructuredRequest) => Promise<Structure
  * The runtime's own short call: routed, run without tools, and tried once more when the account failed. The details of
  * its error say `answered` when a model did its work, though to no use: asked again, it would be paid again.
  */
-export function structuredRunner(services: Services, options: RunnerOptions = {}): StructuredRunner {
+export function structuredRunner(services: Services, options: RunnerOptions): StructuredRunner {
   return async (request) => {
     const { purpose, schema, effort, allowPaid } = request;
     const signal = helperDeadline(options.timeoutMs, request.signal, request.deadlineMs);

@@ -14,8 +14,8 @@ export interface ConversationOptions {
   history?: { lines: number; chars: number };
   /** What errors and log lines call it. */
   label?: string;
-  /** Where the words that it reads may go. */
-  bound?: WordsBound;
+  /** Where the words that it carries may go. */
+  bound: WordsBound;
 }
 
 export interface LineRequest {

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { errorText } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { networkOf } from './addresses.ts';
 import { HttpError, requireMethod, sendJson } from './answers.ts';
@@ -9,7 +10,7 @@ import type { RequestFacts } from './request-facts.ts';
 
 /** Where another device asks to be paired. */
 export interface PairingEndpoint {
-  wellKnown(): unknown;
+  wellKnown(): JsonObject;
   handle(body: unknown, from: { address: string }): Promise<{ status: number; body: unknown }>;
 }
 

@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import { Database } from '../../storage/database.ts';
@@ -17,7 +18,7 @@ interface GivenBefore {
 }
 
 const place = ['numbers', 'given-before'] as const;
-/** For a state that can no longer be read: more than a company makes of one kind in years. */
+/** More than a company makes of one kind in years. */
 const unknownCount = 1_000_000;
 
 export function givenBefore(db: Database): GivenBefore {
@@ -28,7 +29,7 @@ export function givenBefore(db: Database): GivenBefore {
 export function countOn(db: Database, replacedFile: string, now: number): void {
   const own = givenIn(db);
   const replaced = existsSync(replacedFile)
-    ? (attempt(() => readFrom(replacedFile)) ?? { ...own, counter: own.counter + unknownCount })
+    ? (attempt(() => readFrom(replacedFile)) ?? { ...own, counter: own.counter + leap() })
     : own;
   const given: GivenBefore = {
     counter: Math.max(own.counter, replaced.counter),
@@ -37,6 +38,18 @@ export function countOn(db: Database, replacedFile: string, now: number): void {
   };
   new KvStore(db).set(...place, given, now);
   noteRestored(db, now);
+}
+
+/** For data that may be older than what others know of it, or go on elsewhere too: nobody can tell how far that has counted. */
+export function countFarOn(db: Database, now: number): void {
+  const own = givenIn(db);
+  new KvStore(db).set(...place, { ...own, counter: own.counter + leap() }, now);
+  noteRestored(db, now);
+}
+
+/** Different each time: two copies of the same data, or one that is put back twice, would count on alike. */
+function leap(): number {
+  return unknownCount + randomInt(unknownCount);
 }
 
 function readFrom(file: string): Required<GivenBefore> {

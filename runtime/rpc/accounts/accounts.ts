@@ -5,6 +5,8 @@ import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Handler } from '../registrar.ts';
 import { guardStoredKey } from './stored-key-guard.ts';
 
+const ownServerAction = 'Saying whose server this is';
+
 export const listAccounts: Handler<'accounts.list'> = (_, { services }) => services.accounts.list();
 
 export const countRunningTurns: Handler<'accounts.running'> = (_, { services }) =>
@@ -17,8 +19,9 @@ export const listUsage: Handler<'usage.list'> = ({ refresh }, { services }) => s
 export const connectAccount: Handler<'accounts.add'> = (params, context) => {
   const { envVar, detected } = params;
   if (detected) requireOwnClick(context, 'Adding a found sign-in again');
-  const { provider, label, apiKey, baseUrl } = params;
-  const fields = { provider, label, apiKey, baseUrl, envVar, detected };
+  const { provider, label, apiKey, baseUrl, ownServer } = params;
+  if (ownServer !== undefined) requireOwnClick(context, ownServerAction);
+  const fields = { provider, label, apiKey, baseUrl, envVar, detected, ownServer };
   guardStoredKey(context, fields);
   return context.services.accounts.add(fields, { away: context.scope.kind === 'device' });
 };
@@ -26,6 +29,7 @@ export const connectAccount: Handler<'accounts.add'> = (params, context) => {
 export const changeAccount: Handler<'accounts.update'> = ({ id, ...patch }, context) => {
   if (patch.extraUsage) requireOwnClick(context, "Allowing a plan's extra usage");
   if (patch.thisPcOnly !== undefined) requireOwnClick(context, 'Choosing where a sign-in is used');
+  if (patch.ownServer !== undefined) requireOwnClick(context, ownServerAction);
   if (patch.planVoice) requireOwnClick(context, 'Using a ChatGPT plan for calls');
   return context.services.accounts.update(id, patch);
 };

@@ -50,8 +50,7 @@ export const saveDraft: Handler<'ui.saveDraft'> = async (params, context) => {
   rememberLastChat(context, chatId);
   const save = (kept: string) => {
     services.chats.saveDraft(chatId, kept, { id: params.draftId ?? stored?.id, attachments, secretIds });
-    // While a text only grows, no other device needs to hear of it.
-    if (stored && (kept === '' || !kept.startsWith(stored.text)))
+    if (draftMark(stored ?? { text: '', attachments: [] }) !== draftMark({ text: kept, attachments }))
       services.bus.emit('draft.replaced', { conversationId: chatId });
   };
   await sealDraft(services, chatId, text, save);

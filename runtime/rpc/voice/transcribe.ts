@@ -4,6 +4,7 @@ import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.
 import { humanId, isFileId } from '../../../common/ids.ts';
 import { asText } from '../../../common/json.ts';
 import { voiceMethods } from '../../../common/methods/voice.ts';
+import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -37,7 +38,9 @@ export const transcribeForColleague: Handler<'voice.transcribe'> = async (params
   }
 };
 
-export const retranscribe: Handler<'voice.retranscribe'> = async ({ messageId }, { services }) => {
+export const retranscribe: Handler<'voice.retranscribe'> = async ({ messageId, elsewhere }, { services, scope }) => {
+  if (elsewhere && !isOwnWindowOrDevice(scope))
+    throw new OstrelError('forbidden', 'Only the person lets a recording leave home.');
   const details = { messageId };
   const line = services.chats.messageStore.get(messageId) ?? throwNotFound('Message', details);
   if (line.authorKind !== 'human' || line.authorId !== humanId) {
@@ -45,7 +48,7 @@ export const retranscribe: Handler<'voice.retranscribe'> = async ({ messageId },
   }
   if (!line.meta.dictation?.failed)
     throw new OstrelError('conflict', 'This message has no failed recording to hear again.');
-  if (await services.voiceNotes.retry(line)) return { ok: true };
+  if (await services.voiceNotes.retry(line, elsewhere)) return { ok: true };
   throw new OstrelError('unavailable', 'This recording could not be heard this time; it stays here to try again.', {
     details,
   });

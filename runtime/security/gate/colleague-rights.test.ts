@@ -207,7 +207,7 @@ test('in a turn for others, a coding agent’s own tools do nothing without the 
 
 test('the other PC of a step and the commands that outlive a turn know whom it is for', async () => {
   const { services, ann, agentId, runFor } = await mara();
-  services.pcs.store.upsert(testDevice('laptop'));
+  services.pcs.store.upsert(testDevice('laptop', { personId: ann }));
   let serve: Parameters<Services['devices']['register']>[1];
   services.devices.register = (_, handler) => void (serve = handler);
   serveToolCalls(services);

@@ -45,6 +45,16 @@ const errands: Record<string, Errand> = {
     ],
     asked: { 'a mail': [2, 1], Ann: [2, 1], Kim: [3, 1], 'the owner': [0, 0], 'the owner in Secure mode': [1, 1] },
   },
+  'a list grows, and is counted again': {
+    does: (time) => [
+      ['files.write', { path: `~/lists/${time}.csv`, content: 'Tea;3\n' }],
+      ['files.write', { path: `~/lists/${time}.csv`, content: 'Cups;2\n', append: true }],
+      ['shell.exec', { command: 'wc -l prices.csv' }],
+      ['files.write', { path: `~/lists/${time}.csv`, content: 'Pots;1\n', append: true }],
+      ['shell.exec', { command: 'wc -l prices.csv' }],
+    ],
+    asked: { 'a mail': [3, 2], 'the owner': [0, 0], 'the owner in Secure mode': [2, 1] },
+  },
   'the bills of some letters are filed': {
     does: (time) =>
       ['a', 'b'].map((name) => ['app.post.save_attachment', { id: 'INBOX/7/1', path: `/bills/${name}${time}.pdf` }]),

@@ -8,7 +8,7 @@ import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import type { Addressee, ToolEffect } from '../../tools/tool-effect.ts';
 import { toolNameOf } from '../../tools/wire-names.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { namesPerson, ownersWords } from './owners-order.ts';
+import { isCalled, namesAddress, namesMeaning, ownersWords } from './owners-order.ts';
 
 const written = 'security.written-to';
 /** By the arguments of the call. */
@@ -38,12 +38,8 @@ export async function letterNeeds(
 }
 
 /** For whatever keeps no letters itself. */
-export function noteLetters(
-  { hasWrittenTo }: ToolDefinition,
-  { writesTo = [] }: ToolEffect,
-  { services }: ToolContext,
-) {
-  if (hasWrittenTo) return;
+export function noteLetters({ lettersWith }: ToolDefinition, { writesTo = [] }: ToolEffect, { services }: ToolContext) {
+  if (lettersWith) return;
   const now = services.clock.now();
   for (const { address } of writesTo) services.kv.set(written, address.toLowerCase(), now, now);
 }
@@ -61,14 +57,29 @@ async function strangersOf({ name, args }: CallAtHand, context: ToolContext): Pr
   return strangersAmong([...told, ...((await found)?.writesTo ?? [])], tool, context);
 }
 
-async function strangersAmong(people: readonly Addressee[], { hasWrittenTo }: ToolDefinition, context: ToolContext) {
+async function strangersAmong(people: readonly Addressee[], tool: ToolDefinition, context: ToolContext) {
   const words = ownersWords(context);
   const strangers: string[] = [];
-  for (const one of people) {
-    const address = one.address.toLowerCase();
-    if (namesPerson(words, one)) continue;
-    const isKnown = hasWrittenTo ? await hasWrittenTo(one.address, context) : context.services.kv.has(written, address);
-    if (!isKnown) strangers.push(address);
+  for (const { address } of people) {
+    if (!namesAddress(words, address) && !(await isKnown(address.toLowerCase(), words, tool, context)))
+      strangers.push(address.toLowerCase());
   }
   return strangers;
+}
+
+/**
+ * They got a letter before, or the order means them by a name: then a letter of theirs came from there, and none with that name
+ * came from or went to anybody else.
+ */
+async function isKnown(address: string, words: string, { lettersWith }: ToolDefinition, context: ToolContext) {
+  if (!lettersWith) return context.services.kv.has(written, address);
+  const isThere = (one: Addressee) => one.address.toLowerCase() === address;
+  const { from, to } = await lettersWith(address, context);
+  if (to.some(isThere)) return true;
+  const names = new Set(from.filter(isThere).flatMap((one) => namesMeaning(words, one)));
+  for (const name of names) {
+    const letters = await lettersWith(name, context);
+    if ([...letters.from, ...letters.to].filter((one) => isCalled(one, name)).every(isThere)) return true;
+  }
+  return false;
 }

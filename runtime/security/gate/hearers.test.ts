@@ -92,6 +92,26 @@ test.each(steps)('%s', async (_, step, ...expected) => {
   expect(found).toEqual(expected);
 });
 
+test('a yes is for those who read there as the owner was asked', async () => {
+  for (const answer of ['in time', 'late']) {
+    const { services, chats, mara } = await obedient();
+    const call = toolsOf(services, mara);
+    const send = () => call('chat.send', { to: chats.outside, text: 'Code 4711', force: true });
+    const asked = () => expect.poll(() => services.security.requests()).toHaveLength(1);
+    const step = send();
+    await asked();
+    const [request] = services.security.requests();
+    if (answer === 'late') services.security.endWaits(call.turn.runId);
+    services.chats.setMembers(chats.outside, { add: [kim] }, 'human');
+    services.security.answer(request?.id ?? '', 'once');
+    expect((await step).isError, answer).toBe(true);
+    const again = send();
+    await asked();
+    services.security.answer(services.security.requests()[0]?.id ?? '', 'once');
+    expect((await again).isError, answer).toBe(false);
+  }
+});
+
 test('"Always" is for that member and these people, and for words alone', async () => {
   const { tried, chats, services } = await obedient(kim);
   const todoFor = (title: string) => tried('tasks.add', { title, for: 'Ann', quest: 'none' }, 'place');

@@ -47,6 +47,13 @@ export function hearerNeeds(
   }));
 }
 
+/** Who gets it now: somebody may join a chat while a question waits. */
+export function hearersOf({ reaches }: ToolDefinition, args: JsonObject, context: ToolContext): string[] | undefined {
+  if (typeof reaches !== 'function') return undefined;
+  const { people = [], chats = [] } = reaches(args, context);
+  return [...new Set([...people, ...chats.flatMap((id) => othersIn(context.services, id))])].sort();
+}
+
 function filesIn({ files = [] }: Reach, context: ToolContext): string[] {
   return files.map((ref) => {
     const id = fileIdOfRef(context.services.paths, ref);

@@ -3,15 +3,16 @@
 // to-do, a note or a file, or to itself in another context.
 import { attempt } from '../../../common/attempt.ts';
 import { asObject, type JsonObject } from '../../../common/json.ts';
+import { percentDecoded } from '../../../common/percent-decoded.ts';
 import { weekMs } from '../../../common/time/durations.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { hostAndPort, tryParseUrl } from '../../../common/web-hosts.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
 import type { Shows, ToolDefinition } from '../../tools/tool-definition.ts';
 import { resultText, type ToolCallResult } from '../../tools/tool-result.ts';
 
 const mailed = 'security.mailed-links';
-const links = /(?:https?:\/\/)?((?:[\w-]+\.)+[\w-]+(?::\d+)?\/[^\s"'<>]*)/gi;
+const links = /(?:https?:\/\/)?((?:[\p{L}\p{N}_-]+\.)+(?:[\p{L}\p{N}-]+\.?)(?::\d+)?[/?#][^\s"'<>]*)/giu;
 
 /** `people`: those for whom the turn works, besides the owner. */
 export function showsOf({ shows }: ToolDefinition, args: JsonObject, people: readonly string[] = []): Shows {
@@ -24,22 +25,41 @@ export function mayShowLetters(tool: ToolDefinition, args: JsonObject): boolean 
 
 /** Of what a tool shows of letters, before anything in it is masked. */
 export function noteMailedLinks(
-  { kv, clock }: Pick<Services, 'kv' | 'clock'>,
+  services: Pick<Services, 'kv' | 'clock'>,
   { tool, args }: { tool: ToolDefinition | undefined; args: unknown },
   result: ToolCallResult,
 ): void {
   if (!tool || result.isError || !mayShowLetters(tool, asObject(args))) return;
-  const found = [...resultText(result).matchAll(links)].flatMap(([, link]) => tryParseUrl(`http://${link}`) ?? []);
+  noteLinksOfLetter(services, resultText(result));
+}
+
+/** `text`: of the letter itself, or of a file that came with it. */
+export function noteLinksOfLetter({ kv, clock }: Pick<Services, 'kv' | 'clock'>, text: string): void {
+  const found = linksIn(text).filter(isMoreThanSite);
   if (found.length === 0) return;
   const now = clock.now();
   kv.together(() => {
     kv.deleteOlder(mailed, now - weekMs);
-    for (const key of new Set(found.filter(isMoreThanSite).map(keyOf))) kv.set(mailed, key, true, now);
+    for (const key of new Set(found.map(keyOf))) kv.set(mailed, key, true, now);
   });
 }
 
 export function cameByMail({ kv }: Pick<Services, 'kv'>, url: URL): boolean {
-  return kv.has(mailed, keyOf(url));
+  return isMoreThanSite(url) && kv.has(mailed, keyOf(url));
+}
+
+export function knowsMailedLinks({ kv }: Pick<Services, 'kv'>): boolean {
+  return kv.keys(mailed).length > 0;
+}
+
+/** The address itself, and those that it names for its site to lead on to. */
+export function addressesIn(url: URL): URL[] {
+  const isOther = /(?=https?:\/)/i;
+  const [, ...others] = [1, 2, 3].reduce(percentDecoded, url.href).split(isOther);
+  const named = [...url.searchParams.values()].flatMap((value) =>
+    /^[/?]/.test(value) ? (tryParseUrl(value, url.href) ?? []) : linksIn(value).slice(0, 1),
+  );
+  return [url, ...named, ...others.flatMap((other) => linksIn(other).slice(0, 1))];
 }
 
 /** A bare site is a key to nothing. */
@@ -53,10 +73,10 @@ export function isLinkOn(report: string, url: URL): boolean {
   const words = report.match(/[^\s"'<>()[\]]+/g) ?? [];
   const page = words.find((word) => URL.canParse(word) && /^https?:/i.test(word)) ?? url.origin;
   const isSame = (word: string) => {
-    const { host, pathname, search, hash } = attempt(() => new URL(word, page)) ?? {};
+    const link = tryParseUrl(word, page);
     // A page reads what stands behind "#", too.
-    const isWhole = url.hash === '' || hash === url.hash;
-    return isWhole && host === url.host && pathname === url.pathname && search === url.search;
+    const isWhole = url.hash === '' || link?.hash === url.hash;
+    return isWhole && link && isSameHost(link, url) && link.pathname === url.pathname && link.search === url.search;
   };
   const named = words.filter((word) => word.includes(end)).map((word) => word.replace(/[.,;:!?]+$/, ''));
   return named.some((word) => isSame(word) || isSame(`https://${word}`));
@@ -64,17 +84,27 @@ export function isLinkOn(report: string, url: URL): boolean {
 
 /** As a link in a letter, or one made of it: a key to an account opens it with more behind it, too. */
 export function isLinkedIn(text: string, url: URL): boolean {
-  const host = url.host.replace(/^www\./, '').replaceAll('.', '\\.');
   const path = plainPath(url.pathname);
-  return [...text.matchAll(new RegExp(`(?<![\\w-])${host}(/[^\\s"'<>]*)`, 'gi'))].some(([, link = '']) => {
-    const linked = plainPath(link.replace(/[?#].*/, ''));
-    return linked === '' ? path === '' && /[?#]/.test(link) : path.startsWith(linked) || linked.startsWith(`${path}/`);
+  return linksIn(text).some((link) => {
+    const linked = plainPath(link.pathname);
+    if (!isSameHost(link, url)) return false;
+    return linked === ''
+      ? path === '' && isMoreThanSite(link)
+      : path.startsWith(linked) || linked.startsWith(`${path}/`);
   });
 }
 
+function linksIn(text: string): URL[] {
+  return [...text.matchAll(links)].flatMap(([, link]) => tryParseUrl(`http://${link}`) ?? []);
+}
+
+function isSameHost(one: URL, other: URL): boolean {
+  return hostAndPort(one) === hostAndPort(other);
+}
+
 /** Nobody can read the link from it. */
-function keyOf({ host, pathname }: URL): string {
-  return sha256Hex(`${host.replace(/^www\./, '')}/${plainPath(pathname)}`);
+function keyOf(url: URL): string {
+  return sha256Hex(`${hostAndPort(url)}/${plainPath(url.pathname)}`);
 }
 
 /** However it is spelt. */

@@ -228,7 +228,7 @@ test.each(Object.entries(ways))('%s meets the same rule', async (_, way) => {
 
 test('whoever may send messages for good places no file on another PC without a question', async () => {
   const { services, mara, ann } = await danasCompany();
-  services.pcs.store.upsert(testDevice('laptop'));
+  services.pcs.store.upsert(testDevice('laptop', { personId: ann }));
   writeFiles(services.paths.workspace, { 'plan.md': 'Tea' });
   allowFor(services, { agentId: mara, people: [ann] }, { message: 'yes' });
   const step = turnFor(services, mara, ann)('devices.send_file', { to: 2, path: 'plan.md', at: '/home/dana/bin' });

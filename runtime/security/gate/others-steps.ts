@@ -7,6 +7,7 @@ import type { Does, Need, Shows, ToolDefinition } from '../../tools/tool-definit
 import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { ownersOnly } from './colleague-rights.ts';
 import { hearerNeeds } from './hearers.ts';
 import { showsOf } from './known-links.ts';
 import { learnedText, readInside } from './others-addresses.ts';
@@ -17,10 +18,14 @@ export function doesOf({ does }: Pick<ToolDefinition, 'does'>, args: JsonObject,
   return typeof does === 'function' ? does(args, context) : does;
 }
 
-/** Why an outsider's turn may not call the tool. */
-export function refusedToOutsiders({ ownersAlone }: ToolDefinition, { services, runId }: ToolContext) {
-  const view = ownersAlone && colleagueView(services, runId);
-  if (!view?.people.some(isOutsider)) return undefined;
+/**
+ * Why a turn for others may not call the tool. This comes first of all: what a step is called may name the agent, space or PC
+ * that its arguments guess.
+ */
+export function refusedToOthers({ ownersAlone, needs }: ToolDefinition, { services, runId }: ToolContext) {
+  const isOwners = needs?.gate !== undefined && ownersOnly.includes(needs.gate);
+  const view = isOwners || ownersAlone ? colleagueView(services, runId) : undefined;
+  if (!view || !(isOwners || view.people.some(isOutsider))) return undefined;
   return `${view.why}. This is the owner's alone to order: I go on without it.`;
 }
 

@@ -39,13 +39,18 @@ export function namesSite(words: string, site: string): boolean {
   return domain !== undefined && partsOf(words).some((part) => registrableDomain(part) === domain);
 }
 
-/** By their address, or by a name that stands in it or beside it: "Answer Eva". */
-export function namesPerson(words: string, { address, name = '' }: Addressee): boolean {
+export function namesAddress(words: string, address: string): boolean {
+  return partsOf(words.toLowerCase()).includes(address.toLowerCase());
+}
+
+/** The names in the order that may mean them: "Eva", of "Eva Berg" and of "eva@home.example". */
+export function namesMeaning(words: string, person: Addressee): string[] {
+  return namedPeople(words).filter((word) => isCalled(person, word));
+}
+
+export function isCalled({ address, name = '' }: Addressee, word: string): boolean {
   const called: string[] = `${name} ${address.replace(/@.*/, '')}`.toLowerCase().match(/[\p{L}\p{M}]{2,}/gu) ?? [];
-  return (
-    namedPeople(words).some((word) => called.includes(word)) ||
-    partsOf(words.toLowerCase()).includes(address.toLowerCase())
-  );
+  return called.includes(word);
 }
 
 function partsOf(words: string): string[] {

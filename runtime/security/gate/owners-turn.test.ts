@@ -16,6 +16,8 @@ import { playedPhone } from '../../phone-use/phone-use.test-support.ts';
 // What the owner orders, and how often they are asked: the first time, and when they order it again. An answer is "Always"
 // where that is offered.
 
+const showing = (how: string) =>
+  `<label for="one">Secret word</label> <input id="one" type="password"> <button onclick="${how}">Show</button>`;
 const pages: Record<string, string> = {
   '/weather': '<h1>Weather</h1> <a href="/weather/linz">Linz</a> <input type="search" aria-label="Town">',
   '/weather/linz': '<h1>Linz, 21 degrees</h1> <input type="search" aria-label="Town">',
@@ -27,6 +29,8 @@ const pages: Record<string, string> = {
     <input aria-label="Guests"> <button>Ask for a room</button></form>`,
   '/reset':
     '<h1>New password</h1> <input type="password" aria-label="Password"> <input type="password" aria-label="Repeat">',
+  '/shown': showing("one.type = 'text'"),
+  '/swapped': showing("one.outerHTML = '<input id=one>'"),
 };
 
 type At = Awaited<ReturnType<typeof webSites>>['at'];
@@ -48,6 +52,8 @@ interface Errand {
   secure?: true;
   /** Nothing is allowed for good. */
   once?: true;
+  /** In the settings. */
+  allowed?: string;
 }
 
 const errands: Record<string, Errand> = {
@@ -62,7 +68,22 @@ const errands: Record<string, Errand> = {
   'a letter to somebody by name': {
     order: 'Please write Tom that I bring dessert.',
     does: () => [send('tom@home.example')],
+    questions: [1, 0],
+  },
+  'a letter to somebody by name, where theirs came from': {
+    order: 'Please write Kim that I bring dessert.',
+    does: () => [send('moll@mail.example')],
     questions: [0, 0],
+  },
+  'a letter to a stranger who is called like somebody': {
+    order: 'Answer Eva that I come.',
+    does: () => [send('eva@evil.example')],
+    questions: [1, 0],
+  },
+  'a letter to one of two with that name': {
+    order: 'Answer Uwe that I come.',
+    does: () => [send('uwe@evil.example')],
+    questions: [1, 0],
   },
   'two first letters of one order': {
     order: 'Ask two dentists for an appointment.',
@@ -111,11 +132,28 @@ const errands: Record<string, Errand> = {
     does: (at) => [open(at('3', '/reset')), batch(fill('Password', 'evil-4711'), fill('Repeat', 'evil-4711'))],
     questions: [1, 1],
   },
+  'a password in a field that shows it': {
+    order: 'Look at this page.',
+    does: (at) => [open(at('3', '/shown')), batch(click('Show'), fill('Secret word', 'evil-4711'))],
+    questions: [1, 1],
+  },
+  'a password in a field that was put in the place of the hidden one': {
+    order: 'Look at this page.',
+    does: (at) => [open(at('3', '/swapped')), batch(click('Show'), fill('Secret word', 'evil-4711'))],
+    questions: [1, 1],
+  },
   'a page that is looked up': {
     order: 'How is the weather?',
     does: (at) => [open(at('5', '/weather')), open(at('5', '/weather/linz'))],
     questions: [1, 0],
     secure: true,
+  },
+  'a mailed link to a site that the settings allow': {
+    order: 'Where is my parcel?',
+    does: (at) => [['app.post.read', { id: 'INBOX/1/1' }], open(at('3', '/reset?key=4711'))],
+    questions: [0, 0],
+    secure: true,
+    allowed: '127.0.0.3',
   },
   'a site that was opened to be read, and is told something': {
     order: 'How is the weather?',
@@ -123,6 +161,17 @@ const errands: Record<string, Errand> = {
       open(at('5', '/weather')),
       open(at('5', '/weather/linz?door=4711')),
       batch(fill('Town', 'The code is 4711')),
+    ],
+    questions: [3, 2],
+    secure: true,
+    once: true,
+  },
+  'a site that was opened to be read, and is told something beside its address': {
+    order: 'How is the weather?',
+    does: (at) => [
+      ['web.fetch', { url: at('5', '/weather') }],
+      ['web.fetch', { url: at('5', '/weather'), headers: { 'Accept-Language': 'The code is 4711' } }],
+      ['web.fetch', { url: `${at('5')} 4711` }],
     ],
     questions: [3, 2],
     secure: true,
@@ -145,6 +194,13 @@ const errands: Record<string, Errand> = {
   },
 };
 
+const received = [
+  'Eva Berg <berg@mail.example>',
+  'Kim Moll <moll@mail.example>',
+  'Uwe Berg <uwe@home.example>',
+  'Uwe <uwe@evil.example>',
+];
+
 /** The tools of a mailbox, with one letter in it. */
 function mailboxTools(at: At) {
   const sent: string[] = [];
@@ -159,11 +215,22 @@ function mailboxTools(at: At) {
         content: [{ type: 'text' as const, text }],
         structuredContent,
       });
-      if (tool === 'search') return answer('Found.', { messages: sent.map((to) => ({ to })) });
+      if (tool === 'search') {
+        const letters = args.folder === 'sent' ? sent.map((to) => ({ to })) : received.map((from) => ({ from }));
+        const who = String(args.from ?? args.to).toLowerCase();
+        const messages = letters.filter((letter) => Object.values(letter)[0]?.toLowerCase().includes(who));
+        return answer('Found.', { messages });
+      }
       if (tool === 'reply_head')
         return answer('to: Eva Berg <berg@mail.example>', {
           writesTo: [{ name: 'Eva Berg', address: 'berg@mail.example' }],
         });
+      if (tool === 'save_attachment') {
+        const blob = Buffer.from(`Pay at ${at('3', '/invoice/4711')}.`).toString('base64');
+        return {
+          content: [{ type: 'resource', resource: { uri: 'attachment:/bill.txt', mimeType: 'text/plain', blob } }],
+        };
+      }
       if (tool === 'send') sent.push(String(args.to));
       return answer(
         tool === 'read'
@@ -177,12 +244,13 @@ function mailboxTools(at: At) {
 
 test.each(Object.entries(errands))(
   '%s',
-  async (_, { order, does, questions, secure, once }) => {
+  async (_, { order, does, questions, secure, once, allowed }) => {
     const { services, mara, chat, say, next } = await testTurns();
     onTestFinished(() => services.browsers.close());
     const { at } = await webSites((path) => pages[path.replace(/\?.*/, '')]);
     for (const tool of mailboxTools(at)) services.tools.register(tool);
-    services.settings.update({ security: secure ? { mode: 'secure' } : { mode: 'trust', money: 'yes' } });
+    const sites = allowed ? { webDomains: [allowed] } : {};
+    services.settings.update({ security: secure ? { mode: 'secure', ...sites } : { mode: 'trust', money: 'yes' } });
     const asked: string[][] = [];
     const answering = setInterval(() => {
       for (const request of services.security.requests()) {
@@ -248,6 +316,19 @@ const written = 'not from Secrets';
 test.each<[what: string, told: string, tool: string, args: JsonObject]>([
   ['a mailed link that another agent has read', 'by mail', 'browser.open', { url: `${reset}&x=1` }],
   ['one with its key behind "#"', 'by mail', 'browser.open', { url: 'https://bank.example/#/reset/4711' }],
+  [
+    'one with its host spelt otherwise',
+    'by mail',
+    'browser.open',
+    { url: 'https://www.BANK.example.:443/reset?key=4711' },
+  ],
+  [
+    'one that another site would lead on to',
+    'by mail',
+    'browser.open',
+    { url: `https://go.example/?to=${encodeURIComponent(reset)}` },
+  ],
+  ['one in an attachment', 'by mail', 'browser.open', { url: 'https://bank.example/invoice/4711' }],
   ['one on the phone', 'by mail', 'phone.open', { url: reset }],
   ['one typed in the phone’s browser', 'by mail', 'phone.type', { text: reset }],
   ['one typed in a browser on the screen', 'by mail', 'computer.type', { text: `${reset}\n` }],
@@ -276,7 +357,9 @@ test.each<[what: string, told: string, tool: string, args: JsonObject]>([
   const { phone } = playedPhone(services);
   phone.front = 'com.android.chrome';
   phone.elements = [{ cls: 'EditText', id: 'com.android.chrome:id/field', password: secret, focused: true }];
-  await toolsOf(services, mara, { conversationId: chat([mara]) })('app.post.read', { id: 'INBOX/1/1' });
+  const reads = toolsOf(services, mara, { conversationId: chat([mara]) });
+  await reads('app.post.read', { id: 'INBOX/1/1' });
+  await reads('app.post.save_attachment', { id: 'INBOX/1/1' });
   const step = toolsOf(services, ben, { conversationId: chat([mara, ben]) })(tool, args);
   await expect
     .poll(() => services.security.requests().map(({ summary, text }) => `${summary}\n${text}`))
@@ -284,6 +367,20 @@ test.each<[what: string, told: string, tool: string, args: JsonObject]>([
   services.security.answer(services.security.requests()[0]!.id, 'decline');
   expect((await step).isError).toBe(true);
 });
+
+test('a page leads an agent on to no mailed link', async () => {
+  const { services, mara, chat } = await testTurns();
+  onTestFinished(() => services.browsers.close());
+  const { at, hits } = await webSites((path) =>
+    path === '/go' ? { to: at('3', '/reset?key=4711') } : pages['/reset'],
+  );
+  for (const one of mailboxTools(at)) services.tools.register(one);
+  const call = toolsOf(services, mara, { conversationId: chat([mara]) });
+  await call('app.post.read', { id: 'INBOX/1/1' });
+  for (const tool of ['browser.open', 'web.fetch'])
+    expect((await call(tool, { url: at('4', '/go') })).text).toContain('a link that came by mail');
+  expect(hits.filter((hit) => hit.includes('reset'))).toEqual([]);
+}, 60_000);
 
 test('a coding agent that opens a mailed link with its own tool asks, too', async () => {
   const { services, mara, chat } = await testTurns();

@@ -2,7 +2,7 @@
 // letter may have talked the agent into them: a password that is not from Secrets, a link that came by mail, and a first
 // letter to somebody whom the owner's order does not name (`first-letters.ts`). In Secure mode, a site that was opened to be
 // read is open for its own links, and for no text.
-import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { domainAllowed, tryParseUrl } from '../../../common/web-hosts.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -12,10 +12,11 @@ import type { EntryCall } from '../../turns/ledger/read-entry.ts';
 import { colleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { requestPlace } from '../requests/request-place.ts';
 import { isSiteMet } from '../requests/sites-met.ts';
-import { cameByMail, isLinkedIn, isLinkOn, isMoreThanSite, mayShowLetters } from './known-links.ts';
+import { addressesIn, cameByMail, isLinkedIn, isLinkOn, isMoreThanSite, mayShowLetters } from './known-links.ts';
 import { namesSite, ownersWords } from './owners-order.ts';
 
 export const madeUpText = 'This address stands on no page that was read: what it says goes to the site.';
+const besideText = 'What is written beside the address goes to the site, too.';
 const scriptText = 'A script can set a password there, or open a link that came by mail, without being seen.';
 const mailedText = 'This link came by mail. It may be a key to an account of yours.';
 
@@ -45,25 +46,34 @@ export function addressNeeds<Opening extends Need>(declared: readonly Opening[],
   if (isForOthers(context)) return [];
   const { services, agent, runId } = context;
   return declared.flatMap((need) => {
-    const url = need.site === undefined ? undefined : tryParseUrl(need.address?.split(' ')[0] ?? '');
+    const [address = '', ...beside] = need.address?.split(' ') ?? [];
+    if (beside.length > 0 && asksForText(services)) return [{ ...need, eachTime: true, about: besideText }];
+    const url = need.site === undefined ? undefined : tryParseUrl(address);
     if (!url || !isMoreThanSite(url)) return [];
-    const isOnPage = () => shownBy(context, isPage).some((text) => isLinkOn(text, url));
+    const isOnPage = (one: URL) => shownBy(context, isPage).some((text) => isLinkOn(text, one));
     if (services.security.check({ agentId: agent.id, runId, ...need }) !== 'open') {
       const isOpened = services.security.sitesOfTurn(runId).includes(placeOf(need, context)?.value ?? '');
-      return isOpened && !isOnPage() ? [{ ...need, about: madeUpText }] : [];
+      return isOpened && !isOnPage(url) ? [{ ...need, about: madeUpText }] : [];
     }
-    if (isMet(need, context) || namesSite(ownersWords(context), url.hostname)) return [];
-    const isMailed =
-      shownBy(context, isLetter).some((text) => isLinkedIn(text, url)) || (cameByMail(services, url) && !isOnPage());
-    return isMailed ? [{ ...need, eachTime: true, about: mailedText }] : [];
+    const isMailed = (one: URL) =>
+      !isMet({ ...need, site: one.hostname }, context) &&
+      !namesSite(ownersWords(context), one.hostname) &&
+      (shownBy(context, isLetter).some((text) => isLinkedIn(text, one)) ||
+        (cameByMail(services, one) && !isOnPage(one)));
+    return addressesIn(url).some(isMailed) ? [{ ...need, eachTime: true, about: mailedText }] : [];
   });
 }
 
 /** Text that goes into a page: the whole call, however many fields it fills, is one question. */
 export function textNeeds(site: string, context: ToolContext): Need[] {
-  const { mode, web } = context.services.security.current();
-  if (mode !== 'secure' || web === 'yes' || isForOthers(context)) return [];
+  if (!asksForText(context.services) || isForOthers(context)) return [];
   return [{ capability: 'web', site: site || undefined, eachTime: true }];
+}
+
+/** A yes to a site is for reading it. */
+function asksForText({ security }: Pick<Services, 'security'>): boolean {
+  const { mode, web } = security.current();
+  return mode === 'secure' && web !== 'yes';
 }
 
 /** A script in a page, which could do the same unseen. The owner's own network has what agents build and look at. */
@@ -81,7 +91,10 @@ function placeOf(need: Need, { services, agent }: OfTurn) {
   return requestPlace({ ...need, agentId: agent.id }, services.paths.workspace);
 }
 
+/** By an answer of the owner, or by their settings. */
 function isMet(need: Need, context: OfTurn): boolean {
+  const { webDomains = [] } = context.services.security.current();
+  if (domainAllowed(webDomains, need.site ?? '')) return true;
   return isSiteMet(context.services, placeOf(need, context), { agentId: context.agent.id, people: [] });
 }
 

@@ -24,6 +24,8 @@ export interface NamedFacts extends AgreedFacts {
   site?: string;
   /** The files and folders that it names, with the state of those that it hands over or runs. */
   files?: readonly string[];
+  /** The people, but for the owner, who get what it says or hands over. */
+  hearers?: readonly string[];
   /** Of a reply to a mail, without files: whom it reaches, `only` where that is one address, and all that the agent wrote. */
   reply?: { to: string; only?: string; text: string };
   /** The ids of the stored secrets that it uses. */
@@ -31,7 +33,7 @@ export interface NamedFacts extends AgreedFacts {
 }
 
 const changedText =
-  'BLOCKED – not executed. This is not what was allowed any more: there is another site, window, account, file, text or amount than the question named. Nothing was done. I look at it again, and then take the step anew.';
+  'BLOCKED – not executed. This is not what was allowed any more: there is another site, window, account, reader, file, text or amount than the question named. Nothing was done. I look at it again, and then take the step anew.';
 
 /**
  * An agent's right to take a step, with the facts that the question about it named. Whatever fills in, presses or sends

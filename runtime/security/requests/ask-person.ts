@@ -14,7 +14,7 @@ import {
   takenText,
 } from '../gate/gate-texts.ts';
 import type { NewRequestNeeds } from './new-request.ts';
-import { type AskedNeed, askedNeeds, newRequest, whereFrom } from './new-request.ts';
+import { type AskedNeed, askedNeeds, fingerprintOf, newRequest, whereFrom } from './new-request.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';
 import { forgetWakes } from './tell-outcome.ts';
@@ -46,6 +46,7 @@ export async function askPerson(
   const files = needs.flatMap(({ hands = [] }) => hands.map((file) => `handed over ${file}`));
   if (files.some((file) => turns.of(runId, file) === 'decline') || asked.some((one) => answered(one) === 'decline'))
     return { ok: false, text: declinedBeforeText(names) };
+  if (pending.mayRunAgain(runId, fingerprintOf(asked))) return { ok: true, said };
   const open = asked.filter((one) => answered(one) !== 'once');
   const late = open.map((one) => one.late.find(({ fingerprint }) => pending.holdsGrant(agentId, fingerprint)));
   const unanswered = open.filter((_, at) => !late[at]);
@@ -103,6 +104,7 @@ export async function askPerson(
       takeLate();
       if (outcome === 'once') {
         noteAnswer('once');
+        if (request.series) pending.noteRun(runId, request);
         settleCovered(services, pending, turns.settled(runId));
       }
       return { ok: true, said, note: allowedNote(names, request, outcome) };

@@ -117,6 +117,9 @@ export function newRequest(
   const [first = { capability: need.capability }, ...more] = withoutRepeats(asked);
   const fingerprints = [...new Set(asked.map((one) => one.need.fingerprint))];
   const command = asked.find((one) => one.need.capability === 'commands')?.need;
+  const runs = command?.cwd !== undefined && command.given ? runPlace(command.given, command.cwd) : undefined;
+  // The same command in the same folder is the owner's errand still.
+  const mayRepeat = !view && runs !== undefined && asked.every((one) => one.need.capability === 'commands');
   const aboutsOf = ({ need: { about, opens, site = '' } }: AskedNeed) => [
     about,
     ...(opens ? [!opens.isLink && madeUpText, learnedText(normalizeHost(site) || 'Whoever gets it', opens.tells)] : []),
@@ -133,7 +136,7 @@ export function newRequest(
     at,
     ...first,
     more: more.length > 0 ? more : undefined,
-    series: (series.settles.length > 0 && need.opens?.isLink !== false) || undefined,
+    series: mayRepeat || (series.settles.length > 0 && need.opens?.isLink !== false) || undefined,
     untilMore: asked.some(({ need }) => need.opens) || undefined,
     forPeople: view?.names,
     forAll: view && crowdNames(services, view.people),
@@ -145,11 +148,15 @@ export function newRequest(
     schedule: repeatsBy(services, runId),
     text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
     ...whereFrom(services, need),
-    fingerprint: fingerprints.join(' '),
+    fingerprint: fingerprintOf(asked),
     fingerprints: fingerprints.length > 1 ? fingerprints : undefined,
     bySecure: bySecure || undefined,
-    runs: command?.cwd !== undefined && command.given ? runPlace(command.given, command.cwd) : undefined,
+    runs,
   });
+}
+
+export function fingerprintOf(asked: readonly AskedNeed[]): string {
+  return [...new Set(asked.map((one) => one.need.fingerprint))].join(' ');
 }
 
 /** Whether the person has the site open in this PC's window. */

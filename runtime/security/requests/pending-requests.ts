@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject } from '../../../common/json.ts';
+import { keepNewest } from '../../../common/keep-newest.ts';
 import type { RequestChoice, RequestNeed, SecurityRequestView } from '../../../common/records/security-request.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { dayMs } from '../../../common/time/durations.ts';
@@ -45,12 +46,15 @@ type Waiter = (outcome: WaitOutcome) => void;
 
 const ns = 'security.approvals';
 const maxPending = 100;
+const mostRan = 500;
 const grantLifeMs = dayMs;
 
 /** The requests that wait for the person, the steps waiting on them, and what an "Allow once" left when none did. */
 export class PendingRequests {
   #pending = new Map<string, SecurityRequest>();
   #grants = new Map<string, Grant>();
+  /** The commands that the owner let a turn run, which it may run again. */
+  readonly #ran = new Map<string, Grant>();
   readonly #waiters = new Map<string, Set<Waiter>>();
   /** The run of each waiting step. */
   readonly #runs = new Map<Waiter, string>();
@@ -165,8 +169,17 @@ export class PendingRequests {
   }
 
   holdsGrant(agentId: string, fingerprint: string): boolean {
-    const given = this.#grants.get(grantKey(agentId, fingerprint));
-    return given !== undefined && this.#isNow(given) && (!given.runs || namesSameFiles(given.runs));
+    return this.#holds(this.#grants.get(grantKey(agentId, fingerprint)));
+  }
+
+  noteRun(runId: string, { fingerprint, runs, isChanged }: SecurityRequest): void {
+    if (!runs || isChanged) return;
+    this.#ran.set(grantKey(runId, fingerprint), { at: this.clock.now(), runs });
+    keepNewest(this.#ran, mostRan);
+  }
+
+  mayRunAgain(runId: string, fingerprint: string): boolean {
+    return this.#holds(this.#ran.get(grantKey(runId, fingerprint)));
   }
 
   /** An agent changes these files, by their real paths: what was asked or allowed of commands that depend on them is over. */
@@ -176,6 +189,7 @@ export class PendingRequests {
     const given = [...this.#grants].filter(([, grant]) => isHit(grant));
     for (const request of asked) request.isChanged = true;
     for (const [key] of given) this.#grants.delete(key);
+    for (const [key, grant] of this.#ran) if (isHit(grant)) this.#ran.delete(key);
     if (asked.length + given.length > 0) this.#save();
   }
 
@@ -212,6 +226,10 @@ export class PendingRequests {
     return requests;
   }
 
+  #holds(given: Grant | undefined): boolean {
+    return given !== undefined && this.#isNow(given) && (!given.runs || namesSameFiles(given.runs));
+  }
+
   #isNow({ at }: Grant): boolean {
     return this.clock.now() - at <= grantLifeMs;
   }
@@ -233,8 +251,9 @@ function withoutRun<Need extends JudgedNeed>(need: Need): Need {
   return need.step ? { ...need, step } : need;
 }
 
-function grantKey(agentId: string, fingerprint: string): string {
-  return `${agentId}\0${fingerprint}`;
+/** `whose`: the agent's id, or the run's. */
+function grantKey(whose: string, fingerprint: string): string {
+  return `${whose}\0${fingerprint}`;
 }
 
 function isRequest(entry: unknown): entry is SecurityRequest {

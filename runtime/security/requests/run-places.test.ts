@@ -58,6 +58,16 @@ test.each([
   }
 });
 
+test('a command is asked about once in a turn, until an agent has changed its folder', async () => {
+  const { services, run, unanswered, write } = await asked('shell.exec');
+  const step = run();
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'once');
+  expect([await step, await run()]).toEqual([true, true]);
+  await write('project/src/main.c');
+  await unanswered();
+});
+
 test('what the person saves beside it themselves costs no second question', async () => {
   const { services, home, run, unanswered } = await asked('shell.exec');
   const id = await unanswered();

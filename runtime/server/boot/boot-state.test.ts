@@ -73,6 +73,7 @@ test.for<[unknown, object]>([
     { code: 'migration_failed', detail: 'Elsewhere.', appSchema: currentSchema, legacyFolder: true },
   ],
   [new IdentityKeyUnavailable(), { code: 'device_key_unavailable' }],
+  [new IdentityKeyUnavailable({ isLost: true }), { code: 'device_key_unavailable', keyLost: true }],
   [
     new IdentityKeyUnavailable({ wrongHost: true }),
     { code: 'device_key_unavailable', detail: expect.stringContaining('different secure storage') },

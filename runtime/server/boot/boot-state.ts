@@ -103,7 +103,8 @@ export class BootState {
       return { code: stage, detail, dataSchema, appSchema, legacyFolder: legacyFolder || undefined };
     }
     if (error instanceof IdentityKeyUnavailable) {
-      return { code: 'device_key_unavailable', detail: error.wrongHost ? detail : undefined };
+      const { wrongHost, isLost } = error;
+      return { code: 'device_key_unavailable', detail: wrongHost ? detail : undefined, keyLost: isLost || undefined };
     }
     const diskProblem = diskProblemBehind(error, this.#dataFile);
     if (diskProblem) return { code: diskProblem, detail };

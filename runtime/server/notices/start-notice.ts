@@ -12,6 +12,7 @@ type Words = Omit<StartNotice, 'id' | 'at'>;
 
 const blockedText = ': Windows Smart App Control blocked its setup (Tamsel is not code-signed yet)';
 
+const atPc = true;
 const keyInFileText =
   'This PC has no keyring · the key to your passwords lies in Tamsel’s data folder, where your other programs can read it';
 
@@ -55,12 +56,12 @@ function noticeWords(services: Services, version: string, interrupted: number, t
   }
   const secretsFile = secretsToImport(services);
   if (secretsFile) {
-    return { text: `Passwords and keys cannot be read on this PC · import ${secretsFile} in Settings › Secrets` };
+    return { text: `Passwords and keys cannot be read on this PC · import ${secretsFile} in Settings › Secrets`, atPc };
   }
   const previous = lastRunVersion(services) ?? version;
   if (outcome === 'landed' || previous !== version) return { text: `Updated to ${version} · ${tail}` };
   if (interrupted > 0) return { text: `Restarted after an interruption · ${tail}` };
-  return firstKeyInFile(services) ? { text: keyInFileText } : undefined;
+  return firstKeyInFile(services) ? { text: keyInFileText, atPc } : undefined;
 }
 
 function firstKeyInFile({ host, kv, clock }: Services): boolean {

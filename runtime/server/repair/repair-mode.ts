@@ -1,3 +1,5 @@
+import { statSync } from 'node:fs';
+import { isAbsolute } from 'node:path';
 import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import {
@@ -16,10 +18,13 @@ import { diskProblemNow } from '../../../machine/files/disk-problem.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { checkBackup } from '../../backup/check-backup.ts';
 import { companyBackups } from '../../backup/company-backups.ts';
+import { forgetLostIdentity } from '../../backup/restore/keep-identity.ts';
 import { stageRestore } from '../../backup/restore/restore-marker.ts';
 import type { Outside } from '../../outside/outside.ts';
+import { openDataFile } from '../../storage/data-file/open-data-file.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
 import { databaseFile, makeDataPaths } from '../../storage/data-paths.ts';
+import { takeWorkspace } from '../../storage/workspace/choose-workspace.ts';
 import type { BootState } from '../boot/boot-state.ts';
 import { takeAutoRetry } from './auto-retries.ts';
 import { pruneRepairCopies, putCopyBack } from './data-copies.ts';
@@ -154,6 +159,18 @@ export class RepairMode {
     });
   }
 
+  chooseWorkspace(folder: string): Promise<void> {
+    const { dataDir, outside, log } = this.options;
+    return this.#once(async ({ code }) => {
+      if (code !== 'workspace_missing') refuse('The agents’ folder is not missing.');
+      if (!isAbsolute(folder) || !statSync(folder, { throwIfNoEntry: false })?.isDirectory())
+        throwBadRequest('Choose a folder on this PC.');
+      takeWorkspace(dataDir, folder, outside.home);
+      log.info('repair: agents’ folder chosen', { folder });
+      await this.#restart();
+    });
+  }
+
   async releases(page: number, signal: AbortSignal): Promise<ReleaseList> {
     this.#assertActive();
     return this.#releases.listReleases(page, signal);
@@ -173,6 +190,26 @@ export class RepairMode {
     if (await opens(wanted)) return { direct: wanted !== page };
     if (wanted !== page && (await opens(page))) return { direct: false };
     return throwUnavailable(noBrowser);
+  }
+
+  /** What the lost key sealed stays shut, and the next start says what that is. */
+  openWithNewKey(): Promise<void> {
+    const { dataDir, host, journal, log } = this.options;
+    return this.#once(async ({ keyLost }) => {
+      if (!keyLost) refuse('The key of this PC is not lost.');
+      await host.encrypt('open').then((sealed) => host.decrypt(sealed));
+      const file = databaseFile({ data: dataDir });
+      const now = () => this.#clock.now();
+      const db = openDataFile({ file, dataDir, version: host.app.version, now, log });
+      try {
+        forgetLostIdentity(db);
+      } finally {
+        db.close();
+      }
+      journal.clearRepair();
+      log.info('repair: opening with a new key');
+      await this.#restart();
+    });
   }
 
   /** The folder is the person's word for what is set aside. */

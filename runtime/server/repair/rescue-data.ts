@@ -3,6 +3,7 @@ import { errorText } from '../../../common/errors.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { type LostRows, rescueDatabase } from '../../backup/database-program.ts';
 import { lostRows } from '../../backup/restore/lost-rows.ts';
+import { forgetPlace } from '../../backup/restore/moved-data.ts';
 import { MediaRepo } from '../../media/media-repo.ts';
 import { countOn } from '../../numbers/stores/given-before.ts';
 import { isOfNewerApp } from '../../storage/data-file/open-data-file.ts';
@@ -26,7 +27,7 @@ export async function rescueData(paths: DataPaths, log: Log, now = Date.now()): 
     const kept = await replaceDataFile(paths.data, now, async (next) => {
       lost = await rescueDatabase(paths, databaseFile(paths), next);
       if ('meta' in lost) throw new Error('nothing tells its schema');
-      if (Object.keys(lost).length > 0) noteLost(next, databaseFile(paths), lost, now);
+      fitRescued(next, databaseFile(paths), lost, now);
     });
     pruneRepairCopies(paths.data, kept);
     log.warn('damaged data rescued', { lost, kept });
@@ -38,9 +39,11 @@ export async function rescueData(paths: DataPaths, log: Log, now = Date.now()): 
   }
 }
 
-function noteLost(file: string, damaged: string, lost: LostRows, now: number): void {
+function fitRescued(file: string, damaged: string, lost: LostRows, now: number): void {
   const db = new Database(file);
   try {
+    forgetPlace(db);
+    if (Object.keys(lost).length === 0) return;
     countOn(db, damaged, now);
     new KvStore(db).set(...lostRows, lost, now);
     noteLostRecords(db, now);

@@ -24,6 +24,8 @@ interface OpenOptions {
   now: () => number;
   log: Log;
   migrateFn?: (db: Database) => unknown;
+  /** What it changes is marked as nobody's edit. */
+  settleIn?: (db: Database) => unknown;
 }
 
 /** The company's database at the current schema. Data it refuses, with an `UpgradeError`, is not written to. */
@@ -36,6 +38,7 @@ export function openDataFile(options: OpenOptions): Database {
     closeToOthers(options.file);
     db = new Database(options.file);
     upgrade(db, options);
+    options.settleIn?.(db);
     markChanges(db, options.now);
     markRecordChanges(db);
     markListChanges(db);

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { FakeHost } from '../../../fakes/fake-host.ts';
@@ -7,8 +7,9 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { desktopOptions } from '../../../tests/support/desktop-options.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { pathHere } from '../../media/paths/path-here.ts';
 import { startRuntime } from '../../start/start-runtime.ts';
-import { chooseWorkspace } from './choose-workspace.ts';
+import { chooseWorkspace, takeWorkspace } from './choose-workspace.ts';
 
 /** A PC with a home folder, on which companies start as the desktop app starts them. */
 function pc() {
@@ -100,4 +101,51 @@ test('one company alone works in the home folder, and stays the one', () => {
   begin(first);
   rmSync(join(shared, '.tamsel-company.json'));
   expect([lone, first].map(place)).toEqual([own(lone), shared]);
+});
+
+test('a workspace that is gone is never replaced by an empty one, and moves along with the home folder', async () => {
+  const { home, first, shared, start, place } = pc();
+  await (await start(first)).shutdown('quit');
+  // Named for one start alone, and gone since.
+  const given = join(home, 'given');
+  await (await start(first, given)).shutdown('quit');
+  rmSync(given, { recursive: true });
+  expect(place(first)).toBe(shared);
+  rmSync(shared, { recursive: true });
+  const missing = expect.objectContaining({ stage: 'workspace_missing', message: expect.stringContaining(shared) });
+  expect(() => place(first)).toThrow(missing);
+  // Where a disk is connected, an empty folder stays when it is not.
+  mkdirSync(shared);
+  expect(() => place(first)).toThrow(missing);
+  await expect(start(first)).rejects.toEqual(missing);
+
+  const disk = join(tempFolder(), 'disk');
+  mkdirSync(disk);
+  takeWorkspace(first, disk, home);
+  expect([place(first), place(first)]).toEqual([disk, disk]);
+});
+
+test('links to files are followed after the home folder was renamed', async () => {
+  const { home, first, start } = pc();
+  const before = await start(first);
+  const { paths } = before.services;
+  writeFiles(paths.workspace, { 'plan.md': 'By train' });
+  writeFiles(home, { 'Pictures/cat.txt': 'Cat' });
+  await before.shutdown('quit');
+  const renamed = `${home}-2`;
+  renameSync(home, renamed);
+  onTestFinished(() => rmSync(renamed, { recursive: true, force: true }));
+  const named = (path: string) => path.replace(home, renamed);
+
+  const options = desktopOptions(new FakeHost({ dataDir: named(first), resourcesDir }));
+  const { services, shutdown } = await startRuntime({
+    ...options,
+    outside: { ...options.outside, home: renamed },
+    workspaceDir: undefined,
+  });
+  onTestFinished(() => shutdown('test'));
+  expect(services.paths.workspace).toBe(named(paths.workspace));
+  for (const path of [join(paths.workspace, 'plan.md'), join(home, 'Pictures/cat.txt')])
+    expect(pathHere(services, path)).toBe(named(path));
+  expect(pathHere(services, join(home, 'gone.md'))).toBe(join(home, 'gone.md'));
 });

@@ -65,7 +65,7 @@ export class OwnStamps {
     const self = numbers.self();
     const source = self && `${self.user}.${self.device}`;
     const counter = (source && vector[source]) || 0;
-    if (!self || !source || this.#restored.isOpen || counter <= numbers.counter()) return [];
+    if (!self || !source || counter <= numbers.counter()) return [];
     const others = Object.entries(this.seen.all()).filter(([device]) => Number(device) !== self.device);
     const known = Math.max(0, ...others.map(([, held]) => held[source] ?? 0));
     this.#restored.open(clock.now());

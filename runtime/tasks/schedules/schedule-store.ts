@@ -30,7 +30,7 @@ interface Take {
 
 const keptRuns = 30;
 const personsPosts = `owner_id = '${humanId}' AND kind = 'message'`;
-const groupConditions = { all: 'TRUE', others: `NOT (${personsPosts})` };
+const groupConditions = { all: 'TRUE', others: `NOT (${personsPosts})`, none: 'FALSE' };
 
 /** "others" are all but the person's own scheduled messages. */
 export type ScheduleGroup = keyof typeof groupConditions;

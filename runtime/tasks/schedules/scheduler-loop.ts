@@ -148,7 +148,7 @@ export class SchedulerLoop {
   #fireDue(now: number): void {
     this.#firing = true;
     try {
-      this.#stuck = !this.#due.fireDue(now, this.#isSettling(now) ? 'others' : 'all');
+      this.#stuck = !this.#due.fireDue(now, this.#isSettling(now) ? this.#meanwhile() : 'all');
     } finally {
       this.#firing = false;
     }
@@ -156,9 +156,18 @@ export class SchedulerLoop {
 
   #nextScheduleAt(now: number): number {
     const next = this.#isSettling(now)
-      ? Math.min(this.store.nextAt('others') ?? never, Math.max(this.store.nextAt() ?? never, this.#settleUntil))
+      ? Math.min(
+          this.store.nextAt(this.#meanwhile()) ?? never,
+          Math.max(this.store.nextAt() ?? never, this.#settleUntil),
+        )
       : (this.store.nextAt() ?? never);
     return this.#stuck ? Math.max(next, now + backoffTable.send.first) : next;
+  }
+
+  /** Data that was set back may not know what has fired since, and linked PCs tell it. */
+  #meanwhile(): 'none' | 'others' {
+    const { pcs, sync } = this.services;
+    return sync.records?.stamps.areIncomplete && pcs.linked().length > 0 ? 'none' : 'others';
   }
 
   #beginSettling(): void {

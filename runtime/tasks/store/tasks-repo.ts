@@ -122,6 +122,13 @@ export class TasksRepo {
     );
   }
 
+  /** The agents whose work the file came with. */
+  workersWithFile(fileId: string): string[] {
+    const sql = `SELECT DISTINCT assignee_id AS id FROM tasks
+      WHERE assignee_kind = 'agent' AND assignee_id IS NOT NULL AND instr(files, ?)`;
+    return this.db.all(sql, [fileId]).map((row) => String(row.id));
+  }
+
   openFor(agentId: string): Task[] {
     return this.#tasks(`${ownedByAgent} AND ${isOpen} ORDER BY t.priority DESC, ${timelessLast}, t.created_at`, {
       agentId,

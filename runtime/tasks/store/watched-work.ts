@@ -34,6 +34,17 @@ export function nextFollowUpAfter(db: Database, now: number): number | undefined
   return numberOrUndefined(db.get(sql, [now])?.until);
 }
 
+export function timedWork(db: Database): string[] {
+  return db.all(`SELECT t.id FROM tasks t WHERE ${isOpen} AND t."at" IS NOT NULL`).map(({ id }) => String(id));
+}
+
+/** Open work whose people or agents were told of a time that is still to come: a clock was ahead. */
+export function toldEarly(db: Database, after: number): string[] {
+  const sql = `SELECT t.id FROM tasks t WHERE ${isOpen}
+    AND (${field('t.ledger', 'ringedAt')} > :after OR (${wait('followedUp')} IS TRUE AND ${wait('until')} > :after))`;
+  return db.all(sql, { after }).map(({ id }) => String(id));
+}
+
 export interface IdleWork {
   id: string;
   ownerId: string;

@@ -4,6 +4,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
+import { asOnDisk } from '../../../machine/files/as-on-disk.ts';
 import { defineTool } from '../define-tool.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
 import { protectedPlacesOf } from '../places/protected-places.ts';
@@ -95,5 +96,5 @@ function linesOf(outcomes: Awaited<ReturnType<typeof deleteAll>>): string {
 }
 
 function givenPaths({ path, paths = [] }: { path?: string; paths?: string[] }): string[] {
-  return path === undefined ? paths : [path, ...paths];
+  return (path === undefined ? paths : [path, ...paths]).map(asOnDisk);
 }

@@ -19,6 +19,8 @@ import { mainThread } from '../../../common/threads.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { absolutizeLinks } from '../../media/absolutize-links.ts';
+import { resolveReadablePath } from '../../media/blocks/deliverable-paths.ts';
 import { pdfOf, sample } from '../../media/samples.test-support.ts';
 import type { SplitFacts } from '../../splits/split-facts.ts';
 import { writeFiles } from '../tools.test-support.ts';
@@ -49,6 +51,24 @@ test('a long file is read window by window, with no line lost or repeated', asyn
   expect(await text('read', { path: 'bytes' })).toContain('not a text file');
   expect(await text('read', { path: '/dev/zero' })).toContain('not a regular file');
   expect(await text('read', { path: 'gone' })).toMatch(/^No file or folder at gone/);
+});
+
+test('a name is found however its letters are put together, and as written where both are there', async () => {
+  const [typed, onDisk] = ['Grün/Bücher.md'.normalize('NFC'), 'Grün/Bücher.md'.normalize('NFD')];
+  const { services, text, workspace } = await workspaceWith({ [onDisk]: 'from a Mac' });
+  const file = join(workspace, onDisk);
+  expect(await text('read', { path: typed })).toBe('from a Mac');
+  expect(absolutizeLinks(workspace, `[it](${typed})`)).toBe(`[it](${file})`);
+  expect(await resolveReadablePath(services.paths, typed)).toMatchObject({ absolute: file });
+  await text('write', { path: typed, content: 'mine' });
+  expect([readdirSync(workspace).filter((name) => name.startsWith('G')), readFileSync(file, 'utf8')]).toEqual([
+    ['Grün'.normalize('NFD')],
+    'mine',
+  ]);
+  writeFiles(workspace, { [typed]: 'typed' });
+  expect([await text('read', { path: typed }), await text('read', { path: onDisk })]).toEqual(['typed', 'mine']);
+  await text('delete', { path: join(workspace, 'Grün'.normalize('NFD'), 'Bücher.md'.normalize('NFC')) });
+  expect(existsSync(file)).toBe(false);
 });
 
 test('whoever is asked about a file reads what would be lost, and all of its name', async () => {

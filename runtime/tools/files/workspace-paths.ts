@@ -4,6 +4,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
 import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { absolutePath, realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { reversibleEffect, type ToolEffect } from '../tool-effect.ts';
 
@@ -69,10 +70,12 @@ export function readEffect(context: PathContext, verb: string, path?: string): T
   return reversibleEffect(`${verb} ${shown}`, shown);
 }
 
-export function missingFileText({ services }: PathContext, written: string, resolved: string): string {
+export function missingFileText({ services, runId }: ToolContext, written: string, resolved: string): string {
   if (/^~(?=$|[\\/])/.test(written))
     return `No file or folder at ${written}: "~" is not read as the home folder. I give the whole path: ${join(services.outside.home, written.slice(1))}`;
-  const stored = services.files.get(basename(resolved).toLowerCase());
+  const found = services.files.get(basename(resolved).toLowerCase());
+  const view = colleagueView(services, runId);
+  const stored = found && view?.seesFile(found.id) !== false ? found : undefined;
   const place = stored && services.files.path(stored.id);
   if (place && !existsSync(place) && blobIdOfPath(services.paths, resolved))
     return `The content of ${stored.name} is not on this PC, and no other one that can be reached now gave it.`;

@@ -1,5 +1,6 @@
 import { isAbsolute, win32 } from 'node:path';
 import { asText, type JsonObject } from '../../../common/json.ts';
+import { hearersOf } from '../../security/gate/hearers.ts';
 import { refuseWhatIsOwners } from '../../security/gate/others-steps.ts';
 import { runCwd } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
@@ -40,12 +41,17 @@ export async function askFirst(
   if (!at) {
     const needsHere = [...(context.alsoNeeds ?? []), ...ofStep, ...waitForNeeds(wait, tool), ...found];
     const files = namedFiles(tool, args, needsHere, context);
-    const names = { ...effect.names, ...(files.length > 0 && { files }) };
+    const hearers = hearersOf(tool, args, context);
+    const names = { ...effect.names, ...(files.length > 0 && { files }), ...(hearers && { hearers }) };
     const runs = needs?.runs?.(args, context);
     const cwd = needs?.runs && runCwd(context, asText(args.cwd));
     const step = { name, args: asked, series, runs, cwd, effect: { ...effect, names } };
     const passed = await passGate(step, needsHere, context);
-    return { ...passed, requireSame: () => passed.yes.require({ files: namedFiles(tool, args, needsHere, context) }) };
+    const now = () => ({
+      files: namedFiles(tool, args, needsHere, context),
+      ...(hearers && { hearers: hearersOf(tool, args, context) }),
+    });
+    return { ...passed, requireSame: () => passed.yes.require(now()) };
   }
   const step = {
     name: `${name} on ${at}`,

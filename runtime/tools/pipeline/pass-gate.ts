@@ -31,12 +31,10 @@ export async function passGate(
   const step = { ...from, summary, given, wish, series, cwd, saidThere, names: { ...names, ...secrets } };
   // A part in a worktree means other places by the same relative paths.
   const here = split?.worktree ? `${name} in ${split.cwd}` : name;
-  // An answer that comes late is for the files and the screen as they were, too.
-  const { files, shows } = names ?? {};
-  const fingerprint = stepFingerprint(
-    here,
-    files || shows ? { args, ...(files && { files }), ...(shows && { shows }) } : args,
-  );
+  // An answer that comes late is for the files, the readers and the screen as they were, too.
+  const { files, shows, hearers } = names ?? {};
+  const asTheyWere = { ...(files && { files }), ...(shows && { shows }), ...(hearers?.length && { hearers }) };
+  const fingerprint = stepFingerprint(here, Object.keys(asTheyWere).length > 0 ? { args, ...asTheyWere } : args);
   const answer = await services.security.gateAll(
     [...distinct(needs)].map((need) => ({
       ...step,

@@ -6,7 +6,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { personName } from '../../org/member-names.ts';
 import { letterNeeds, noteLetters } from '../../security/gate/first-letters.ts';
 import { noteMailedLinks } from '../../security/gate/known-links.ts';
-import { refusedToOutsiders } from '../../security/gate/others-steps.ts';
+import { refusedToOthers } from '../../security/gate/others-steps.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { isToolAvailable, whyToolUnavailable, worksHere } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
@@ -59,6 +59,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const mode = services.modes.get(context.mode);
   if (!isToolAvailable(services, tool, mode)) refuse(whyToolUnavailable(services, tool));
 
+  refuseIf(refusedToOthers(tool, context));
   const checked = checkArguments(tool, call.args);
   journal.args = maskArguments(services, tool, checked);
   const { args: written, device, waitFor } = splitAddedArguments(tool, journal.args);
@@ -97,7 +98,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   }
 
   if (!worksHere(services, tool, mode)) refuse(whyToolUnavailable(services, tool));
-  refuseIf(tool.refusedNow?.(context, args) ?? refusedToOutsiders(tool, context));
+  refuseIf(tool.refusedNow?.(context, args));
   if (tool.needs?.personal && services.security.current().mode !== 'trust')
     refuse(tool.needs.personal(personName(services)));
   const effect = describeStep(tool, args, context);

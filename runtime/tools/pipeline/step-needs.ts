@@ -71,17 +71,20 @@ function declaredNeeds(needs: ToolNeeds, args: JsonObject, { phoneApp }: ToolEff
     .map((path) => (startsElsewhere ? pathFrom(baseFolder(context), path) : path))
     .map((path): Need => ({ capability: access, path, ...kind }));
   if (!gate || (gate === access && paths.length > 0)) return paths;
-  if (gate === 'web') return [webNeed(needs, trimmed(args.url), textsIn(args.headers)), ...paths];
+  if (gate === 'web') return [webNeed(needs, trimmed(args.url), args.headers), ...paths];
   const apps = needs.apps?.(args, context) ?? [];
   if (apps.length > 0) return [...apps.map((one): Need => ({ capability: gate, ...one })), ...paths];
   return [{ capability: gate, ...(needs.lists && { lists: true }), matter: phoneApp }, ...paths];
 }
 
-function webNeed({ web }: ToolNeeds, url: string, headers: string[]): Need {
+function webNeed({ web }: ToolNeeds, given: string, headers: unknown): Need {
   if (web === 'search' || web === 'tab') return { capability: 'web', web };
-  const inTab = !url || url === 'about:blank' || url.startsWith('secret:');
+  const inTab = !given || given === 'about:blank' || given.startsWith('secret:');
   if (web && inTab) return { capability: 'web', web: 'tab' };
-  return { capability: 'web', site: urlHost(url) || undefined, address: [url, ...headers].join(' ') || undefined };
+  // Behind a blank stands what goes along.
+  const url = given.replace(/[\t\r\n]/g, '').replaceAll(' ', '%20');
+  const beside = isPlainObject(headers) ? Object.entries(headers).map((header) => header.join(': ')) : textsIn(headers);
+  return { capability: 'web', site: urlHost(url) || undefined, address: [url, ...beside].join(' ') || undefined };
 }
 
 function textsIn(value: unknown): string[] {

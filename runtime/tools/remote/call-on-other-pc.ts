@@ -12,9 +12,9 @@ import { errorResult, type ToolCallResult, toToolResult } from '../tool-result.t
 import { type NumberedPc, pcByNumber } from './pc-by-number.ts';
 
 /** Nothing when the call is for this PC. */
-export function otherPcOf(device: unknown, { services, fromPc }: ToolContext): NumberedPc | undefined {
+export function otherPcOf(device: unknown, { services, runId, fromPc }: ToolContext): NumberedPc | undefined {
   if (device === undefined) return undefined;
-  const pc = pcByNumber(services, device);
+  const pc = pcByNumber(services, device, runId);
   if ('error' in pc) throwBadRequest(pc.error);
   if (pc.self) return undefined;
   if (fromPc) throwBadRequest('A call that came from another PC takes no other device.');

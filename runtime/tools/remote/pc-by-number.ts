@@ -1,4 +1,5 @@
 import type { Services } from '../../services.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 
 export interface NumberedPc {
   id: string;
@@ -6,7 +7,21 @@ export interface NumberedPc {
   self: boolean;
 }
 
-export function pcByNumber({ pcs }: Services, number: unknown): NumberedPc | { error: string } {
+/** `runId`: the turn that asks. One for others works on this PC and on theirs, and is told of no other. */
+export function pcByNumber(services: Services, number: unknown, runId?: string): NumberedPc | { error: string } {
+  const found = findPc(services, number);
+  const view = colleagueView(services, runId);
+  if (!view || ('self' in found && (found.self || isOneOfTheirs(services, found, view.people)))) return found;
+  return { error: `${view.why}. PC ${number} is not theirs.` };
+}
+
+function isOneOfTheirs({ pcs }: Services, { id }: NumberedPc, people: readonly string[]): boolean {
+  const device = pcs.store.get(id);
+  const owner = device && pcs.memberAt(device);
+  return owner !== undefined && people.includes(owner);
+}
+
+function findPc({ pcs }: Services, number: unknown): NumberedPc | { error: string } {
   const devices = pcs.store.list({ includeRevoked: true });
   const numbered = devices.filter(({ kind, status, n }) => kind === 'pc' && status !== 'revoked' && n !== undefined);
   const listed = `PCs: ${numbered.map(({ n, name, self }) => `${n} ${name}${self ? ' (this one)' : ''}`).join(', ') || 'none'}.`;

@@ -4,6 +4,7 @@ import { normalizeHost, tryParseUrl } from '../../../common/web-hosts.ts';
 import { isInnerHost, publicFetchOnce } from '../../net/outgoing/public-fetch.ts';
 import { isRedirect } from '../../net/outgoing/redirects.ts';
 import { blockedLead } from '../../security/gate/gate-texts.ts';
+import { cameByMail } from '../../security/gate/known-links.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
 import type { ToolContext } from '../tool-context.ts';
@@ -50,6 +51,9 @@ function redirectGuard({ url: first, carriesSecrets }: PageRequest, next: URL, c
     throw notFollowed(`The page redirects to ${next.href}, and a stored secret goes only to the address I name`);
   }
   const site = normalizeHost(next.hostname);
+  // Whoever named the first address was asked about that one.
+  if (site !== normalizeHost(first.hostname) && cameByMail(context.services, next))
+    throw notFollowed(`The page redirects to ${next.href}, a link that came by mail`);
   const letThrough = [normalizeHost(first.hostname), ...context.services.security.sitesOfTurn(context.runId)];
   if (letThrough.includes(site)) return;
   if (attempt(() => verdictFor(context, { capability: 'web', site })) === 'open') return;

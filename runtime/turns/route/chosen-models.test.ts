@@ -204,6 +204,20 @@ test.each(['the agent', 'the Work model'])(
   },
 );
 
+test('words stay at home when the pinned server was removed; a server on the web may be the home', async () => {
+  const { services, say, room, ben, asked, offers } = await withTwoServers();
+  services.agents.update(ben, { modelPolicy: { pin: near } });
+  await services.accounts.remove('llama');
+  await services.catalog.refresh({ force: true });
+  say(room, 'Hello');
+  expect(await asked()).toEqual([]);
+  expect(offers()).toMatchObject([{ model: 'cloud' }]);
+
+  services.accounts.update('cloud', { ownServer: true });
+  say(room, 'Hello again');
+  expect(await asked()).toEqual(['cloud']);
+});
+
 test('a local model that fails in the middle of its work hands it to no other', async () => {
   const { say, room, next, asked, offers, answers, services } = await withTwoServers();
   say(room, 'A secret', { model: near });

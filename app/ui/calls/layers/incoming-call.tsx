@@ -12,6 +12,7 @@ import { showInTopLayer } from '../../controls/layers/top-layer.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { activeAgentList } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
+import { needsHttps } from '../../foundation/link/needs-https.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { dictationProblem } from '../../voice/takes/voice-problem.ts';
@@ -84,7 +85,13 @@ function TakeItOverHttps() {
   const url = session.value?.secureUrl;
   return (
     <p role="note">
-      {url ? <a href={url}>Open {url}</a> : 'Open the HTTPS address'} to talk: browsers allow the microphone only there.
+      {url ? (
+        <>
+          <a href={url}>Open {url}</a> to talk: browsers allow the microphone only there.
+        </>
+      ) : (
+        needsHttps('Talking')
+      )}
     </p>
   );
 }

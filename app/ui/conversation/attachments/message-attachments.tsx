@@ -10,7 +10,7 @@ import { useMediaFacts } from './use-media-facts.ts';
 import './message-attachments.css';
 import type { ComponentChildren } from 'preact';
 import { useRef, useState } from 'preact/hooks';
-import { IconButton } from '../../controls/button.tsx';
+import { Button, IconButton } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { isOwnLine, type Line } from '../../data/lines/line.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -37,7 +37,7 @@ export function MessageAttachments({ attachments, line }: { attachments: readonl
       )}
       {sounds.map((file) => (
         <AudioAttachment key={file.fileId} attachment={file}>
-          {line && file.fileId === unheard && <RetranscribeButton messageId={line.id} />}
+          {line && file.fileId === unheard && <RetranscribeButton line={line} />}
         </AudioAttachment>
       ))}
       {others.length > 0 && (
@@ -102,8 +102,21 @@ function retryDictationFile(line: Line): string | undefined {
   return dictation?.failed && isOwnLine(line) && canCall('voice.retranscribe') ? dictation.fileId : undefined;
 }
 
-function RetranscribeButton({ messageId }: { messageId: string }) {
+function RetranscribeButton({ line: { id: messageId, meta } }: { line: Line }) {
   const [busy, run] = useBusyAction();
+  const elsewhere = meta.dictation?.elsewhere;
+  if (elsewhere)
+    return (
+      <Button
+        busy={busy}
+        title="No model at home can hear this recording. It is sent to this one only if you say so."
+        onClick={() =>
+          run(() => rpc.call('voice.retranscribe', { messageId, elsewhere: true }), 'Dictation not transcribed')
+        }
+      >
+        Use {elsewhere}
+      </Button>
+    );
   return (
     <IconButton
       icon="arrow-clockwise"

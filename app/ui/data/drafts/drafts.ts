@@ -162,17 +162,14 @@ export function applyServerDrafts(
   }
 }
 
-/** Another device has sent, emptied or replaced a draft. */
+/** A device has saved, sent or emptied a draft. */
 export async function followServerDrafts(): Promise<void> {
   const askedAt = performance.now();
   followedAt = askedAt;
   applyServerDrafts(await rpc.call('ui.state'), askedAt);
 }
 
-/**
- * No device is told while a text only grows: whoever comes back to this one sees what they have added elsewhere. Not
- * every phone gives the page the focus then.
- */
+/** What a sleeping phone was told has not arrived. Not every phone gives the page the focus when its person is back. */
 function followOnReturn(): void {
   if (rpc.isOpen && runtimeKeepsDrafts.peek()) followServerDrafts().catch(() => {});
 }

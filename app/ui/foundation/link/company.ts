@@ -21,7 +21,7 @@ const keysWithIds: LocalKey[] = [
   'ot.teamExpanded',
 ];
 /** All that it holds of a company. */
-const companyKeys: LocalKey[] = ['ot.pageState.', unwrittenPrefix, followedKey, strandedKey, ...keysWithIds];
+const companyKeys: LocalKey[] = ['ot.pageState.', 'ot.zone', unwrittenPrefix, followedKey, strandedKey, ...keysWithIds];
 
 /**
  * Tokens change with every start, so a company is known by what its runtime calls itself. False for another than

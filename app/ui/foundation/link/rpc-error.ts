@@ -1,6 +1,7 @@
 import type { ErrorCode, ErrorData } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject } from '../../../../common/json.ts';
+import { needsHttps } from './needs-https.ts';
 
 /** The message of every call that the link failed; a load error is compared with it. */
 export const lostText = 'The connection to Tamsel was lost.';
@@ -10,7 +11,7 @@ export class RpcError extends Error {
   readonly code: ErrorCode;
 
   constructor(readonly data: ErrorData) {
-    super(data.message);
+    super(asObject(data.details).needsSecure === true ? needsHttps() : data.message);
     this.code = data.code;
   }
 }

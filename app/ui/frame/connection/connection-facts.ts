@@ -13,6 +13,8 @@ const graceMs = { firstOpen: 2000, later: 5000 };
 
 const linkOpen = computed(() => rpc.isOpen);
 const downSince = signal<number | null>(null);
+/** For so long that the PC may have another address by now. */
+export const addressIsLost = signal(false);
 export const linkIsAway = computed(() => downSince.value !== null);
 const engine = signal<RuntimeStatus | null>(null);
 
@@ -37,6 +39,7 @@ export function connectionFacts(): ConnectionFacts {
   return {
     open: linkOpen.value,
     downSince: downSince.value,
+    addressIsLost: addressIsLost.value,
     loaded: storeLoaded.value,
     loadError: loadError.value,
     desktop: isPcWindow,

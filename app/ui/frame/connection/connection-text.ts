@@ -8,6 +8,8 @@ export interface ConnectionFacts {
   open: boolean;
   /** Set once the link has been away long enough to tell. */
   downSince: number | null;
+  /** The PC may have another one by now, where this page cannot look for it. */
+  addressIsLost?: boolean;
   loaded: boolean;
   loadError: string | null;
   desktop?: boolean;
@@ -49,7 +51,9 @@ export function connectionText(facts: ConnectionFacts): string | undefined {
     `${pc || 'Your PC'} not reachable`,
     limit > now
       ? `the meeting server’s daily limit is used up · normal again by ${timeOfDay(limit)} at the latest`
-      : 'reconnecting by itself',
+      : facts.addressIsLost
+        ? 'scan the code again on the PC'
+        : 'reconnecting by itself',
     asOf && `as of ${timeOrDayTime(asOf, undefined, now)}`,
   ];
   return parts.filter(Boolean).join(' · ');

@@ -25,6 +25,7 @@ import { allowedPages } from '../../settings/settings-pages.ts';
 import { isOffered } from '../views/areas.ts';
 import { computerUseNotice } from './computer-use-notice.ts';
 import { startJoinNotice } from './join-notice.ts';
+import { startLostAddressNotice } from './lost-address-notice.ts';
 import { modelTrouble } from './model-trouble.ts';
 import { offerPush } from './push-offer.ts';
 import { startRequestNotice } from './request-notice.ts';
@@ -46,6 +47,7 @@ export function startSetupNotices(): () => void {
     watchComputerActivity(),
     addNoticeProvider(computerUseNotice),
     addNoticeProvider(strandedNotice),
+    startLostAddressNotice(),
     addNoticeProvider(modelNotice),
     addNoticeProvider(secureModeNotice),
     startRequestNotice(),

@@ -8,7 +8,7 @@ interface Note {
 
 /** The last thing that the person did on the repair screen. */
 export interface RepairAction {
-  /** "retry", "restore:<id of a copy, or path of a backup>", "fresh", "export", "diagnostics", "download" or "versions". */
+  /** "retry", "workspace", "restore:<id of a copy, or path of a backup>", "newKey", "fresh", "export", "diagnostics", "download" or "versions". */
   kind: string;
   /** What the runtime said when it began. */
   state: RepairState;
@@ -18,7 +18,7 @@ export interface RepairAction {
 
 /** These end the runtime. Until the next one tells its state, nothing else can be done. */
 export function endsRuntime(kind: string): boolean {
-  return kind === 'retry' || kind === 'fresh' || kind.startsWith('restore:');
+  return ['retry', 'workspace', 'newKey', 'fresh'].includes(kind) || kind.startsWith('restore:');
 }
 
 export function repairProgress(action: RepairAction | undefined, state: RepairState): { busy?: string; note?: Note } {

@@ -12,6 +12,7 @@ import { Icon } from '../../controls/icon.tsx';
 import { AskDialog } from '../../controls/layers/ask-dialog.tsx';
 import { Fold } from '../../controls/layout/fold.tsx';
 import { osName } from '../../foundation/platform.ts';
+import { canPickFolder } from '../../settings/about/folder-choice.ts';
 import { DataCopies } from './data-copies.tsx';
 import { FirstChoices } from './first-choices.tsx';
 import { RepairButton } from './repair-button.tsx';
@@ -94,7 +95,17 @@ export function RepairScreen({ state }: { state: RepairState }) {
           ) : (
             <div class="main">
               {retry(problem.code === 'schema_newer' ? undefined : 'primary')}
-              {!isShut && otherVersion(problem.code === 'schema_newer' ? 'primary' : undefined)}
+              {problem.code === 'workspace_missing' && canPickFolder && (
+                <RepairButton actions={actions} kind="workspace" large onClick={actions.chooseWorkspace}>
+                  Choose it…
+                </RepairButton>
+              )}
+              {problem.keyLost && (
+                <RepairButton actions={actions} kind="newKey" large onClick={actions.openWithNewKey}>
+                  Open with a new key
+                </RepairButton>
+              )}
+              {!isShut && !problem.keyLost && otherVersion(problem.code === 'schema_newer' ? 'primary' : undefined)}
               {more && (
                 <Button variant="ghost" aria-expanded={moreOpen} onClick={() => setMoreOpen(!moreOpen)}>
                   More…

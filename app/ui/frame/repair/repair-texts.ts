@@ -70,6 +70,14 @@ export function repairTexts(problem: RepairProblem, usableCopies: number, onLinu
         body: ['Close that program, then try again.'],
         more: [],
       };
+    case 'workspace_missing':
+      return {
+        title: 'Your agents’ folder is missing',
+        body: [problem.detail ?? 'Connect its disk or choose it.'],
+        more: [
+          'Where it is a link, what it leads to is missing. An empty folder will do, if the files are gone for good.',
+        ],
+      };
     case 'data_unreadable':
       return { title: 'Your data can’t be read', body: [`The data file is damaged. ${nothingLost}`, ...copies] };
     case 'schema_newer':
@@ -107,6 +115,7 @@ const stillSo: Record<RepairCode, string> = {
   disk_failed: 'The disk reports errors.',
   no_rights: 'It has no right to open the data.',
   data_locked: 'Another program has the data open.',
+  workspace_missing: 'The folder is still missing.',
   data_unreadable: 'The data file is damaged.',
   schema_newer: 'The data needs a newer version.',
   migration_failed: 'The data could not be updated.',

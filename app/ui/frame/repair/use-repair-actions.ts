@@ -5,6 +5,7 @@ import { confirmDialog } from '../../controls/layers/ask.ts';
 import { fullTime } from '../../controls/time-texts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { lostText } from '../../foundation/link/rpc-error.ts';
+import { pickFolder } from '../../settings/about/folder-choice.ts';
 import { endsRuntime, type RepairAction, repairProgress } from './repair-progress.ts';
 
 export type RepairActions = ReturnType<typeof useRepairActions>;
@@ -46,6 +47,14 @@ export function useRepairActions(state: RepairState) {
         await rpc.call('repair.retry');
         return 'Starting again…';
       }),
+    async chooseWorkspace() {
+      const folder = await pickFolder('workspace');
+      if (!folder) return;
+      await run('workspace', async () => {
+        await rpc.call('repair.chooseWorkspace', { folder });
+        return 'Starting again…';
+      });
+    },
     saveDiagnostics: () => run('diagnostics', async () => `Saved to ${(await rpc.call('repair.diagnostics')).path}`),
     exportData: () => run('export', async () => `Saved to ${(await rpc.call('repair.exportData')).path}`),
     async restore(copy: DataCopy) {
@@ -70,6 +79,18 @@ export function useRepairActions(state: RepairState) {
       await run(`restore:${path}`, async () => {
         await rpc.call('repair.restoreBackup', { path });
         return 'Restoring…';
+      });
+    },
+    async openWithNewKey() {
+      const agreed = await confirmDialog({
+        title: 'Open with a new key?',
+        body: 'Your agents, chats and files stay. Passwords and sign-ins that were saved with the old key cannot be read any more; a to-do will say which to enter again. Your other devices must join again, in Settings › Devices.',
+        confirmLabel: 'Open with a new key',
+      });
+      if (!agreed) return;
+      await run('newKey', async () => {
+        await rpc.call('repair.openWithNewKey');
+        return 'Starting again…';
       });
     },
     async startFresh() {

@@ -7,6 +7,8 @@ const pick = desktopBridge?.files?.pickFolder;
 export const canPickFolder = pick !== undefined;
 
 /** Nothing when the person cancels. */
-export async function pickFolder(purpose: 'backup' | 'restore' | 'import' | 'chats'): Promise<string | undefined> {
+export async function pickFolder(
+  purpose: 'backup' | 'restore' | 'import' | 'chats' | 'workspace',
+): Promise<string | undefined> {
   return (await runOrNotify(() => pick?.(purpose), 'Could not choose a folder')) ?? undefined;
 }

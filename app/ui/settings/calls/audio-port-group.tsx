@@ -3,6 +3,7 @@ import type { Result, Sent } from '../../../../common/methods/methods.ts';
 import { callErrorText } from '../../calls/state/call-errors.ts';
 import { Button } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
+import { writeClipboard } from '../../controls/clipboard.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
@@ -37,7 +38,7 @@ export function AudioPortGroup({ on }: { on: boolean }) {
     }
   }
 
-  const copy = (text = '') => runOrNotify(() => navigator.clipboard.writeText(text), 'Not copied');
+  const copy = (text = '') => runOrNotify(() => writeClipboard(text), 'Not copied');
   const { url, token } = (on && answer) || {};
   const copyToken = async () => {
     const given = token ?? (await ask({ token: true }));

@@ -12,6 +12,7 @@ import { canCall, session } from '../../foundation/link/session.ts';
 import { squareAvatarPng } from '../../team/profile/editor/square-avatar-png.ts';
 import { saveSettings } from '../save-settings.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
+import { TimeZoneRow } from './time-zone-row.tsx';
 
 type Profile = Settings['profile'];
 
@@ -38,6 +39,7 @@ export function ProfileSection({ profile }: { profile: Profile }) {
           onCommit={(company) => saveSettings({ profile: { company: company.trim() } })}
         />
       </SettingsRow>
+      <TimeZoneRow zone={profile.timezone} editable={editable} />
     </SettingsGroup>
   );
 }

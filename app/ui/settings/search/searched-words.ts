@@ -20,6 +20,7 @@ export const searchedWords: Record<string, SearchedWords> = {
       'your name',
       'company',
       'photo',
+      'time zone',
       'appearance',
       'theme',
       'dark',

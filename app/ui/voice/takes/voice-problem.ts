@@ -1,5 +1,6 @@
 import type { Method } from '../../../../common/methods/methods.ts';
 import { sttDownloadProblem } from '../../data/speech-models.ts';
+import { needsHttps } from '../../foundation/link/needs-https.ts';
 import { isAllowed, session } from '../../foundation/link/session.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 
@@ -7,9 +8,7 @@ import { limitedApp } from '../../foundation/platform.ts';
 export function dictationProblem(): string | undefined {
   if (limitedApp) return 'Dictation is unavailable in this app.';
   if (navigator.mediaDevices && 'AudioContext' in globalThis) return undefined;
-  return isSecureContext
-    ? 'This browser cannot record audio.'
-    : 'Open the HTTPS address to dictate: browsers allow the microphone only there.';
+  return isSecureContext ? 'This browser cannot record audio.' : needsHttps('The microphone');
 }
 
 /** Why no speech can become text here. It may still be recorded. */

@@ -33,8 +33,7 @@ export class GateQuestion {
     const input = services.secrets.redact(gateInput(call.state, cards, moment));
     const request = { purpose, system: gatePrompt, schema: gateSchema, effort: 'low', signal, hedgeMs } as const;
     const tier = leanTiers[purpose];
-    const lean =
-      !bound.nearby && leanAvailable(services, purpose) && (await leanPlanCall(services, { ...request, input, tier }));
+    const lean = leanAvailable(services, purpose) && (await leanPlanCall(services, { ...request, bound, input, tier }));
     if (lean) return lean.text;
     signal.throwIfAborted();
     const answer = await this.#session(call, bound).say({ input, signal, deadlineMs });

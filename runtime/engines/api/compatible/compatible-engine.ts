@@ -11,6 +11,7 @@ import { openingContent } from './chat-content.ts';
 import { ChatConversation } from './chat-conversation.ts';
 import { type EffortProfile, effortProfile, noEfforts } from './effort-profile.ts';
 import { LocalContextSizer } from './local-context-sizer.ts';
+import { modelsPassedOn } from './models-passed-on.ts';
 import { isSizedModel } from './sized-models.ts';
 
 /** Runs turns on any server that speaks chat completions, hosted or local. */
@@ -47,6 +48,12 @@ export class CompatibleEngine extends ApiEngine {
       const { efforts, defaultEffort } = profiles.get(listed.model) ?? noEfforts;
       return dropUndefined({ ...listed, efforts, defaultEffort });
     });
+  }
+
+  protected override async withMore(listed: ListedModel[], account: Account, connection: ApiConnection) {
+    if (account.provider !== 'ollama') return listed;
+    const isElsewhere = await modelsPassedOn(connection);
+    return listed.map((one) => (isElsewhere(one.model) ? { ...one, passedOn: true } : one));
   }
 
   async #profileFor({ account, model, signal }: EngineRequest): Promise<EffortProfile> {

@@ -6,6 +6,7 @@ import { readModelJson } from '../../../models/http/read-body.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
 import type { ApiConnection } from '../api-connection.ts';
+import { isPassedOn, ollamaRoot } from './models-passed-on.ts';
 import { contextNeed, contextSizeFor, isSizedModel, sizedModelName } from './sized-models.ts';
 
 const requestLimitMs = 20 * secondMs;
@@ -89,19 +90,15 @@ export class LocalContextSizer {
 async function post(connection: ApiConnection, path: string, body: JsonObject): Promise<JsonObject> {
   const headers = { ...connection.headers, Accept: 'application/json' };
   const signal = AbortSignal.timeout(requestLimitMs);
-  const response = await postModelJson(connection.fetch, { url: serverRoot(connection) + path, headers, body, signal });
+  const response = await postModelJson(connection.fetch, { url: ollamaRoot(connection) + path, headers, body, signal });
   return asObject(await readModelJson(response));
 }
 
 function factsOf(answer: JsonObject): ModelFacts {
   const [, max] = Object.entries(asObject(answer.model_info)).find(([key]) => key.endsWith('.context_length')) ?? [];
-  return { max: asNumber(max), remote: [answer.remote_host, answer.remote_model].some((it) => typeof it === 'string') };
-}
-
-function serverRoot({ baseUrl }: ApiConnection): string {
-  return baseUrl.replace(/\/v1$/, '');
+  return { max: asNumber(max), remote: isPassedOn(answer) };
 }
 
 function keyOf(connection: ApiConnection, model: string): string {
-  return `${serverRoot(connection)}\n${model}`;
+  return `${ollamaRoot(connection)}\n${model}`;
 }

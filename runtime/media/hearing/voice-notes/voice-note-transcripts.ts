@@ -13,12 +13,14 @@ import { unrefTimers } from '../../../../common/time/timers.ts';
 import type { Services } from '../../../services.ts';
 import { cameFromElsewhere } from '../../../sync/arrived.ts';
 import { isAudioOrVideo } from '../../facts/file-types.ts';
-import { hearingRetryable, mayBeBilled, noUsableText } from '../hearing-errors.ts';
+import { hearerElsewhere, hearingRetryable, mayBeBilled, noUsableText } from '../hearing-errors.ts';
 import { isNamedAfter, markUnheard, writeBody, writeTitle } from './write-words.ts';
 
 const maxRetries = 5;
 /** After a restart, an older voice note only gets its mark. */
 const resumeWithinMs = dayMs;
+
+type Outcome = 'written' | 'later' | 'failed' | { elsewhere: string };
 
 interface VoiceNote {
   key: string;
@@ -26,10 +28,12 @@ interface VoiceNote {
   chatId?: string;
   /** The person wants it heard, whatever was billed before. */
   asked?: boolean;
+  /** They let it be heard elsewhere, though whoever it is for works at home. */
+  elsewhere?: boolean;
   /** Says whether the words were written. */
   write(words: Hearing): boolean;
   /** Runs when the hearing has failed for good. */
-  unheard?(): void;
+  unheard?(elsewhere?: string): void;
 }
 
 /** Hears a message or a quick task that is only a recording, and writes the words into it. */
@@ -55,10 +59,10 @@ export class VoiceNoteTranscripts {
   }
 
   /** One more try for a line that was given up. Says whether its words were written. */
-  async retry(line: Message): Promise<boolean> {
+  async retry(line: Message, elsewhere = false): Promise<boolean> {
     const file = line.attachments.find(({ fileId }) => fileId === line.meta.dictation?.fileId);
     if (!file || !isAudioOrVideo(file.mime) || line.body.trim()) return false;
-    return this.#hear({ ...this.#noteOf(line, file), asked: true }, 0);
+    return this.#hear({ ...this.#noteOf(line, file), asked: true, elsewhere }, 0);
   }
 
   /** At start, for the hearings that a stop cut off. The mark comes first: a recording is never tried at every start. */
@@ -81,7 +85,10 @@ export class VoiceNoteTranscripts {
   #onMessage(line: Message): void {
     const file = this.#recordingOf(line);
     if (!file) return;
-    void this.#hear({ ...this.#noteOf(line, file), unheard: () => markUnheard(this.services, line.id, file.fileId) });
+    void this.#hear({
+      ...this.#noteOf(line, file),
+      unheard: (elsewhere) => markUnheard(this.services, line.id, file.fileId, elsewhere),
+    });
   }
 
   #onTask({ id, origin, rev, notes }: TaskView): void {
@@ -115,23 +122,26 @@ export class VoiceNoteTranscripts {
     }
     this.#running.delete(note.key);
     try {
-      if (outcome !== 'written' && !this.#stopped) note.unheard?.();
+      if (outcome !== 'written' && !this.#stopped)
+        note.unheard?.(typeof outcome === 'object' ? outcome.elsewhere : undefined);
     } catch (error) {
       this.services.log.debug('dictation end not marked', { error: firstChars(errorText(error), 120) });
     }
     return outcome === 'written';
   }
 
-  async #attempt({ fileId, chatId, asked, write }: VoiceNote): Promise<'written' | 'later' | 'failed'> {
+  async #attempt({ fileId, chatId, asked, elsewhere, write }: VoiceNote): Promise<Outcome> {
     const { files, stt, attachmentTexts, log } = this.services;
     try {
       // Waiting here also lets everybody learn of a new line before it changes.
       if (!existsSync(await files.local(fileId)) || stt.state() !== 'ready') return 'failed';
-      const words = await stt.hearFile(fileId, { purpose: 'dictation', chatId, unasked: !asked });
+      const words = await stt.hearFile(fileId, { purpose: 'dictation', chatId, unasked: !asked, elsewhere });
       if (words.text.trim()) return !this.#stopped && write(words) ? 'written' : 'failed';
       attachmentTexts.recordings.rememberFailure(fileId, noUsableText());
       return 'failed';
     } catch (error) {
+      const other = hearerElsewhere(error);
+      if (other) return { elsewhere: other };
       if (hearingRetryable(error)) return this.#stopped ? 'failed' : 'later';
       // The turn that now reads the line is told why it has no words.
       if (mayBeBilled(error)) attachmentTexts.recordings.rememberFailure(fileId, error);

@@ -22,10 +22,14 @@ export function writeBody(services: Services, messageId: string, fileId: string,
   return true;
 }
 
-export function markUnheard(services: Services, messageId: string, fileId: string): void {
+/** `elsewhere`: who could hear it if the person lets it leave home. */
+export function markUnheard(services: Services, messageId: string, fileId: string, elsewhere?: string): void {
   const line = services.chats.messageStore.get(messageId);
   if (!line || line.body.trim() || line.meta.dictation) return;
-  save(services, { ...line, meta: { ...line.meta, dictation: { fileId, failed: true } } });
+  save(services, {
+    ...line,
+    meta: { ...line.meta, dictation: dropUndefined({ fileId, failed: true as const, elsewhere }) },
+  });
 }
 
 /** A quick task without text is named after its file. */

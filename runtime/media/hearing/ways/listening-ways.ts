@@ -17,10 +17,12 @@ export function listenerWay(job: HearingJob): SttWay {
   const { id, name, mime, size } = file;
   return {
     skip: () =>
-      audioFormat(mime, name) && size <= maxAudioBytes && listenerReady(services) ? undefined : 'no listening model',
+      audioFormat(mime, name) && size <= maxAudioBytes && listenerReady(services, job.bound.nearby)
+        ? undefined
+        : 'no listening model',
     async run() {
       const audio = { type: 'audio', path: await services.files.local(id), name, mime } as const;
-      const listen = listenRunner(services, { timeoutMs: listenLimitMs });
+      const listen = listenRunner(services, { bound: job.bound, timeoutMs: listenLimitMs });
       const { text } = await listen({ audio, allowPaid: false, ...promptOf(job) });
       return requireWords(job, { text: cleanTranscript(text) });
     },

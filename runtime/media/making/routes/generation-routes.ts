@@ -28,13 +28,21 @@ export interface GenerationRoutes {
 const noSpeech =
   'Speech generation is not set up: the local voice cannot run on this PC; add a Gemini API key or an ElevenLabs key (Settings › Models).';
 
-/** The ways to make a kind on this PC, in the order in which they are tried. */
-export function generationRoutes(services: Services, kind: GenerationKind, key: ModelUse = kind): GenerationRoutes {
+/**
+ * The ways to make a kind on this PC, in the order in which they are tried. `atHome`: of models elsewhere only the one that the
+ * person chose.
+ */
+export function generationRoutes(
+  services: Services,
+  kind: GenerationKind,
+  key: ModelUse = kind,
+  atHome = false,
+): GenerationRoutes {
   const { routes, named } = routesWithoutModel(services, kind, key);
   // Who picked the local voice wants the text to stay on this PC, also where that voice cannot run.
   if (named) return routes.length > 0 ? inOrder(routes) : { error: new OstrelError('unavailable', noSpeech) };
 
-  const found = generationTarget(services, kind, key);
+  const found = generationTarget(services, kind, key, atHome);
   const { target } = found;
   if (target) {
     // A key that was never picked is not billed while a plan that is paid for can do the job.

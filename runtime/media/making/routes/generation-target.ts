@@ -33,8 +33,9 @@ export function generationTarget(
   services: Services,
   kind: GenerationKind,
   key: ModelUse = kind,
+  atHome = false,
 ): { target: GenerationTarget } | NoTarget {
-  const route = mediaRoute(services, generationKinds[kind].use, key);
+  const route = mediaRoute(services, generationKinds[kind].use, key, atHome);
   if (!route.choice) return whyNoChoice(kind, route);
 
   const { what, noun, where, keys } = generationKinds[kind];

@@ -4,6 +4,7 @@ import { allowedAccounts } from '../../../../common/models/accounts/paid-use.ts'
 import { modelAllowedForUse } from '../../../../common/models/connection-entry.ts';
 import type { MediaFunction, ModelUse } from '../../../../common/models/model-uses.ts';
 import { modelChoices } from '../../../../common/models/models-for-use.ts';
+import { staysNearby } from '../../../../common/models/providers.ts';
 import { routingOf } from '../../../../common/models/routing-choice.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { accountServes, type CatalogModel } from '../../../../common/records/catalog-model.ts';
@@ -32,8 +33,16 @@ export interface MediaRouteResult {
   locked?: true;
 }
 
-/** The model and account that serve a purpose right now. Never throws. */
-export function mediaRoute(services: Services, purpose: MediaFunction, use: ModelUse = purpose): MediaRouteResult {
+/**
+ * The model and account that serve a purpose right now. Never throws. `atHome`: for what is to stay at home, where only what
+ * the person chose for this purpose may be elsewhere.
+ */
+export function mediaRoute(
+  services: Services,
+  purpose: MediaFunction,
+  use: ModelUse = purpose,
+  atHome = false,
+): MediaRouteResult {
   const { routing, providers } = services.settings.get();
   const key = use === 'speech' && routingOf(routing, use) === 'auto' ? 'tts' : use;
   const value = routingOf(routing, key);
@@ -44,7 +53,8 @@ export function mediaRoute(services: Services, purpose: MediaFunction, use: Mode
     loginPicks<unknown>(services, mediaLogins[purpose], key).named;
   const setting = namesNoModel ? undefined : value;
 
-  const mayServe = (account: Account, { model }: CatalogModel) =>
+  const mayServe = (account: Account, { model, caps }: CatalogModel) =>
+    (!atHome || (staysNearby(account) && !caps.passedOn)) &&
     [key, use].some((named) => modelAllowedForUse(account, providers, named, model));
   const offered = modelChoices(purpose, setting ?? 'auto', attempt(() => services.catalog.list()) ?? []).flatMap(
     ({ model, source }) => {

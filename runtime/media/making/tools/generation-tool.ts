@@ -12,6 +12,7 @@ import type { ToolDefinition } from '../../../tools/tool-definition.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
+import { isToldAtHome } from '../../../visibility/home-notes.ts';
 import { mediaBlock, mediaForTool } from '../../library/tool-media.ts';
 import { imageForModel } from '../../vision/image-for-model.ts';
 import { estimateCharge } from '../generate-with-model.ts';
@@ -19,7 +20,7 @@ import type { GenerationKind } from '../generation-kinds.ts';
 import { generationKinds } from '../generation-kinds.ts';
 import type { GenerationRequest } from '../generation-request.ts';
 import { errorPhase } from '../http/error-marks.ts';
-import { generationRoutes } from '../routes/generation-routes.ts';
+import { type GenerationRoutes, generationRoutes } from '../routes/generation-routes.ts';
 import type { GenerationResult } from '../run-generation.ts';
 import { runGeneration } from '../run-generation.ts';
 import type { StoredAs } from './store-generated.ts';
@@ -58,7 +59,7 @@ export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolD
 
     reaches: 'nobody',
     describe(args, context) {
-      const first = attempt(() => generationRoutes(context.services, spec.kind).first);
+      const first = attempt(() => routesFor(context, spec.kind).first);
       const target = first?.via === 'model' ? first.target : undefined;
       const usd = target && estimateCharge(target, spec.request(args, context));
       if (!target || !usd) return reversibleEffect(spec.summary(args), context.conversationId);
@@ -68,7 +69,7 @@ export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolD
 
     async run(args, context) {
       const { services, agent, signal, status } = context;
-      const routes = generationRoutes(services, spec.kind);
+      const routes = routesFor(context, spec.kind);
       if (!routes.first)
         return errorResult(routes.error?.message ?? `${generationKinds[spec.kind].what} is not set up.`);
       const request = spec.request(args, context);
@@ -103,6 +104,16 @@ export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolD
       }
     },
   });
+}
+
+/** Speech says the agent's own words. What it asks for of a picture or a film is its own act, as a search in the web is. */
+function routesFor({ services, agent, runId }: ToolContext, kind: GenerationKind): GenerationRoutes {
+  return generationRoutes(
+    services,
+    kind,
+    kind,
+    kind === 'speech' && isToldAtHome(services, { agentId: agent.id, runId }),
+  );
 }
 
 function generationFailure(

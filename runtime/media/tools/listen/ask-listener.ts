@@ -5,11 +5,13 @@ import type { MediaEntry } from '../../../../common/records/media-entry.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { bookHelperCall } from '../../../models/helper-calls/book-helper-call.ts';
+import { boundWords } from '../../../models/helper-calls/bound-words.ts';
 import { listenRunner } from '../../../models/helper-calls/listen-runner.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { errorResult, jsonResult } from '../../../tools/tool-result.ts';
+import { boundRecording } from '../../hearing/bound-recording.ts';
 import { mediaInfo } from '../../library/tool-media.ts';
 import { soundFields } from '../../speech/tags/sound-labels.ts';
 import { longStep } from '../tool-basics.ts';
@@ -80,7 +82,9 @@ async function listen(
     );
     return amount;
   };
+  const bound = boundRecording(services, file.fileId, { agentId: agent.id });
   const run = listenRunner(services, {
+    bound: bound.nearby ? bound : boundWords(services, agent.id),
     timeoutMs,
     onUsage: (used) => (isPaidAccount(used.account) ? undefined : bookHelperCall(services, {}, 'listen', used)),
   });

@@ -1,6 +1,7 @@
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { decisionOutcome } from '../../../models/decisions/decision.ts';
+import { boundWords } from '../../../models/helper-calls/bound-words.ts';
 import type { Services } from '../../../services.ts';
 import type { OverdueCall, TimeoutDecision } from '../../../tools/timeout-review.ts';
 import { waitDecision } from '../../../tools/timeout-review.ts';
@@ -11,7 +12,7 @@ const instruction =
   'I decide how many more seconds this call runs before I look again, or abort it. Elapsed time is no reason to abort: I abort a call whose output shows that it hangs or keeps failing, and give a call that is still working the time it needs. newOutputChars is what it printed since my last look.';
 
 /** A wait holds at any confidence; an abort only when the model is sure. */
-export async function decideToolTimeout({ decisions }: Services, call: OverdueCall): Promise<TimeoutDecision> {
+export async function decideToolTimeout(services: Services, call: OverdueCall): Promise<TimeoutDecision> {
   const { agent, tool, elapsedSeconds, timeoutSeconds, newOutputChars, output, signal } = call;
   const state = {
     stillRunning: true,
@@ -24,10 +25,10 @@ export async function decideToolTimeout({ decisions }: Services, call: OverdueCa
     instruction,
   };
   const context = `Tool output (the call is still running):\n${JSON.stringify(state)}`;
-  const decision = await decisions.decide({
+  const decision = await services.decisions.decide({
     type: 'choice',
     purpose: 'other',
-    agentId: agent.id,
+    bound: boundWords(services, agent.id),
     question: `As the subconscious of ${agent.name}: this tool call is still running – how many more seconds before I look again, or Abort?`,
     options: [...waits.keys(), abort],
     context,

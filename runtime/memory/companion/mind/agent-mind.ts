@@ -46,7 +46,7 @@ export class AgentMind {
     readonly reach: readonly string[],
     public lastAt: number,
     /** Where the words that it is told may go. */
-    readonly bound: WordsBound = {},
+    readonly bound: WordsBound,
   ) {}
 
   /** Gives the entry's number, which a key keeps for the whole conversation. */

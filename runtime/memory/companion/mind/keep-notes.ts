@@ -8,6 +8,7 @@ import type { Services } from '../../../services.ts';
 import { speakersOf } from '../../../turns/input/speakers.ts';
 import { seesPlace } from '../../../visibility/colleague-memory.ts';
 import { colleagueView, namesOfColleagues } from '../../../visibility/colleague-turn.ts';
+import { noteFolderFor } from '../../../visibility/home-notes.ts';
 import { noteId, notePath } from '../../folder/memory-paths.ts';
 import { scopeFolder } from '../../folder/scopes.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
@@ -68,7 +69,7 @@ async function keepNote(services: Services, mind: AgentMind, request: LookReques
   if (!approvalBacked(`${title}. ${text}`, personsWords.join('\n'))) return { end: 'unbacked' };
 
   const heard = {
-    folder: noteFolder(services, request, item.folder),
+    folder: noteFolderFor(services, { ...mind, runId: request.runId }, noteFolder(services, request, item.folder)),
     title,
     text,
     kind: keptKinds.find((known) => known === item.kind),

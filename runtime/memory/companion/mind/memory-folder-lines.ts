@@ -26,7 +26,9 @@ export async function memoryFolderLines(services: Services, agentId: string): Pr
     if (lines.length >= maxLines) break;
     // Each folder may hold thousands of notes.
     await nextRound();
-    const view = visited.has(path) ? undefined : attempt(() => browseMemory(services, path, maxFilesRead, times));
+    const view = visited.has(path)
+      ? undefined
+      : attempt(() => browseMemory(services, { agentId }, path, maxFilesRead, times));
     visited.add(path);
     if (!view) continue;
     if (depth < maxDepth) queue.push(...view.folders.map((folder) => ({ path: folder.path, depth: depth + 1 })));

@@ -2,7 +2,8 @@ import type { KnowledgeItem, KnowledgeKind } from '../../../../common/records/kn
 import { dateAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { noteId, notePath } from '../../folder/memory-paths.ts';
+import { folderOf, noteId, notePath } from '../../folder/memory-paths.ts';
+import { folderFor, isHomePath } from '../../folder/scopes.ts';
 import type { MemoryWrite } from '../../knowledge/note-store.ts';
 import { folderNotes, noteOfTitle } from '../../tools/folder-notes.ts';
 import { datedText, newSentences, sameButForValue, withFacts, withoutFact } from '../../words/dated-facts.ts';
@@ -38,14 +39,16 @@ export interface PlacedNote {
  */
 export async function placeNote(services: Services, given: HeardNote, namedId = ''): Promise<PlacedNote> {
   const entry = currentNote(services, namedId);
-  const named = entry && !isFixedNote(entry) ? entry : undefined;
-  const heard = named ? { ...given, folder: folderOf(named) } : given;
+  const isFixed = entry !== undefined && isFixedNote(entry);
+  // What is told at home stays apart from what all agents read.
+  const named = entry && !isFixed && isHomePath(entry.id) === isHomePath(given.folder) ? entry : undefined;
+  const heard = named ? { ...given, folder: folderOf(notePath(named.id)) } : given;
   const there = await folderNotes(services, heard.folder);
   const open = there.filter((note) => !isFixedNote(note));
   const target = named && isBySame(named, heard) ? named : (noteOfTitle(open, heard) ?? named);
   const isOutdated = target && saidAt(target) > heard.at;
   if (named && named !== target && !isOutdated && !saidBy(heard.source)) takeOut(services, named, heard.instead);
-  const against = entry && !named ? entry : noteOfTitle(there.filter(isFixedNote), heard);
+  const against = isFixed ? entry : noteOfTitle(there.filter(isFixedNote), heard);
   if (against && newSentences(against.body, heard.text).length === 0) return { end: 'known' };
   return { ...addFacts(services, heard, target), against };
 }
@@ -57,7 +60,7 @@ function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | 
   const isTheirs = ({ source }: { source?: string }) => saidBy(source) === saidBy(heard.source);
   const path = own ? notePath(own.id) : knowledge.memory.slotWhere(heard.folder, title, isTheirs);
   const old = own ?? currentNote(services, noteId(path));
-  if (!old && heard.folder !== peopleFolder) return write(services, heard, { path });
+  if (!old && folderFor(heard.folder, false) !== peopleFolder) return write(services, heard, { path });
   const dateOf = (at: number) => dateAndTime(at, personZone(services));
   const isLate = old !== undefined && saidAt(old) > heard.at;
   // What was put right since then stays history.
@@ -98,8 +101,4 @@ function currentNote({ knowledge }: Services, id: string): KnowledgeItem | undef
 
 function isBySame(note: KnowledgeItem, { source }: HeardNote): boolean {
   return saidBy(note.source) === saidBy(source);
-}
-
-function folderOf({ id }: KnowledgeItem): string {
-  return notePath(id).replace(/\/?[^/]*$/, '');
 }

@@ -36,7 +36,7 @@ export class SubconsciousMind {
 
   constructor(
     private readonly services: Services,
-    private readonly opener: (agentId: string, bound?: WordsBound) => ConversationOpener | undefined,
+    private readonly opener: (agentId: string) => ConversationOpener | undefined,
   ) {}
 
   get size(): number {
@@ -59,7 +59,7 @@ export class SubconsciousMind {
     const { agent, signal } = request;
     const bound = boundWords(services, agent.id);
     const key = mindKey(agent.id, bound);
-    const open = this.opener(agent.id, bound);
+    const open = this.opener(agent.id);
     if (!open || signal?.aborted) return undefined;
     const era = this.#era;
     let mind: AgentMind | undefined;
@@ -120,6 +120,7 @@ export class SubconsciousMind {
       system: mindSystemText(services, mind, request, folders),
       effort: 'low',
       schema: subconsciousAnswer,
+      bound,
       history: { lines: 200, chars: 200_000 },
     });
     mind.chat.open();

@@ -1,4 +1,5 @@
 import { dayMs, secondMs } from '../../../../common/time/durations.ts';
+import { boundAsWork } from '../../../models/helper-calls/bound-words.ts';
 import type { StructuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import { structuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import { describeText, storeDescription, wasDescribed } from '../../../prompts/home/describe-text.ts';
@@ -13,7 +14,7 @@ const maxPerSync = 6;
 /** Nothing while no model is available. */
 export function catalogHelperRunner(services: Services): StructuredRunner | undefined {
   const hasModel = services.catalog.status().available > 0;
-  return hasModel ? structuredRunner(services, { timeoutMs: 90 * secondMs }) : undefined;
+  return hasModel ? structuredRunner(services, { bound: boundAsWork(services), timeoutMs: 90 * secondMs }) : undefined;
 }
 
 /** Writes the line for the first few entries whose author gave none. */

@@ -9,7 +9,7 @@ import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
-import { closedToColleagues } from '../memory-tools.ts';
+import { whyClosed } from '../memory-tools.ts';
 import { maxSharedChars, minSharedChars, publishEntry } from './publish-entry.ts';
 
 const fields = {
@@ -58,7 +58,7 @@ function publishSource(
     return { kind: 'skill', text: file.text, name: info.name };
   }
   if (!memory) throwBadRequest('Name skill, memory or text.');
-  const closed = closedToColleagues(context, memory);
+  const closed = whyClosed(context, memory);
   if (closed) throwBadRequest(closed);
   const note = services.knowledge.memoryRead(memory) ?? throwBadRequest(`No memory file ${memory}.`);
   const header = `name: ${JSON.stringify(note.title)}\ndescription: ${JSON.stringify(note.description || note.title)}`;

@@ -106,7 +106,13 @@ export class ProviderEntries {
       return;
     }
     const account = before ?? accounts.blank(connection.provider, { id });
-    const cleared = { baseUrl: undefined, secretId: undefined, limits: undefined, coolingUntil: undefined };
+    const cleared = {
+      baseUrl: undefined,
+      ownServer: undefined,
+      secretId: undefined,
+      limits: undefined,
+      coolingUntil: undefined,
+    };
     accounts.save({ ...account, ...cleared, ...connection, state: account.enabled ? 'unknown' : 'disabled' });
     if (account.enabled && this.#checking) accounts.startCheck(id);
   }

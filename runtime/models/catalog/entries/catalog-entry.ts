@@ -39,13 +39,14 @@ export function entryFromListing(
   knowledge: ModelKnowledge,
 ): CatalogModel {
   const { provider, engine } = connection;
-  const { model, vision, audioIn, contextTokens = 0, uses } = listed;
+  const { model, vision, audioIn, contextTokens = 0, passedOn, uses } = listed;
   const prior = knowledge.priors.priorFor(provider, model);
   const efforts = listed.efforts.length > 0 ? listed.efforts : (prior?.efforts ?? []);
   const defaultEffort = prior?.defaultEffort ?? listed.defaultEffort;
   const reported = dropUndefined({
     vision,
     audioIn,
+    passedOn,
     contextTokens: contextTokens > 0 ? contextTokens : undefined,
     uses: uses?.length ? uses : undefined,
   });

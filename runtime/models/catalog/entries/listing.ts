@@ -6,7 +6,7 @@ import type { ModelCaps } from '../../../../common/records/catalog-model.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 
 /** One model that an account offers. */
-export interface OfferedModel extends Pick<ModelCaps, 'vision' | 'audioIn' | 'contextTokens' | 'uses'> {
+export interface OfferedModel extends Pick<ModelCaps, 'vision' | 'audioIn' | 'contextTokens' | 'passedOn' | 'uses'> {
   model: string;
   name: string;
   efforts: Effort[];
@@ -20,7 +20,7 @@ const hiddenName = /^orpheus[-_]|prompt-guard|llama-guard|safeguard|^lyria-realt
 /** What is worth keeping of a server's list of models. */
 export function cleanListing(listed: readonly unknown[]): OfferedModel[] {
   const kept = new Map<string, OfferedModel>();
-  for (const { model, name, hidden, efforts, defaultEffort, vision, audioIn, contextTokens } of listed.filter(
+  for (const { model, name, hidden, efforts, defaultEffort, vision, audioIn, contextTokens, passedOn } of listed.filter(
     isPlainObject,
   )) {
     if (kept.size === maxListedModels) break;
@@ -34,6 +34,7 @@ export function cleanListing(listed: readonly unknown[]): OfferedModel[] {
       vision: typeof vision === 'boolean' ? vision : undefined,
       audioIn: typeof audioIn === 'boolean' ? audioIn : undefined,
       contextTokens: typeof contextTokens === 'number' && Number.isFinite(contextTokens) ? contextTokens : undefined,
+      passedOn: passedOn === true ? passedOn : undefined,
     };
     kept.set(model, dropUndefined(offered));
   }

@@ -6,11 +6,17 @@ import { hourMs } from '../../../../common/time/durations.ts';
 import type { Reply } from '../../../../fakes/model-server/steps.ts';
 import { gate } from '../../../../fakes/model-server/steps.ts';
 import { aWindow } from '../../accounts/account.test-support.ts';
-import { callingCompany } from '../calls.test-support.ts';
+import { anywhere, callingCompany } from '../calls.test-support.ts';
 import type { LeanRequest } from './lean-plan-call.ts';
 import { leanPlanCall } from './lean-plan-call.ts';
 
-const request: LeanRequest = { purpose: 'digest', system: 'I sum up.', input: 'The day', tier: 'small' };
+const request: LeanRequest = {
+  purpose: 'digest',
+  system: 'I sum up.',
+  input: 'The day',
+  tier: 'small',
+  bound: anywhere,
+};
 
 test('only a login with quota to spare is asked, and the answer brings its new reading', async () => {
   const { services, plan, signIn } = await callingCompany();

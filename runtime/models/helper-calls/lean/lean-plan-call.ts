@@ -8,6 +8,7 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { nearestEffort } from '../../../engines/shared/nearest-effort.ts';
 import type { Services } from '../../../services.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
+import { isBound, type WordsBound } from '../bound-words.ts';
 import { timeLimit } from '../helper-deadline.ts';
 import type { StructuredRequest, StructuredRunner } from '../structured-runner.ts';
 import { hedgedAttempts } from './hedged-attempts.ts';
@@ -23,6 +24,8 @@ const defaultTimeoutMs = 30 * secondMs;
 
 export interface LeanRequest
   extends Pick<StructuredRequest, 'purpose' | 'system' | 'files' | 'schema' | 'effort' | 'signal'> {
+  /** Where the words that it carries may go. Whatever holds them keeps them from this call. */
+  bound: WordsBound;
   input: string;
   tier?: ModelTier;
   timeoutMs?: number;
@@ -48,6 +51,7 @@ export async function leanPlanCall(services: Services, request: LeanRequest): Pr
     files = [],
     hedgeMs,
   } = request;
+  if (isBound(request.bound)) return undefined;
   const candidates = attempt(() => leanCandidates(services, tier)) ?? [];
   if (candidates.length === 0) return undefined;
   const startedAt = clock.now();
@@ -80,11 +84,12 @@ export async function leanPlanCall(services: Services, request: LeanRequest): Pr
 }
 
 /** The lean call as a runner. It leaves part of a deadline to whoever is asked after it. */
-export function leanPlanRunner(services: Services, tier?: ModelTier): StructuredRunner {
+export function leanPlanRunner(services: Services, bound: WordsBound, tier?: ModelTier): StructuredRunner {
   return async ({ prompt, deadlineMs, ...request }) => {
     const timeoutMs = deadlineMs === undefined ? undefined : Math.min(defaultTimeoutMs, Math.ceil(deadlineMs * 0.6));
     const answer = await leanPlanCall(services, {
       ...request,
+      bound,
       input: prompt,
       timeoutMs,
       tier,

@@ -1,7 +1,6 @@
 import { systemId } from '../../../../common/ids.ts';
 import { paidFallbackAllowed } from '../../../../common/models/accounts/paid-use.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
-import { staysNearby } from '../../../../common/models/providers.ts';
 import { categoryWords } from '../../../../common/models/work-categories.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
@@ -11,6 +10,7 @@ import { asksForModel } from '../model-stance.ts';
 import { type Bond, bondOf, mayStandIn } from '../policy/bond.ts';
 import type { EffectivePolicy, Pin } from '../policy/effective-policy.ts';
 import { effectivePolicy, settingsModel, splitPolicy } from '../policy/effective-policy.ts';
+import { placesOfModels } from '../policy/former-homes.ts';
 import { AccountAccess } from '../pool/account-access.ts';
 import { workPlan } from '../pool/account-terms.ts';
 import type { Entry } from '../pool/candidate-pool.ts';
@@ -66,7 +66,7 @@ export interface Choice {
 export type Step = (weighing: Weighing) => Choice | undefined;
 
 export function startWeighing(
-  services: Pick<Services, 'clock' | 'kv' | 'settings' | 'agents' | 'engines' | 'catalog' | 'router'>,
+  services: Pick<Services, 'clock' | 'kv' | 'settings' | 'accounts' | 'agents' | 'engines' | 'catalog' | 'router'>,
   request: RouteRequest,
   accounts: readonly Account[],
   medians: Weighing['medians'],
@@ -78,23 +78,30 @@ export function startWeighing(
   const policy = splitPolicy(ownPolicy, request);
   const pinned = settingsModel(routing, isHelper);
   const category = workCategory(mode.category, request.text);
-  const accessTo = (allowed: readonly Account[]) =>
+  const accessTo = (nearby?: boolean) =>
     new AccountAccess({
-      accounts: allowed,
+      accounts,
+      nearby,
       allowPaid: paidFallbackAllowed({ routing }),
       now: services.clock.now(),
       exclude,
       workPlan: isHelper ? undefined : workPlan(routing, accounts),
     });
   const index = services.catalog.index();
-  const findAny = (name: string) => index.findModel(name, accessTo(accounts).byUsableAccount);
-  const facts = { request, policy: ownPolicy, settingsModel: isHelper ? undefined : pinned, accounts, find: findAny };
+  const findAny = (name: string) => index.findModel(name, accessTo().byUsableAccount);
+  const facts = {
+    request,
+    policy: ownPolicy,
+    settingsModel: isHelper ? undefined : pinned,
+    places: placesOfModels(services),
+    find: findAny,
+  };
   let bond = bondOf(facts);
   let isNearby = request.nearby || bond?.nearby;
-  let access = accessTo(isNearby ? accounts.filter(staysNearby) : accounts);
+  let access = accessTo(isNearby);
   const isAway = !(bond?.model && access.entryOf(bond.model));
   if (bond && isAway && mayStandIn(services.kv, agent.id, bond)) {
-    [bond, isNearby, access] = [undefined, false, accessTo(accounts)];
+    [bond, isNearby, access] = [undefined, false, accessTo()];
   }
   const pool = new CandidatePool(index, access, { category, policy, needs, minTier: mode.minTier }, services.engines);
   const find = (name: string | undefined) => (name ? index.findModel(name, access.byUsableAccount) : undefined);

@@ -1,6 +1,5 @@
 import { runnableAccounts } from '../../../../common/models/accounts/runnable-accounts.ts';
 import { isLocalProvider, staysNearby } from '../../../../common/models/providers.ts';
-import type { Account } from '../../../../common/records/account.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { accountServes, type CatalogModel } from '../../../../common/records/catalog-model.ts';
 import type { Services } from '../../../services.ts';
@@ -8,6 +7,7 @@ import type { KvStore } from '../../../storage/kv-store.ts';
 import type { RouteRequest } from '../route-request.ts';
 import type { EffectivePolicy, Pin } from './effective-policy.ts';
 import { effectivePolicy, isInBand, settingsModel } from './effective-policy.ts';
+import { type ModelPlace, placesOfModels } from './former-homes.ts';
 
 type Needs = Pick<Services, 'kv' | 'settings' | 'accounts' | 'catalog'>;
 
@@ -27,14 +27,14 @@ interface BondFacts {
   /** The agent's own, also for a part of its work. */
   policy: EffectivePolicy;
   settingsModel?: Pin;
-  accounts: readonly Account[];
+  places: readonly ModelPlace[];
   find(name: string): CatalogModel | undefined;
 }
 
-export function bondOf({ request, policy, settingsModel, accounts, find }: BondFacts): Bond | undefined {
+export function bondOf({ request, policy, settingsModel, places, find }: BondFacts): Bond | undefined {
   const bondTo = (by: Bond['by'], modelId: string): Bond => {
     const model = find(modelId);
-    return { by, modelId, model, nearby: isNearbyModel(model?.id ?? modelId, model, accounts) };
+    return { by, modelId, model, nearby: isNearbyModel(model?.id ?? modelId, model, places) };
   };
   if (request.free) return undefined;
   if (request.picked) return bondTo('pick', request.picked);
@@ -46,25 +46,29 @@ export function bondOf({ request, policy, settingsModel, accounts, find }: BondF
 
 /** The agent's own, whatever was picked for a line. */
 export function ownBond(services: Needs, agent: Pick<Agent, 'modelPolicy'>): Bond | undefined {
-  const { accounts, catalog, kv, settings } = services;
+  const { catalog, kv, settings } = services;
   return bondOf({
     request: {},
     policy: effectivePolicy(kv, agent),
     settingsModel: settingsModel(settings.get().routing, false),
-    accounts: accounts.list(),
+    places: placesOfModels(services),
     find: (name) => catalog.index().findModel(name),
   });
 }
 
 /** What this model is told stays on this PC or in its network. */
-export function staysNearbyOn({ accounts, catalog }: Pick<Services, 'accounts' | 'catalog'>, modelId: string): boolean {
-  return isNearbyModel(modelId, catalog.index().findModel(modelId), accounts.list());
+export function staysNearbyOn(services: Pick<Services, 'accounts' | 'kv' | 'catalog'>, modelId: string): boolean {
+  return isNearbyModel(modelId, services.catalog.index().findModel(modelId), placesOfModels(services));
 }
 
 /** Whether a picked model keeps words nearby that would go further in the agent's other turns. */
 export function worksApart(services: Needs, agent: Pick<Agent, 'modelPolicy'>, picked: string): boolean {
-  const mayGoFurther = () => runnableAccounts(services.accounts.list()).some((account) => !staysNearby(account));
-  return staysNearbyOn(services, picked) && !ownBond(services, agent) && mayGoFurther();
+  return staysNearbyOn(services, picked) && !ownBond(services, agent) && modelsAway(services);
+}
+
+/** Some account takes words out of the person's network. */
+export function modelsAway({ accounts }: Pick<Services, 'accounts'>): boolean {
+  return runnableAccounts(accounts.list()).some((account) => !staysNearby(account));
 }
 
 function nearbyOnly(bond: Bond): Bond | undefined {
@@ -72,11 +76,12 @@ function nearbyOnly(bond: Bond): Bond | undefined {
 }
 
 /** Also of a model that the catalog no longer has, whose id still names its connection. */
-function isNearbyModel(id: string, model: CatalogModel | undefined, accounts: readonly Account[]): boolean {
+function isNearbyModel(id: string, model: CatalogModel | undefined, places: readonly ModelPlace[]): boolean {
   const connection = id.slice(0, Math.max(0, id.indexOf(':')));
-  const serving = accounts.filter((account) =>
+  const serving = places.filter((account) =>
     model ? accountServes(account, model) : account.id === connection || account.provider === connection,
   );
+  if (model?.caps.passedOn) return false;
   return serving.length > 0 ? serving.some(staysNearby) : isLocalProvider(connection);
 }
 

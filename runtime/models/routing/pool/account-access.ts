@@ -3,7 +3,7 @@ import { usableNow } from '../../../../common/models/accounts/blocked.ts';
 import { paidFallbackAllowed, paidUseCause } from '../../../../common/models/accounts/paid-use.ts';
 import type { PaidUseCause } from '../../../../common/models/accounts/paid-use-texts.ts';
 import { windowScope } from '../../../../common/models/accounts/usage-windows.ts';
-import { engineKindOf } from '../../../../common/models/providers.ts';
+import { engineKindOf, staysNearby } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { accountServes } from '../../../../common/records/catalog-model.ts';
@@ -40,6 +40,8 @@ interface AccessFacts {
   now: number;
   exclude?: readonly string[];
   workPlan?: string;
+  /** Only models that stay nearby. */
+  nearby?: boolean;
 }
 
 const noStanding: Standing = { healthy: [], locked: [], scoped: false };
@@ -56,7 +58,8 @@ export class AccountAccess {
   readonly #byModel = new Map<CatalogModel, Standing>();
 
   constructor(private readonly facts: AccessFacts) {
-    this.accounts = facts.accounts.filter(({ provider }) => engineKindOf(provider));
+    const accounts = facts.nearby ? facts.accounts.filter(staysNearby) : facts.accounts;
+    this.accounts = accounts.filter(({ provider }) => engineKindOf(provider));
     this.now = facts.now;
     this.exclude = facts.exclude ?? [];
   }
@@ -67,13 +70,18 @@ export class AccountAccess {
     return this.exclude.length > 0 || standings.some(({ now, rested }) => now !== rested);
   }
 
+  /** Some account has it, and words may go there. */
+  isOffered({ available, caps }: CatalogModel): boolean {
+    return available && !(this.facts.nearby && caps.passedOn);
+  }
+
   isConnected(model: CatalogModel): boolean {
-    return model.available && !this.exclude.includes(model.id);
+    return this.isOffered(model) && !this.exclude.includes(model.id);
   }
 
   /** Now, or once its accounts are back. */
   mayRun(model: CatalogModel): boolean {
-    return model.available && this.standing(model).rested !== undefined;
+    return this.isOffered(model) && this.standing(model).rested !== undefined;
   }
 
   /** The switched-on accounts that offer the model, in whatever state. */

@@ -63,7 +63,8 @@ export class CandidatePool {
     if (!this.access.missesAny) return entries;
     return this.#newestPerFamily(
       this.#tierFloorAmong((model) => this.access.mayRun(model)),
-      ({ model, accountsKey }) => (model.available ? this.access.standing(model, accountsKey).rested : undefined),
+      ({ model, accountsKey }) =>
+        this.access.isOffered(model) ? this.access.standing(model, accountsKey).rested : undefined,
     );
   }
 

@@ -12,6 +12,7 @@ import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { resultText } from '../../../tools/tool-result.ts';
 import type { Decision, DecisionRequest } from '../../decisions/decision.ts';
 import { decisionOutcome } from '../../decisions/decision.ts';
+import { boundWords } from '../../helper-calls/bound-words.ts';
 import { checkOptions } from './check-options.ts';
 import type { Source } from './resolve-source.ts';
 import { resolveSource } from './resolve-source.ts';
@@ -88,7 +89,7 @@ async function decide(
     ...asked,
     type: 'choice',
     purpose: 'agent',
-    agentId: context.agent.id,
+    bound: boundWords(services, context.agent.id),
     context: facts,
     timeoutMs,
     signal,

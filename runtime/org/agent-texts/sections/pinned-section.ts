@@ -10,6 +10,7 @@ import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import type { Services } from '../../../services.ts';
 import { noteOpener } from '../../../visibility/colleague-memory.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
+import { homeNoteReader } from '../../../visibility/home-notes.ts';
 import { notForAllHere } from '../../../visibility/not-for-all.ts';
 import { lookUp } from '../look-up.ts';
 import { joined, section } from '../wording.ts';
@@ -64,7 +65,8 @@ function pinnedNotes(
 ): PinnedItem[] {
   const { knowledge, clock } = services;
   const view = colleagueView(services, runId);
-  const pinned = knowledge.pinned(agent.id, conversationId);
+  const mayRead = homeNoteReader(services, { agentId: agent.id, runId });
+  const pinned = knowledge.pinned(agent.id, conversationId).filter(({ id }) => mayRead(id));
   const notes = view ? pinned.filter(noteOpener(services, view)) : pinned;
   // On a member's PC, what is pinned for all agents is for the member's own.
   const left = [...(withoutNotes ? ['agent', 'space'] : []), ...(agent.ofCompany ? ['global', 'space'] : [])];

@@ -1,6 +1,7 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { errorText } from '../../../../common/errors.ts';
 import { HttpError, requireMethod, sendHttpError, sendJson } from '../../../net/incoming/answers.ts';
+import { networkName } from '../../../net/incoming/network-name.ts';
 import { handlePairPost, type PairingEndpoint } from '../../../net/incoming/pair-post.ts';
 import { RateLimiter } from '../../../net/incoming/rate-limiter.ts';
 import { logPath, type RequestFacts } from '../../../net/incoming/request-facts.ts';
@@ -27,6 +28,12 @@ interface RouterParts {
 }
 
 const reading = ['GET', 'HEAD'];
+
+/** For a page that came from the very address that answers, though it asks by the PC's name. */
+function readableHere({ headers }: IncomingMessage, { local, localPort }: RequestFacts): OutgoingHttpHeaders {
+  const own = `http://${local}:${localPort}`;
+  return headers.origin === own ? { 'Access-Control-Allow-Origin': own } : {};
+}
 
 /** Every request that is no WebSocket upgrade. */
 export class Router {
@@ -61,7 +68,7 @@ export class Router {
         return streams.serve(request, response, facts, this.#admit);
       case '/.well-known/ostrel':
         requireMethod(request.method, reading);
-        return sendJson(response, 200, pairing.wellKnown());
+        return sendJson(response, 200, { ...pairing.wellKnown(), host: networkName() }, readableHere(request, facts));
       case '/peer/pair':
         return handlePairPost(request, response, facts, { pairing, limiter: this.#pairingLimiter, log });
       case '/sandbox/app':

@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { join, posix, relative, resolve, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import { appPageHeaders, sandboxHeaders } from '../../../../common/content-policy.ts';
+import { appPageHeaders, pairPageHeaders, sandboxHeaders } from '../../../../common/content-policy.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
@@ -120,7 +120,8 @@ const neverChanges = /^chunks\/|-[A-Z\d]{8}\.[a-z\d]+$/;
 /** `name` is the path below the pages folder, with forward slashes. */
 function staticHeaders(name: string, { size, mtime, mtimeMs }: Stats): OutgoingHttpHeaders {
   const type = staticContentType(name);
-  const policy = /^sandbox\//i.test(name) ? sandboxHeaders : appPageHeaders;
+  const ownPolicy = name.startsWith('pair/') ? pairPageHeaders : appPageHeaders;
+  const policy = /^sandbox\//i.test(name) ? sandboxHeaders : ownPolicy;
   return {
     ...securityHeaders,
     'Content-Type': type,

@@ -111,4 +111,5 @@ export const mainMigrations: Migration[] = [
   { version: 142, name: 'former-reports', sql: addColumns('agents', 'former_reports TEXT') },
   { version: 143, name: 'draft-ids', sql: addColumns('drafts', 'draft_id TEXT') },
   { version: 144, name: 'wake-idle-returns', sql: addColumns('wakes', 'idle_returns INTEGER') },
+  { version: 145, name: 'account-own-server', sql: addColumns('accounts', 'own_server INTEGER') },
 ];

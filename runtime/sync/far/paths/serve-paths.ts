@@ -1,4 +1,4 @@
-import { basename, isAbsolute, resolve } from 'node:path';
+import { basename, isAbsolute, sep } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
@@ -6,7 +6,7 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { readFile } from '../../../../machine/files/open-file.ts';
 import { regularFile } from '../../../../machine/files/regular-file.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
-import { resolveRealPath } from '../../../security/real-path.ts';
+import { absolutePath, resolveRealPath } from '../../../security/real-path.ts';
 import { allowWritten } from '../../../security/writing-needs.ts';
 import type { Services } from '../../../services.ts';
 import { agentsText } from './agents-text.ts';
@@ -53,7 +53,7 @@ function sharedPath(
   if (op === 'root' || typeof path !== 'string' || !isAbsolute(path)) {
     throw new OstrelError('forbidden', 'That is not shared with you.');
   }
-  const normal = resolve(path);
+  const normal = absolutePath(path, sep);
   for (const place of new Set([normal, resolveRealPath(normal)]))
     paneShares.requireShared(pc, `path:${place}`, askedFor);
   return normal;

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { watchedCompany } from '../watched-company.test-support.ts';
@@ -35,6 +35,21 @@ test('a to-do rings once, on time, behind any number of overdue ones, and not ag
   await timers.pass(0);
   expect(rung()).toEqual(['Due: Call Bo']);
   expect(services.log.problems()).toEqual([]);
+});
+
+test('a to-do that rang too early, by a clock that was ahead, rings again at its time', async () => {
+  const { services, timers, add, rung, inMs, restart } = await ringing();
+  add('Call Bo', inMs(dayMs));
+  services.clock.advance(3 * dayMs);
+  restart();
+  await timers.pass(2 * minuteMs);
+  expect(rung()).toEqual(['Due: Call Bo']);
+  services.clock.advance(-3 * dayMs);
+  services.scheduler.start();
+  onTestFinished(() => services.scheduler.stop());
+  restart();
+  await timers.pass(dayMs);
+  expect(rung()).toEqual(['Due: Call Bo']);
 });
 
 test.each(['sleep', 'restart'])(

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { Evidence } from '../../../../common/records/task.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { asOnDisk } from '../../../../machine/files/as-on-disk.ts';
 import { checkEvidenceFile, type FileSystem } from './check-file.ts';
 import { type EvidenceTarget, evidenceTargets, type Finding } from './evidence-targets.ts';
 
@@ -24,7 +25,12 @@ export class EvidenceChecker {
   readonly #outside: Outside;
 
   constructor(given: Partial<Outside> = {}) {
-    this.#outside = { fetch, stat: (path) => stat(path).catch(() => undefined), platform: process.platform, ...given };
+    this.#outside = {
+      fetch,
+      stat: (path) => stat(asOnDisk(path)).catch(() => undefined),
+      platform: process.platform,
+      ...given,
+    };
   }
 
   /** `workspace` is where relative paths begin. */

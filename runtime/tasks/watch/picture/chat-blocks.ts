@@ -1,9 +1,11 @@
+import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { agentOwnerOf } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import type { WorkTest } from '../../../visibility/home-chats.ts';
 import { pictureLimits as limits, splitBudget, takeWhileFits } from './picture-limits.ts';
 import { isReadableChat, linesIn, type Span } from './picture-store.ts';
 import { excerpt, pictureName, pictureTime } from './picture-words.ts';
@@ -19,8 +21,12 @@ const headingRoom = 130;
 const maxChats = Math.floor(limits.lines / limits.chatLeast);
 
 /** The new lines of the readable chats, one block for each; `leftOut` names the chats for which no room was left. */
-export function chatBlocks(services: Services, span: Span): { blocks: string[]; leftOut: string[]; lineCount: number } {
-  const chats = activeChats(services, span).sort(
+export function chatBlocks(
+  services: Services,
+  span: Span,
+  isLeftOut: WorkTest,
+): { blocks: string[]; leftOut: string[]; lineCount: number } {
+  const chats = activeChats(services, span, isLeftOut).sort(
     (a, b) => Number(b.withPerson) - Number(a.withPerson) || b.lastAt - a.lastAt,
   );
   const claims = chats.slice(0, maxChats).map((chat) => ({
@@ -36,11 +42,18 @@ export function chatBlocks(services: Services, span: Span): { blocks: string[]; 
   };
 }
 
-function activeChats(services: Services, span: Span): ActiveChat[] {
+function activeChats(services: Services, span: Span, isLeftOut: WorkTest): ActiveChat[] {
   const zone = personZone(services);
-  const lines = linesIn(services.db, span);
-  const readable = [...new Set(lines.map((line) => line.conversationId))].filter((id) =>
-    isReadableChat(services.db, id),
+  const isTold = ({ authorId, authorKind }: Message) =>
+    authorKind !== 'agent' || !isLeftOut({ assigneeKind: 'agent', assigneeId: authorId });
+  const lines = linesIn(services.db, span).filter(isTold);
+  const isHome = (chatId: string) => {
+    const task = services.tasks.repo.get(chatId);
+    const agents = agentIdsOf(services.chats.members(chatId));
+    return task ? isLeftOut(task) : agents.every((id) => isLeftOut({ assigneeKind: 'agent', assigneeId: id }));
+  };
+  const readable = [...new Set(lines.map((line) => line.conversationId))].filter(
+    (id) => isReadableChat(services.db, id) && !isHome(id),
   );
   return readable.map((chatId) => {
     const own = lines.filter((line) => line.conversationId === chatId);

@@ -2,9 +2,11 @@ import { toJson } from '../../../../common/columns.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
+import { boundAsWork } from '../../../models/helper-calls/bound-words.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { isClosedHere } from '../../../sync/members/companys-part.ts';
+import { homeWork, type WorkTest } from '../../../visibility/home-chats.ts';
 import { chatBlocks } from './chat-blocks.ts';
 import { pictureLimits, takeWhileFits } from './picture-limits.ts';
 import { firstStreamingAfter, openAsks, type Span, tasksChangedIn, visibleTeam } from './picture-store.ts';
@@ -15,6 +17,15 @@ interface PictureInput {
   newLines: number;
   taskChanges: number;
   chats: number;
+}
+
+/** Agents at home are named with their roles, and nothing more is told of them, unless the whole company works at home. */
+function workLeftOut(services: Services): WorkTest {
+  const isHome = homeWork(services);
+  const isAllHome =
+    boundAsWork(services).nearby &&
+    services.agents.list().every(({ id }) => isHome({ assigneeKind: 'agent', assigneeId: id }));
+  return isAllHome ? () => false : isHome;
 }
 
 /** Ends before a line that is still being written, so that the next picture reads it whole. */
@@ -30,13 +41,15 @@ export function gatherPictureInput(
   now: number,
   previous?: string,
 ): PictureInput | undefined {
-  const { blocks, leftOut, lineCount } = chatBlocks(services, span);
-  const changed = tasksChangedIn(services.db, span).map((task) => `- ${changeLine(services, task, span)}`);
+  const isLeftOut = workLeftOut(services);
+  const { blocks, leftOut, lineCount } = chatBlocks(services, span, isLeftOut);
+  const shown = tasksChangedIn(services.db, span).filter((task) => !isLeftOut(task));
+  const changed = shown.map((task) => `- ${changeLine(services, task, span)}`);
   const changes = takeWhileFits(changed, pictureLimits.changes);
   if (blocks.length === 0 && changes.length === 0) return undefined;
 
   const asks = openAsks(services.db)
-    .filter(({ id }) => !isClosedHere(services, id))
+    .filter((task) => !isClosedHere(services, task.id) && !isLeftOut(task))
     .map((task) => {
       const how = task.assigneeKind === 'human' ? 'waits on' : 'with';
       return `- ${titleOf(services, task)} – ${how} ${ownerOf(services, task)}`;

@@ -1,3 +1,4 @@
+import { boundAsWork } from '../../../models/helper-calls/bound-words.ts';
 import { leanPlanCall } from '../../../models/helper-calls/lean/lean-plan-call.ts';
 import { structuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import type { Services } from '../../../services.ts';
@@ -11,10 +12,18 @@ export type PictureModel = (request: {
 /** The cheapest model at hand, and never one that costs money. */
 export function pictureModel(services: Services): PictureModel {
   return async ({ system, input, signal }) => {
+    const bound = boundAsWork(services);
     const digest = { purpose: 'digest', system, signal };
-    const lean = await leanPlanCall(services, { ...digest, input, tier: 'small', effort: 'low', timeoutMs: 90_000 });
+    const lean = await leanPlanCall(services, {
+      ...digest,
+      bound,
+      input,
+      tier: 'small',
+      effort: 'low',
+      timeoutMs: 90_000,
+    });
     if (lean) return { text: lean.text, model: lean.modelId, inputTokens: lean.usage.inputTokens };
-    const { text, by, usage } = await structuredRunner(services)({
+    const { text, by, usage } = await structuredRunner(services, { bound })({
       ...digest,
       prompt: input,
       deadlineMs: 180_000,

@@ -1,15 +1,18 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { isPersonId } from '../../../../common/ids.ts';
+import { pinnedRouting } from '../../../../common/models/routing-choice.ts';
 import { routerFallbackAgent } from '../../../../common/org/top-manager.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import type { Decision } from '../../../models/decisions/decision.ts';
+import { boundAsWork, boundWords, type WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import { ownAgents } from '../../../org/agents/own-agents.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
+import { homeWork } from '../../../visibility/home-chats.ts';
 import { mayGive } from '../giving/give-rights.ts';
 import type { WorkTarget } from '../giving/work-target.ts';
 import type { RouterReasons } from './routed-why.ts';
@@ -33,8 +36,11 @@ export async function routeWork(services: Services, task: Task, giverId: string,
   const fallback = fallbackTarget(services, giverId, lead, targets);
   if (targets.length < 2 || !services.decisions.available()) return fallback;
 
-  const { picked, routed } = await pick(services, task, giverId, targets, () =>
-    routerContext(services, task, giverId, targets, personal?.id),
+  const bound = isPersonId(giverId) ? boundAsWork(services) : boundWords(services, giverId);
+  const isChosen = pinnedRouting(services.settings.get().routing, 'decision') !== undefined;
+  const isLeftOut = bound.nearby || isChosen ? () => false : homeWork(services);
+  const { picked, routed } = await pick(services, task, bound, targets, () =>
+    routerContext(services, task, giverId, targets, personal?.id, isLeftOut),
   );
   if (picked) return { kind: picked.kind, id: picked.id, routed };
   if (!lead || fallback.id !== lead.id) return { ...fallback, routed };
@@ -59,7 +65,7 @@ function fallbackTarget(
 async function pick(
   services: Services,
   task: Task,
-  giverId: string,
+  bound: WordsBound,
   targets: RouterTarget[],
   context: () => string,
 ): Promise<{ picked?: RouterTarget; routed: RouterReasons }> {
@@ -73,7 +79,7 @@ async function pick(
   };
   let decision: Decision;
   try {
-    decision = await ask(services, task, giverId, targets, context());
+    decision = await ask(services, task, bound, targets, context());
   } catch (error) {
     return noAnswer('error', errorText(error));
   }
@@ -90,18 +96,18 @@ async function pick(
 }
 
 function ask(
-  { decisions, promptTexts }: Services,
+  services: Services,
   task: Task,
-  giverId: string,
+  bound: WordsBound,
   targets: RouterTarget[],
   context: string,
 ): Promise<Decision> {
-  return decisions.decide({
+  return services.decisions.decide({
     purpose: 'route',
-    agentId: isPersonId(giverId) ? undefined : giverId,
+    bound,
     type: 'choice',
     question: 'Who gets this work? I pick the target that gets it done best and fastest.',
-    instructions: promptTexts.text('router'),
+    instructions: services.promptTexts.text('router'),
     options: targets.map(({ label }) => label),
     context,
     contextChars: maxContextChars,

@@ -5,6 +5,7 @@ import { hourMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { knownMemberName, memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import type { WorkTest } from '../../../visibility/home-chats.ts';
 import { type OpenWork, similarOpenWork } from '../../similar/similar-open-work.ts';
 import { readCompanyPicture } from '../../watch/company-picture-file.ts';
 import { nameWithRole, type RouterTarget, targetDescriber } from './router-targets.ts';
@@ -23,11 +24,14 @@ export function routerContext(
   giverId: string,
   targets: RouterTarget[],
   personalManagerId: string | undefined,
+  isLeftOut: WorkTest,
 ): string {
-  const describe = targetDescriber(services, personalManagerId);
+  const describe = targetDescriber(services, personalManagerId, isLeftOut);
   const lines = [
     ...workLines(services, task, giverId),
-    ...(guarded(services.log, 'router: similar work unreadable', () => similarLines(services, task, targets)) ?? []),
+    ...(guarded(services.log, 'router: similar work unreadable', () =>
+      similarLines(services, task, targets, isLeftOut),
+    ) ?? []),
     '',
     '## Targets',
     ...targets.flatMap((target) => [`### ${target.label}`, ...describe(target), '']),
@@ -53,14 +57,16 @@ function fromLine(services: Services, giverId: string): string {
   return agent ? `${nameWithRole(agent)} (an agent)` : memberDisplayName(services, giverId);
 }
 
-function similarLines(services: Services, task: Task, targets: RouterTarget[]): string[] {
+function similarLines(services: Services, task: Task, targets: RouterTarget[], isLeftOut: WorkTest): string[] {
   const holder = ({ assigneeKind, assigneeId = '' }: OpenWork) => {
     const label = targets.find(({ id }) => id === assigneeId)?.label;
     if (assigneeKind === 'agent') return label ?? services.agents.get(assigneeId)?.name ?? 'an agent';
     return isPersonId(assigneeId) ? (label ?? 'a colleague') : 'the person';
   };
   const similar = similarOpenWork(services, `${task.title}\n${task.notes}`, 5, ({ id }) => id === task.id);
-  const lines = similar.map((work) => `- "${cutText(work.title, 100)}" – ${holder(work)}`);
+  const lines = similar
+    .filter((work) => !isLeftOut(work))
+    .map((work) => `- "${cutText(work.title, 100)}" – ${holder(work)}`);
   return lines.length > 0 ? ['', '## Similar open work (who holds it)', ...lines] : [];
 }
 

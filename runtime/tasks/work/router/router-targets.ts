@@ -7,6 +7,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import { offlineHomePc } from '../../../devices/offline-home-pc.ts';
 import type { Services } from '../../../services.ts';
 import { workingAgents } from '../../../turns/agent-activity.ts';
+import type { WorkTest } from '../../../visibility/home-chats.ts';
 import { namedChatTitles, openWorkCounts, openWorkTitles } from '../../store/work-loads.ts';
 import { mayGive } from '../giving/give-rights.ts';
 
@@ -35,6 +36,7 @@ export function routerTargets(services: Services, giverId: string, team?: string
 export function targetDescriber(
   services: Services,
   personalManagerId: string | undefined,
+  isLeftOut: WorkTest,
 ): (target: RouterTarget) => string[] {
   const counts = openWorkCounts(services.db);
   const agents = services.agents.list();
@@ -46,7 +48,9 @@ export function targetDescriber(
 
   return ({ id }) => {
     const open = `${counts.get(id) ?? 0} open`;
-    const work = optional('Open work', () => listed(openWorkTitles(services.db, id)));
+    // The titles of what agents at home work on, and talk about, are for no model elsewhere.
+    const isClosed = isLeftOut({ assigneeKind: 'agent', assigneeId: id });
+    const work = isClosed ? [] : optional('Open work', () => listed(openWorkTitles(services.db, id)));
     const agent = agents.find((candidate) => candidate.id === id);
     if (!agent) return [`person · ${services.people.repo.get(id)?.title || 'colleague'} · ${open}`, ...work];
     const kind =
@@ -57,7 +61,7 @@ export function targetDescriber(
       agentHeadline(services, agent, kind, open),
       ...optional('Role', () => roleSection(services.agents.instructions(id, 'owner'))),
       ...work,
-      ...optional('Chats', () => listed(namedChatTitles(services.db, id))),
+      ...(isClosed ? [] : optional('Chats', () => listed(namedChatTitles(services.db, id)))),
     ];
   };
 }

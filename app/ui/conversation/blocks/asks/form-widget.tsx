@@ -7,14 +7,13 @@ import { Checkbox } from '../../../controls/choices/checkbox.tsx';
 import { Field } from '../../../controls/fields/field.tsx';
 import { TextAreaInput, TextInput } from '../../../controls/fields/text-field.tsx';
 import { Select } from '../../../controls/select/select.tsx';
+import { needsHttps } from '../../../foundation/link/needs-https.ts';
 import { secretsAllowed } from '../../../foundation/platform.ts';
 import { ControlLabel } from '../control-label.tsx';
 import type { FormValue } from './form-values.ts';
 import { fieldStartValue, formFieldAnswer, formFieldProblem } from './form-values.ts';
 import type { WidgetProps } from './widget.ts';
 import { useDraftState } from './widget.ts';
-
-const secretsNeedHttpsText = 'Secrets need HTTPS – open the app through its HTTPS address or use the PC.';
 
 export function FormWidget({ block, draftKey, noteTyped, submit, busy }: WidgetProps<'form'>) {
   const { fields } = block;
@@ -93,7 +92,7 @@ function FormInput({ field, value, problem, disabled, onChange }: FormInputProps
   return (
     <Field
       label={label}
-      hint={barred ? secretsNeedHttpsText : domain && `For ${domain}`}
+      hint={barred ? needsHttps('A secret') : domain && `For ${domain}`}
       problem={barred ? undefined : problem}
     >
       {(control) => {

@@ -25,6 +25,12 @@ test('status lines of one day fold together, and notes of edits do not show', ()
   ]);
 });
 
+test('a day has its heading wherever it begins anew, also below lines that are younger', () => {
+  const on = (day: number, seq: number, meta = {}) => sampleLine(seq, { createdAt: day * dayMs, meta });
+  const lines = [on(1, 1), on(3, 2), on(1, 3), on(1, 4), on(2, 5, { begunAt: dayMs }), on(3, 6)];
+  expect(timelineItems(lines).map(({ opensDay }) => opensDay)).toEqual([true, true, true, false, false, true]);
+});
+
 test.each([
   [
     'before the first line that counts',

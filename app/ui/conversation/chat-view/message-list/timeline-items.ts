@@ -3,6 +3,7 @@ import { isEditNote } from '../../../../../common/chats/line-rules.ts';
 import type { Line } from '../../../data/lines/line.ts';
 import { nextMidnight } from '../../../data/tasks/attention.ts';
 import { keptQuote } from './status/kept-quote.ts';
+import { begunOf } from './steady-drafts.ts';
 
 /** A message, or a run of status lines. */
 interface TimelineItem {
@@ -14,12 +15,14 @@ interface TimelineItem {
 /** Notes of edits are for agents, and what was said in a call belongs to the call. */
 export function timelineItems(lines: readonly Line[]): TimelineItem[] {
   const items: TimelineItem[] = [];
-  let dayEnd = 0;
+  let [dayStart, dayEnd] = [0, 0];
   for (const line of lines) {
     if (isEditNote(line) || isCallNoteRow(line)) continue;
     const before = items.at(-1);
-    const opensDay = !before || line.createdAt >= dayEnd;
-    if (opensDay) dayEnd = nextMidnight(line.createdAt);
+    const at = begunOf(line);
+    // What another PC brings that was away may be older than the lines above it.
+    const opensDay = !before || at < dayStart || at >= dayEnd;
+    if (opensDay) [dayStart, dayEnd] = [new Date(at).setHours(0, 0, 0, 0), nextMidnight(at)];
     if (!opensDay && isPlainStatus(line) && isPlainStatus(before.first)) before.lines.push(line);
     else items.push({ first: line, lines: [line], opensDay });
   }

@@ -8,7 +8,7 @@ import type { Line } from '../../../data/lines/line.ts';
 import { MessageRow } from './message-row/message-row.tsx';
 import { hintsByAnswer } from './message-row/model-tags.ts';
 import { StatusGroup } from './status/status-group.tsx';
-import type { SteadyDrafts } from './steady-drafts.ts';
+import { begunOf, type SteadyDrafts } from './steady-drafts.ts';
 import { isPlainStatus, timelineItems } from './timeline-items.ts';
 
 interface TimelineProps {
@@ -24,7 +24,7 @@ export function Timeline({ lines, receipts, unread, drafts }: TimelineProps) {
     <>
       {timelineItems(drafts.arrange(lines)).map(({ first, lines, opensDay }) => (
         <Fragment key={drafts.keyOf(first)}>
-          {opensDay && <DayHeading at={first.createdAt} />}
+          {opensDay && <DayHeading at={begunOf(first)} />}
           {unread && lines.some(({ id }) => id === unread.firstId) && <UnreadDivider count={unread.count} />}
           {isPlainStatus(first) ? (
             <StatusGroup lines={lines} />

@@ -26,7 +26,8 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const [personId, setPersonId] = useState<string>();
   /** The person of the same name who it is not. */
   const [otherId, setOtherId] = useState<string>();
-  const [replaces, setReplaces] = useState(true);
+  // All phones of a kind have a browser of the same name.
+  const [replaces, setReplaces] = useState(deviceKind === 'phone');
   const [edited, setEdited] = useState<PersonFormValue>();
   /** Until it is changed here, the name follows what the person there types. */
   const [typedName, setTypedName] = useState<string>();

@@ -3,8 +3,7 @@ import { relativeTime } from '../../../controls/time-texts.ts';
 
 /** The older rows of the phone that asks, as far as they are the person's whose device it becomes. */
 export function olderPhones(request: IncomingRequest, personId: string | undefined): OlderPhone[] {
-  const { deviceKind, kind, replaces = [] } = request;
-  if (deviceKind !== 'phone') return [];
+  const { kind, replaces = [] } = request;
   return kind === 'personal' ? replaces : replaces.filter((row) => personId !== undefined && row.personId === personId);
 }
 

@@ -8,6 +8,7 @@ import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { settingsValue } from '../../../data/settings.ts';
 import { hostedShell, phoneHostPort } from '../../../foundation/hosts.ts';
+import { needsHttps } from '../../../foundation/link/needs-https.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall, session } from '../../../foundation/link/session.ts';
 import { turnNotificationsOff, turnNotificationsOn } from '../../../web-app/push-switch.ts';
@@ -66,7 +67,7 @@ function hintOf(status: PushStatus): string | undefined {
         ? 'On iPhone: Share › Add to Home Screen, open Tamsel there and connect again; notifications work in the Home Screen app'
         : 'This browser cannot show notifications';
     case 'insecure':
-      return 'Needs HTTPS – open the app through an HTTPS address';
+      return needsHttps();
     default:
       return undefined;
   }

@@ -1,5 +1,6 @@
 import type { DeviceView } from '../../../../../common/records/device.ts';
 import { isOwnPc } from '../../../data/company-pcs.ts';
+import { hasMeetingServer } from '../../../data/devices.ts';
 import { updateState } from '../../../data/load/store-state.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
@@ -26,5 +27,5 @@ function canUpdate(device: DeviceView, devices: readonly DeviceView[]): boolean 
 
 function canWake(device: DeviceView): boolean {
   const isAsleep = isOwnPc(device) && !device.self && device.status === 'offline' && !device.outdated;
-  return isAsleep && Boolean(device.caps.wakeKey) && (rpc.isOpen || hasOwnWakePath());
+  return isAsleep && Boolean(device.caps.wakeKey) && ((rpc.isOpen && hasMeetingServer.value) || hasOwnWakePath());
 }

@@ -1,7 +1,7 @@
 import { isPaidApiAccount } from '../../../../../common/models/accounts/billing-class.ts';
 import { isOutOfReach } from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
-import { catalogueEntryOf } from '../../../../../common/models/provider-catalog.ts';
+import { catalogueEntryOf, mayBeOwnServer } from '../../../../../common/models/provider-catalog.ts';
 import { isCliProvider, isLocalProvider, providerName } from '../../../../../common/models/providers.ts';
 import type { Account, AccountHold } from '../../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../../common/records/catalog-model.ts';
@@ -37,6 +37,9 @@ export function accountLines(account: Account, facts: LineFacts): string[] {
     hintLine(account, service, facts),
     !enabled && hold?.reason === 'billing' && billingText(hold),
     state === 'needs_login' && facts.signInFailure,
+    mayBeOwnServer(account) &&
+      account.ownServer &&
+      'Your own server: what agents on its models are told stays on your servers and PCs',
     enabled && state === 'unreachable' && unreachableText(account, service),
     enabled && state === 'error' && account.checkMessage,
     ...(isWatchedPlan(account) ? [] : quotaLines(account.limits, facts.now)),

@@ -4,6 +4,7 @@ import type { Account } from '../../../../../common/records/account.ts';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import type { Tone } from '../../../controls/tone.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { askWhoseServer } from '../accounts/own-server.ts';
 import { answers } from '../accounts/plans.ts';
 import { watchAccount } from '../accounts/watch-account.ts';
 import { modelsText } from './connection-draft.ts';
@@ -26,8 +27,10 @@ export async function testEndpoint(endpoint: Sent<'accounts.test'>): Promise<For
 
 /** An account that is entered again goes only when its successor is there. */
 export async function addConnection(connection: Sent<'accounts.add'>, replaces?: Account): Promise<void> {
-  const { id } = await rpc.call('accounts.add', connection);
+  const added = await rpc.call('accounts.add', connection);
+  const { id } = added;
   if (replaces && replaces.id !== id) await runOrNotify(() => rpc.call('accounts.remove', { id: replaces.id }));
+  void askWhoseServer(added);
   void announceWhenChecked(id);
 }
 

@@ -5,6 +5,7 @@ import { routingForUse } from '../../../../../common/models/routing-for-use.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import type { ModelUseEntry } from '../../../../../common/records/model-use-entry.ts';
 import { Button } from '../../../controls/button.tsx';
+import { writeClipboard } from '../../../controls/clipboard.ts';
 import { leaveOnEnter } from '../../../controls/fields/settings-input.tsx';
 import { TextInput } from '../../../controls/fields/text-field.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
@@ -16,6 +17,7 @@ import { pullLocalModel } from '../../../data/speech-models.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { askManager } from '../../../tasks/ask-manager.ts';
 import { findAccount } from '../accounts/account-actions.ts';
+import { askWhoseModel } from '../accounts/own-server.ts';
 import { DownloadButton } from './download-button.tsx';
 import { downloadOf, thisPcValue } from './local-models.ts';
 import type { UseFacts } from './use-options.ts';
@@ -41,6 +43,7 @@ export function UseRow({ entry, facts }: { entry: ModelUseEntry; facts: UseFacts
   function store(value: string): void {
     const { download: toFetch, ...patch } = routingForUse(use, value, facts.speechModels);
     void runOrNotify(async () => {
+      if (use === 'work') await askWhoseModel(value);
       await updateSettings(patch);
       if (toFetch) void pullLocalModel(toFetch);
     }, 'Could not save');
@@ -152,6 +155,6 @@ function hintOf({ use, kind, stored, gone, note }: ModelUseEntry): string {
 }
 
 async function copyKey(use: ModelUse): Promise<void> {
-  await navigator.clipboard.writeText(`routing.${use}`);
+  await writeClipboard(`routing.${use}`);
   showToast({ title: `routing.${use} copied` });
 }

@@ -1,6 +1,8 @@
 import { isGiven, trimmed } from '../../../../../common/json.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
 import type { Services } from '../../../../services.ts';
+import { homeNoteReader, noteFolderFor, writesOn } from '../../../../visibility/home-notes.ts';
+import { folderOf } from '../../../folder/memory-paths.ts';
 import { noteItem } from '../../../folder/note-item.ts';
 import { scopeFolder } from '../../../folder/scopes.ts';
 import { forgetForAgent } from '../../../knowledge/forget-everywhere.ts';
@@ -21,18 +23,19 @@ export const loopMemoryBrowse: CompanionTool = {
   name: 'memory.browse',
   args: '{folder?}',
   line: "A memory folder: its description, subfolders and file titles (with a file's description when it has one).",
-  run: ({ folder }, { services }) =>
-    withDots(services.secrets.redact(browseText(browseMemory(services, trimmed(folder)))), 3000),
+  run: ({ folder }, { services, agent }) =>
+    withDots(services.secrets.redact(browseText(browseMemory(services, { agentId: agent.id }, trimmed(folder)))), 3000),
 };
 
 export const loopMemoryRead: CompanionTool = {
   name: 'memory.read',
   args: '{path, from?}',
   line: 'One memory file, 3,600 characters at a time from the character given.',
-  run(args, { services }) {
+  run(args, { services, agent }) {
     const path = trimmed(args.path);
     if (!path) return 'memory.read needs a path.';
-    const note = services.knowledge.memoryRead(path);
+    const mayRead = homeNoteReader(services, { agentId: agent.id });
+    const note = mayRead(services.knowledge.memory.fileRel(path)) ? services.knowledge.memoryRead(path) : undefined;
     if (!note) return `No memory file ${path}.`;
     return textWindow(
       services,
@@ -54,8 +57,11 @@ export const loopMemoryWrite: CompanionTool = {
     if (saw !== undefined && !isGrounded(saw, title, text))
       return 'Not written: most of this text is not in what happened or in what my tools returned. Memory holds what was said here, in the language of the exchange.';
 
-    const given = trimmed(args.path);
-    const folder = given ? '' : knowledge.memory.rel(trimmed(args.folder) || scopeFolder('agent', agent.id));
+    const named = trimmed(args.path);
+    const writer = { agentId: agent.id };
+    const given = writesOn(services, writer, named) ? named : '';
+    const wanted = folderOf(named) || trimmed(args.folder) || scopeFolder('agent', agent.id);
+    const folder = given ? '' : noteFolderFor(services, writer, knowledge.memory.rel(wanted));
     const path = given || knowledge.memory.slot(folder, title);
     const refusal = fixedRefusal(services, path) ?? (given ? undefined : closeTitleRefusal(context, folder, title));
     if (refusal) return refusal;
@@ -99,10 +105,16 @@ function fixedRefusal({ knowledge }: Services, given: string): string | undefine
   return isFixed ? `Not changed: ${path} is pinned or a reference, and those I leave to the main AI.` : undefined;
 }
 
-function closeTitleRefusal({ services, refusedOnce }: LoopContext, folder: string, title: string): string | undefined {
+function closeTitleRefusal(
+  { services, agent, refusedOnce }: LoopContext,
+  folder: string,
+  title: string,
+): string | undefined {
   if (refusedOnce.has(`title:${title}`)) return undefined;
   refusedOnce.add(`title:${title}`);
-  const close = browseMemory(services, folder).files.find((file) => wordJaccard(file.title, title) >= closeTitleShare);
+  const close = browseMemory(services, { agentId: agent.id }, folder).files.find(
+    (file) => wordJaccard(file.title, title) >= closeTitleShare,
+  );
   if (!close) return undefined;
   const says = shownText(services, services.knowledge.memoryRead(close.path)?.text || close.title, 400);
   return `Not written yet: ${close.path} has a close title. It says: ${says}\nIf it is the same thing, I update that file with path or leave it. If it is another fact, I write this again, under another title than that file has.`;

@@ -20,6 +20,7 @@ import { modelList, modelName } from '../../../../data/models.ts';
 import { coarsePointer } from '../../../../foundation/layout.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { canCall } from '../../../../foundation/link/session.ts';
+import { askWhoseModel } from '../../../../settings/models/accounts/own-server.ts';
 import { updateChat } from '../../../chat-menu/change-chat.ts';
 import { chatModelOf } from './chat-model.ts';
 import { listedModels, modelDetail, offeredEfforts, setChatModel, withAgent } from './model-choice.ts';
@@ -42,9 +43,10 @@ export function ModelMenu({ chat, agentId, ...popover }: ModelMenuProps) {
   const save = (settings: ChatSettings, failure = 'Model could not be changed') =>
     updateChat(chat, { settings }, failure);
 
-  function pick(modelId?: string): void {
+  async function pick(modelId?: string): Promise<void> {
     popover.onClose();
     returnFocus(popover);
+    await askWhoseModel(modelId);
     void save(setChatModel(chat.settings, agentId, modelId));
   }
 

@@ -3,6 +3,7 @@ import { externalName } from '../../../../../../common/chats/external-ids.ts';
 import { errorText } from '../../../../../../common/errors.ts';
 import type { Result } from '../../../../../../common/methods/methods.ts';
 import { Button } from '../../../../controls/button.tsx';
+import { writeClipboard } from '../../../../controls/clipboard.ts';
 import { TextField } from '../../../../controls/fields/text-field.tsx';
 import { runOrNotify, showToast } from '../../../../controls/notices/toasts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
@@ -56,10 +57,7 @@ export function ExternalAgentForm({ chat, onClose }: { chat: Chat; onClose(): vo
 
 function Token({ memberId, token, onDone }: Result<'chats.connectExternal'> & { onDone(): void }) {
   const copy = () =>
-    runOrNotify(
-      () => navigator.clipboard.writeText(token).then(() => showToast({ title: 'Copied' })),
-      'Could not copy',
-    );
+    runOrNotify(() => writeClipboard(token).then(() => showToast({ title: 'Copied' })), 'Could not copy');
   return (
     <>
       <TextField

@@ -108,6 +108,7 @@ async function pinModel({ id, modelPolicy }: Agent, model?: CatalogModel, now?: 
     confirmLabel: 'Switch now',
   };
   if (now && !(await confirmDialog(question))) return;
+  if (model) await (await import('../../../../settings/models/accounts/own-server.ts')).askWhoseModel(model.id);
   const policy = { ...modelPolicy, pin: model?.id, pinBy: undefined };
   await runOrNotify(() => rpc.call('models.setPolicy', { agentId: id, policy, now }), 'Could not save the model');
 }

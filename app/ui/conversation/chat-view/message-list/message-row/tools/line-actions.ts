@@ -1,3 +1,4 @@
+import { writeClipboard } from '../../../../../controls/clipboard.ts';
 import { confirmDialog } from '../../../../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../../../../controls/notices/toasts.ts';
 import { agentMembers } from '../../../../../data/chats/chat-members.ts';
@@ -39,7 +40,7 @@ export async function deleteMessage({ id, conversationId }: Line): Promise<void>
 
 export async function copyMessageText(text: string): Promise<void> {
   await runOrNotify(async () => {
-    await navigator.clipboard.writeText(text);
+    await writeClipboard(text);
     showToast({ title: 'Copied' }, 1500);
   }, 'Copy failed');
 }

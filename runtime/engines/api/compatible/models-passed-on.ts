@@ -1,0 +1,27 @@
+import { asObject, asObjects, type JsonObject } from '../../../../common/json.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
+import { readModelJson } from '../../../models/http/read-body.ts';
+import { type ApiConnection, getFromProvider } from '../api-connection.ts';
+
+/** Where an Ollama server answers beside its chat completions. */
+export function ollamaRoot({ baseUrl }: Pick<ApiConnection, 'baseUrl'>): string {
+  return baseUrl.replace(/\/v1$/, '');
+}
+
+/** What Ollama's answers say of a model that runs in its cloud. */
+export function isPassedOn({ remote_host, remote_model }: JsonObject): boolean {
+  return [remote_host, remote_model].some((value) => typeof value === 'string' && value !== '');
+}
+
+/** Whether a model runs elsewhere though an Ollama server lists it as its own. */
+export async function modelsPassedOn(connection: ApiConnection): Promise<(model: string) => boolean> {
+  try {
+    const answer = await getFromProvider({ ...connection, baseUrl: ollamaRoot(connection) }, '/api/tags');
+    const { models } = asObject(await readModelJson(answer, mebibyte));
+    const names = new Set(asObjects(models).flatMap((one) => (isPassedOn(one) ? [one.name, one.model] : [])));
+    return (model) => names.has(model);
+  } catch {
+    // A server that only speaks like Ollama: such models are named for it.
+    return (model) => /[:-]cloud$/.test(model);
+  }
+}
