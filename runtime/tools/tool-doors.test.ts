@@ -66,6 +66,16 @@ varies   yes        asks
 varies   asks       asks
     calendar.connect`;
 
+// "named": those whom its arguments name; the owner is asked where the turn is not for them.
+const reach = `
+nobody
+    agents.split agents.split_merge agents.split_tell calendar.meeting devices.send_file media.describe
+    media.image media.music media.segments media.sound media.speak media.video memory.forget memory.write
+    model.set spend.note tasks.remind
+named
+    call.invite call.leave call.say chat.call chat.create chat.delete chat.direct chat.edit chat.notes.write
+    chat.send chat.update tasks.add tasks.update`;
+
 /** They wait for what is not there in a test. */
 const idle = ['decide', 'media.speak'];
 
@@ -94,7 +104,7 @@ test('every tool has a decision for turns for others, and tells them nothing pri
   const own = services.tools.specsFor(services.agents.require(mara));
   const tools = new Map([...own, ...builtinToolGroups(), ...late].map((tool) => [tool.name, tool]));
   const leaks: string[] = [];
-  const rows = new Map([...tools].map(([name, { does }]) => [name, [typeof does === 'string' ? does : 'varies']]));
+  const rows = new Map([...tools].map(([name, tool]) => [name, [doesOf(tool), reachOf(tool)]]));
   for (const call of [piasTools(pias.runId), mailTools()]) {
     for (const [name, tool] of tools) {
       const runs = !idle.includes(name) && ['theirs', 'company'].includes(String(tool.shows));
@@ -127,6 +137,7 @@ test('every tool has a decision for turns for others, and tells them nothing pri
     if (isError && /This turn follows what/.test(text)) return '-';
     return text.startsWith('Invalid arguments') ? 'varies' : 'yes';
   }
+  (await import('node:fs')).writeFileSync('/tmp/away/rows.json', JSON.stringify([...rows]));
   expect(leaks).toEqual([]);
   expect(Object.fromEntries([...rows].map(([name, row]) => [name, row.join(' ')]))).toEqual(readDoors(doors));
 });
@@ -139,6 +150,21 @@ test("a colleague's page and the tools of a turn for them list the same", async 
     const told: { name: string }[] = JSON.parse((await call(list)).text);
     expect([list, told.map(({ name }) => name)]).toEqual([list, shown.map(({ name }) => name)]);
   }
+});
+
+function doesOf({ does }: ToolDefinition): string {
+  return typeof does === 'string' ? does : 'varies';
+}
+
+function reachOf({ does, reaches }: ToolDefinition): string {
+  if (typeof reaches === 'function') return 'named';
+  return reaches ?? (does === 'adds' ? 'anybody' : '-');
+}
+
+test('every tool that adds something says whom it hands words or files to, beside the owner and agents', () => {
+  const reachOf = ({ reaches }: ToolDefinition) => (typeof reaches === 'function' ? 'named' : (reaches ?? 'anybody'));
+  const adding = builtinToolGroups().filter(({ does }) => does === 'adds');
+  expect(Object.fromEntries(adding.map((tool) => [tool.name, reachOf(tool)]))).toEqual(readDoors(reach));
 });
 
 /** Those that a call needs, then each of the others with them. */

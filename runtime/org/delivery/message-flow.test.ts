@@ -91,6 +91,16 @@ test.each<[string, Partial<NewLine>, ChatSettings, string | undefined, string | 
     undefined,
     'reply',
   ],
+  [
+    'the same, sent as important',
+    {
+      body: '@Ann\n```ui\n{"type":"choice","question":"Tea?","options":["Yes","No"],"todo":true}\n```',
+      priority: 'important',
+    },
+    {},
+    undefined,
+    'important',
+  ],
   ['a chat that the owner muted', {}, { notifications: 'off' }, 'reply', 'reply'],
   ['a silent line', { silent: true }, {}, undefined, undefined],
   ['a line in a call', { meta: { call: { id: 'call1' } } }, {}, undefined, undefined],

@@ -53,8 +53,8 @@ export function lineNotices(
       (asks && !isForOther) ||
       (mentioned && (line.authorKind !== 'agent' || level(memberId) === 'mentions'));
     const kind = pressing ? 'important' : 'reply';
-    // It has a notice of its own.
-    if (hasTodo && !isForOther && !important) return [];
+    // It has a notice of its own, which reaches them whatever is set.
+    if (hasTodo && !isForOther && (memberId === asked || !important)) return [];
     const chatTitle = chatTitleOf(services, chat.id, memberId);
     const title = isGroup && chatTitle ? `${sender} · ${chatTitle}` : chatTitle || sender;
     const notice = { kind, title, body, conversationId: chat.id, ...(line.taskId && { taskId: line.taskId }) } as const;

@@ -40,11 +40,12 @@ test('a browser that a colleague uses is no device left unused', async () => {
 
 test('revoking hands back chats, tasks and reports, and goes on past a step that fails', async () => {
   const ask = { widget: { type: 'form' }, ledger: {}, createdBy: 'agent' };
-  const givenOn = { id: 'given on', widget: { type: 'confirm' }, ledger: { givers: ['human'] } };
-  const held = [{ id: 'broken', ...ask }, { id: 'ask', ...ask }, { id: 'work', ledger: {} }, givenOn] as TaskView[];
+  const held = [
+    { id: 'broken', ...ask },
+    { id: 'ask', ...ask },
+  ] as unknown as TaskView[];
   const finish = vi.fn((id: string) => (id === 'broken' ? expect.fail('disk full') : held[1]!));
-  const give = vi.fn(async () => held[2]!);
-  const { people, agents, chats, log } = await testServices({ tasks: { list: () => held, finish, give } });
+  const { people, agents, chats, log } = await testServices({ tasks: { list: () => held, finish } });
   const boss = people.save({ name: 'Boss' });
   const { id } = people.save({ name: 'Pia', managerId: boss.id });
   const report = people.save({ name: 'Max', managerId: id });
@@ -55,12 +56,8 @@ test('revoking hands back chats, tasks and reports, and goes on past a step that
   expect(chats.isMember(chat.id, id)).toBe(false);
   expect([agents.get(agent.id)!.managerId, people.get(report.id)!.managerId]).toEqual([boss.id, boss.id]);
   expect(finish).toHaveBeenLastCalledWith('ask', { status: 'dropped', summary: 'Access removed' }, 'human');
-  expect(give.mock.calls).toEqual([
-    ['work', 'team', 'human'],
-    ['given on', 'team', 'human'],
-  ]);
   expect(people.audit(id, 2)).toMatchObject([
-    { action: 'revoked', actor: boss.id, details: { chats: 1, tasks: 3, reports: 2 } },
+    { action: 'revoked', actor: boss.id, details: { chats: 1, tasks: 1, reports: 2 } },
     { action: 'chat_removed', details: { conversationId: chat.id } },
   ]);
   expect(log.problems()).toEqual(['offboarding: returning a task failed']);

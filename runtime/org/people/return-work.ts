@@ -1,11 +1,9 @@
-import { humanId, isPersonId } from '../../../common/ids.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { giversOf } from '../../../common/tasks/task-state.ts';
-import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { notifyOfEnd } from '../../tasks/work/giving/owner-change.ts';
+import { giveTask } from '../../tasks/work/giving/give-task.ts';
 import { returnTask } from '../../tasks/work/giving/return-task.ts';
-import { memberDisplayName } from '../member-names.ts';
 
 /** All that somebody who is gone still holds. Gives how many tasks that were. */
 export function returnWorkOf(services: Services, { personId }: { personId: string }): number {
@@ -32,23 +30,13 @@ function heldTasks({ tasks, log }: Services, personId: string): Task[] {
 }
 
 /**
- * Work goes back to the team, and a question that somebody had passed on to them, to whoever did. What an agent had asked of
- * them alone ends, and so does their own reminder: nobody else could answer it.
+ * What was given to a person is for people to decide: it is with whoever gave it again, or else with the owner, and no agent
+ * takes it up by itself. What an agent had asked of them alone ends, and so does their own reminder: nobody else could answer it.
  */
 function handBack(services: Services, personId: string, task: Task): void {
-  const { tasks, log } = services;
+  if (returnTask(services, task, 'holderGone', personId)) return;
   // Whoever gives an agent's work to a person makes it a to-do to confirm.
   const isWork = !task.widget || (task.widget.type === 'confirm' && task.ledger.givers !== undefined);
-  if (isWork) {
-    const [giver = ''] = giversOf(task);
-    const give = async () => {
-      await tasks.give(task.id, 'team', humanId);
-      // The owner hears of all of it at once.
-      if (isPersonId(giver) && giver !== personId)
-        notifyOfEnd(services, giver, task, 'holderGone', memberDisplayName(services, personId), 'The team has it now');
-    };
-    void guardedAsync(log, 'offboarding: giving a task on failed', give, { personId, taskId: task.id });
-  } else if (!returnTask(services, task, 'holderGone', personId)) {
-    tasks.finish(task.id, { status: 'dropped', summary: 'Access removed' }, humanId);
-  }
+  if (isWork) giveTask(services, task.id, { kind: 'human' }, personId, { back: 'holderGone' });
+  else services.tasks.finish(task.id, { status: 'dropped', summary: 'Access removed' }, humanId);
 }

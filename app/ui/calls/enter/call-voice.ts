@@ -45,8 +45,17 @@ export interface CallPlace {
 export type Ring = Pick<ListedCall, 'callId' | 'conversationId' | 'calledBy'>;
 
 export function chatCallable(chat: Chat): boolean {
-  const mayTalk = !limitedApp && !chat.settings.system && canTalk() && canCall('calls.start');
-  return mayTalk && (liveCallIn(chat.id) !== undefined || mayBeginCall(chat));
+  return mayTalkIn(chat) && (liveCallIn(chat.id) !== undefined || mayBeginCall(chat));
+}
+
+/** On a member's PC: the colleague whose chat this is, and whom no call from here rings. */
+export function uncalledColleague(chat: Chat): string | undefined {
+  const partner = chatPartner(chat);
+  return partner?.kind === 'human' && mayTalkIn(chat) && !chatCallable(chat) ? partner.memberId : undefined;
+}
+
+function mayTalkIn({ settings }: Chat): boolean {
+  return !limitedApp && !settings.system && canTalk() && canCall('calls.start');
 }
 
 /**

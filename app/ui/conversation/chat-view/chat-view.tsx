@@ -26,10 +26,10 @@ import { isPersonHere } from '../../foundation/person-here.ts';
 import { ChatHeader } from './chat-header.tsx';
 import { Composer } from './composer/composer.tsx';
 import { focusComposer } from './composer/focus-composer.ts';
-import { MailNote } from './mail-note.tsx';
 import { MessageList } from './message-list/message-list.tsx';
 import { unreadStart } from './message-list/unread.ts';
 
+const MailNote = lazyView(async () => (await import('./mail-note.tsx')).MailNote);
 const LazyDetails = lazyView(async () => (await import('./details/chat-details-panel.tsx')).ChatDetailsPanel);
 const LazyLiveBar = lazyView(async () => (await import('./live-bar/live-bar.tsx')).LiveBar);
 const LazyWatchedCall = lazyView(async () => (await import('../../calls/watch/watched-call.tsx')).WatchedCall);

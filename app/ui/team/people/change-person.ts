@@ -19,7 +19,7 @@ export async function revokePerson({ id, name, devices: own = [] }: Person): Pro
   const isTheirs = (device: DeviceView) => device.personId === id || own.some((one) => one.id === device.id);
   const removal = {
     title: `Remove ${name}'s access?`,
-    body: 'Their devices are signed out at once, they leave their chats and their open work goes back to the team. Their messages stay.',
+    body: 'Their devices are signed out at once, they leave their chats and their open work goes back to whoever gave it. Their messages stay.',
     confirmLabel: 'Remove access',
     through: `${name}'s devices`,
   };

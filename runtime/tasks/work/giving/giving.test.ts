@@ -51,6 +51,21 @@ test('an agent hears how the work ends that it gave somebody, whoever had asked 
   expect(new Set(takeWakes(ben).map(({ taskId }) => taskId))).toEqual(new Set(asks));
 });
 
+test('what somebody who leaves had to do is with the person who gave it, or the owner, and no agent takes it up', async () => {
+  const { services, tasks, takeNotices, ben } = await testWork();
+  const [pia = '', max = ''] = ['Pia', 'Max'].map((name) => services.people.save({ name }).id);
+  const given = [humanId, max, ben, pia].map((createdBy) =>
+    tasks.create({ title: `From ${createdBy}`, createdBy, assigneeKind: 'human', assigneeId: pia }),
+  );
+  takeNotices();
+  services.people.revoke(pia);
+  const now = given.map(({ id }) => tasks.require(id));
+  expect(now.map(({ status, assigneeKind, assigneeId = humanId }) => [status, assigneeKind, assigneeId])).toEqual(
+    [humanId, max, humanId, humanId].map((holder) => ['open', 'human', holder]),
+  );
+  expect(takeNotices().map(({ title }) => title)).toContain('Pia has left: From human');
+});
+
 test.each([
   ['a mail', 'app:post', undefined, true],
   ['a mail', 'app:post', 0, false],
