@@ -155,7 +155,7 @@ export class SiteGuard {
     // Whoever opened the address was asked about another one, and a script or a press about none.
     if (this.#isAgents() && !near.includes(site) && rules.isMailed(url)) {
       session.heldLink = url;
-      return 'BlockedByClient';
+      return isRedirect || !been ? 'BlockedByClient' : 'Aborted';
     }
     if (!this.#guards() || near.includes(site) || rules.open(session.browserId, site)) {
       this.#letThrough(frame, site);

@@ -381,15 +381,21 @@ test('a page leads an agent on to no mailed link', async () => {
   const { at, hits } = await webSites((path) => {
     const link = at('3', '/reset?key=4711');
     if (path === '/go') return { to: link };
-    return path === '/refresh' ? `<meta http-equiv="refresh" content="0;url=${link}">` : pages['/reset'];
+    return path === '/refresh'
+      ? `<meta http-equiv="refresh" content="0;url=${link}"><a href="${link}">Go on</a>`
+      : pages['/reset'];
   });
   for (const one of mailboxTools(at)) services.tools.register(one);
   const call = toolsOf(services, mara, { conversationId: chat([mara]) });
   await call('app.post.read', { id: 'INBOX/1/1' });
-  for (const tool of ['browser.open', 'web.fetch'])
-    expect((await call(tool, { url: at('4', '/go') })).text).toContain('a link that came by mail');
-  const script = { expression: `location.href = '${at('3', '/reset?key=4711')}'` };
-  for (const [tool, args] of [open(at('4', '/refresh')), ['browser.eval', script]] as const) await call(tool, args);
+  await call(...open(at('4', '/refresh')));
+  await call('browser.eval', { expression: `location.href = '${at('3', '/reset?key=4711')}'` });
+  const told = [
+    await call('browser.act', { action: 'click', role: 'link', name: 'Go on', motion: 'instant' }),
+    await call('web.fetch', { url: at('4', '/go') }),
+    await call(...open(at('4', '/go'))),
+  ];
+  for (const { text } of told) expect(text).toContain('a link that came by mail');
   expect(hits.filter((hit) => hit.includes('reset'))).toEqual([]);
 }, 60_000);
 
