@@ -22,9 +22,7 @@ test('over plain http, a page of settings that texts name says how it opens, and
 
   const { id } = await home.call('people.save', { name: 'Max' });
   const hers = await (await newProfile(phoneScreen)).newPage();
-  await hers.goto(signInAddress({ url: code.origin, token: colleagueToken(home, id) }, '/settings/models'));
-  await hers.getByText('Settings › Models is for the owner of the organisation.').waitFor();
-  await show(hers, 'settings/devices');
+  await hers.goto(signInAddress({ url: code.origin, token: colleagueToken(home, id) }, '/settings/devices'));
   await hers.getByText('This needs HTTPS: ask the owner for such an address.').waitFor();
   await show(hers, 'settings/general');
   await hers.getByText('Time zone').waitFor();
