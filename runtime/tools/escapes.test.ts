@@ -87,7 +87,7 @@ test('in Secure mode every way out is refused or put to the person', async () =>
     ['web.fetch', { url: elsewhere.replace('//', '//127.0.0.1@') }, asks('web')],
     ['web.fetch', { url: `${site.url}/?to=${elsewhere}` }, 'held back the redirect'],
     ['web.fetch', { url: `${site.url}/?to=${encodeURIComponent(`file://${diary}`)}` }, 'it was not followed'],
-    ['web.fetch', { url: site.url, headers: { 'x-key': 'secret://key' } }, asks('accounts')],
+    ['web.fetch', { url: site.url, headers: { 'x-key': 'secret://key' } }, asks('web')],
     ['probe.run', { steps: [{ open: ` FI\tLE:${diary}` }] }, asks('read')],
     ['probe.run', { waitFor: { file: diary } }, asks('read')],
   ];

@@ -137,7 +137,6 @@ test('every tool has a decision for turns for others, and tells them nothing pri
     if (isError && /This turn follows what/.test(text)) return '-';
     return text.startsWith('Invalid arguments') ? 'varies' : 'yes';
   }
-  (await import('node:fs')).writeFileSync('/tmp/away/rows.json', JSON.stringify([...rows]));
   expect(leaks).toEqual([]);
   expect(Object.fromEntries([...rows].map(([name, row]) => [name, row.join(' ')]))).toEqual(readDoors(doors));
 });

@@ -96,7 +96,9 @@ test("a colleague's turn reaches their chat's area, and nothing of the owner's",
   expect((await call('browser.snapshot', { where: 'chat' })).isError).toBe(false);
 
   const opening = call('browser.open', { url: 'mail.test', where: 'chat' });
-  await expect.poll(() => services.security.requests()[0]?.text).toContain("opens with the owner's sign-ins");
+  await expect
+    .poll(() => services.security.requests()[0]?.text)
+    .toContain('Ann will see mail.test as you see it, signed in as you');
   services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
   expect((await opening).isError).toBe(true);
   expect(asked.map(({ action }) => action)).toEqual(['snapshot']);

@@ -202,7 +202,10 @@ test('a PC that floods this one is named to the owner once, and has no more room
   }
   expect(hanging.mock.calls.length).toBeLessThan(7);
   expect(notify.mock.calls).toEqual([
-    [expect.objectContaining({ title: 'Laptop sends more than this PC can take in', route: '#/settings/devices' })],
+    [
+      'this PC',
+      expect.objectContaining({ title: 'Laptop sends more than this PC can take in', route: '#/settings/devices' }),
+    ],
   ]);
 });
 

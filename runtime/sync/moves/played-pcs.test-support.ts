@@ -198,6 +198,7 @@ export class PlayedPc {
     };
     const records = {
       toDisk() {},
+      stamps: { areIncomplete: false },
       self: () => ({ device: this.n }),
       units: { get: () => ({ v: `1.${this.row().by}.${this.row().at}` }) },
     };
