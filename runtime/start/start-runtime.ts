@@ -83,7 +83,8 @@ async function startOnce(options: StartOptions): Promise<RuntimeHandle> {
     makeDataPaths({
       data: dataDir,
       resources: options.resourcesDir,
-      workspace: workspaceDir ?? chooseWorkspace({ dataDir, outside, companies: host.app.companies }),
+      workspace:
+        workspaceDir ?? chooseWorkspace({ dataDir, outside, companies: host.app.companies, hasWindow: host.ownWindow }),
       // The companies of one PC share their model sign-ins.
       accounts: host.app.companies && join(host.app.companies.dir, 'logins'),
     }),

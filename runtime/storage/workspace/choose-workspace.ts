@@ -17,6 +17,8 @@ interface CompanyPlace {
   dataDir: string;
   companies?: AppFacts['companies'];
   outside: Pick<Outside, 'home' | 'env'>;
+  /** A person at this PC can be asked. */
+  hasWindow: boolean;
 }
 
 /** One company of the PC works here, where the person finds its files at once; every other one in its own folder. */
@@ -28,14 +30,14 @@ export function homeWorkspace(home: string): string {
  * Where a company's agents work when nobody says it. The folder's holder is known by its place, so that a restore or a
  * new beginning there changes nothing.
  */
-export function chooseWorkspace({ dataDir, companies, outside }: CompanyPlace): string {
+export function chooseWorkspace({ dataDir, companies, outside, hasWindow }: CompanyPlace): string {
   const [shared, own] = [homeWorkspace(outside.home), join(dataDir, 'workspace')];
   const last = lastWorkspace(dataDir, outside.home);
   const loss = last && lossOf(last);
   if (loss) {
-    // Nobody is there to be asked without a window, and a container's home begins empty each time.
-    const isMeant = loss === 'emptied' || (loss === 'removed' && !companies);
-    if (!isMeant) throw new UpgradeError('workspace_missing', missingText(last.folder, companies !== undefined));
+    // Without a window nobody is there to be asked, and a container's home begins empty each time.
+    const isMeant = loss === 'emptied' || (loss === 'removed' && !hasWindow);
+    if (!isMeant) throw new UpgradeError('workspace_missing', missingText(last.folder, hasWindow));
     claim(last.folder, realOf(dataDir));
     return last.folder;
   }

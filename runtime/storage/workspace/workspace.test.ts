@@ -24,9 +24,9 @@ function pc() {
     onTestFinished(() => runtime.shutdown('test'));
     return runtime;
   };
-  const place = (dataDir: string) => chooseWorkspace({ dataDir, outside, companies });
+  const place = (dataDir: string) => chooseWorkspace({ dataDir, outside, hasWindow: true });
   /** Without a window. */
-  const alone = (dataDir: string) => chooseWorkspace({ dataDir, outside });
+  const alone = (dataDir: string) => chooseWorkspace({ dataDir, outside, hasWindow: false });
   const begin = (dataDir: string) => writeFiles(dataDir, { 'ostrel.db': '' });
   return { home, first, companies, shared, start, place, alone, begin, second: join(companies.dir, 'company-2') };
 }

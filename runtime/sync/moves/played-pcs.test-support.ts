@@ -199,6 +199,7 @@ export class PlayedPc {
     const records = {
       toDisk() {},
       self: () => ({ device: this.n }),
+      stamps: { areIncomplete: false },
       units: { get: () => ({ v: `1.${this.row().by}.${this.row().at}` }) },
     };
     Object.assign(services, {
