@@ -1,7 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { asObject } from '../common/json.ts';
 import type { LiveActivity } from '../common/records/activity.ts';
 import { colleagueToken } from './support/colleague.ts';
 import { crashAndRestart, launchRuntime } from './support/runtime.ts';
@@ -96,8 +95,6 @@ test("a member follows only their own chat's turn, and on leaving hands back the
 
   await page.call('people.revoke', { id: piaId });
   for (const id of [chore, givenOn])
-    await expect.poll(() => page.call('tasks.get', { id })).toMatchObject({ status: 'open', assigneeId: manager });
-  // The fake model is asked who gets the work, and cannot say.
-  const problems = new Set(runtime.problems().map((problem) => asObject(problem).msg));
-  expect([...problems]).toEqual(['helper calls left the helper default', 'router pick got no answer']);
+    await expect.poll(() => page.call('tasks.get', { id })).toMatchObject({ status: 'open', assigneeKind: 'human' });
+  expect(runtime.problems()).toEqual([]);
 });

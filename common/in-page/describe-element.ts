@@ -109,8 +109,12 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
   const names = [name, ...['id', 'name', 'autocomplete'].map((one) => element.getAttribute(one))].join(' ');
   const showsPassword =
     element.matches('input:is(:not([type]), [type=text])') && new RegExp(rules.password, 'iu').test(names);
+  // A field of any type can draw dots in place of letters.
+  const hidesText = /disc|circle|square/.test(getComputedStyle(element).getPropertyValue('-webkit-text-security'));
   const takesPassword =
-    (element.matches('input[type=password]') || showsPassword) && !element.matches(cardField) && effects.code !== 'own';
+    (element.matches('input[type=password]') || hidesText || showsPassword) &&
+    !element.matches(cardField) &&
+    effects.code !== 'own';
   // A button gets each click on what lies in it.
   const pressed = element.matches('body') || isEditable(element) ? null : (element.closest('button') ?? element);
   const shown = pressed && clip(parts.shownWords(pressed), 200);

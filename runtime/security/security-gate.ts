@@ -29,7 +29,7 @@ import { isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
 import { fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
-import { addressNeeds } from './gate/owners-turn.ts';
+import { addressNeeds, commandNeeds } from './gate/owners-turn.ts';
 import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
 import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
 import { Yes } from './gate/yes.ts';
@@ -122,13 +122,15 @@ export class SecurityGate {
     return maskedStepRefusal(this.services, step);
   }
 
-  /** The step of a coding agent's own tool, with what is to be said of the address that it opens. */
-  withAddress<Step extends StepOfRun>(step: Step): Step {
+  /** The step of a coding agent's own tool, with what is to be said of the addresses that it opens. */
+  withAddress<Step extends StepOfRun & Pick<GateRequest, 'given'>>(step: Step): Step {
     const { services } = this;
     const { agentId: id, runId = '' } = step;
     const { conversationId, taskId, splitId } = services.runs.get(runId) ?? {};
     const split = splitId ? services.splits.turnFor(splitId) : undefined;
-    return addressNeeds([step], { services, agent: { id }, runId, conversationId, taskId, split })[0] ?? step;
+    const context = { services, agent: { id }, runId, conversationId, taskId, split };
+    if (step.capability !== 'commands') return addressNeeds([step], context)[0] ?? step;
+    return { ...step, ...commandNeeds(step.given ?? '', context)[0] };
   }
 
   /** What a coding agent's own command runs, and does to files. */

@@ -47,7 +47,7 @@ test('a member who was removed goes on with their own agents, and may come back'
   await joinAs('member', home, anns, 'Ann');
   const { id: mara } = await home.call('agents.create', { name: 'Mara' });
   const shareWithAnn = async (title: string) => {
-    const ann = (await home.call('people.list')).findLast(({ name }) => name === 'Ann')?.id ?? '';
+    const ann = (await home.call('people.list')).findLast(({ name }) => /^Ann( 2)?$/.test(name))?.id ?? '';
     const { id } = await home.call('chats.create', { title, agentIds: [mara], people: [ann] });
     return { id, ann };
   };

@@ -63,8 +63,11 @@ async function twoDevices(random = Math.random) {
   return { world, runtime, desk, phone, sent: () => [...runtime.lines.values()].map(({ text }) => text) };
 }
 
-test('what one device sends leaves the other, which keeps only what was added there', async () => {
-  for (const saved of [true, false]) {
+test('what one device sends leaves the other, which keeps only what the first had not been told of yet', async () => {
+  for (const [saved, line, left] of [
+    [true, 'Milk and bread', ''],
+    [false, 'Milk', 'and bread'],
+  ] as const) {
     const { world, desk, phone, sent } = await twoDevices();
     desk.type('Milk');
     await world.run(2000);
@@ -76,7 +79,7 @@ test('what one device sends leaves the other, which keeps only what was added th
     await world.run(5000);
     desk.focus();
     await world.run(1000);
-    expect([sent(), desk.text, phone.text]).toEqual([['Milk'], 'and bread', 'and bread']);
+    expect([sent(), desk.text, phone.text]).toEqual([[line], left, left]);
   }
 });
 

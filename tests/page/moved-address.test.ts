@@ -1,40 +1,10 @@
 import { hostname } from 'node:os';
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { newProfile, ownKey, phoneScreen } from './browser.ts';
-import { ChatPage, firstChat, launchSetUpRuntime, storedBodies } from './chat-page.ts';
-import { MovingProxy } from './moving-proxy.ts';
+import { ChatPage, storedBodies } from './chat-page.ts';
+import { homeAndPhone, join } from './plain-phone.ts';
 
 const name = `${hostname().toLowerCase()}.local`;
-
-async function homeAndPhone() {
-  const home = await launchSetUpRuntime({ peer: 'lan', env: { OSTREL_TEST_LAN: '1' } });
-  const { chatId, agentId } = await firstChat(home);
-  await home.call('agents.update', { id: agentId, patch: { status: 'paused' } });
-  await expect.poll(async () => (await home.call('remote.state')).self.myId).toBeTruthy();
-  await home.call('pwa.enable', { enabled: true, bind: 'lan' });
-  const address = async () => (await home.call('remote.qr')).myId?.url ?? '';
-  await expect.poll(address).toMatch(/^http:/);
-  // While it moves there, it answers nowhere for a moment.
-  await expect.poll(async () => (await fetch(await address())).ok).toBe(true);
-  const code = new URL(await address());
-  const network = await MovingProxy.start();
-  const profile = await newProfile({ ...phoneScreen, proxy: { server: network.server } });
-  return { home, chatId, network, profile, code, at: code.hostname };
-}
-
-/** The phone scans the code, and its person says yes at the PC. */
-async function join(home: RuntimeProcess, phone: Page, code: string) {
-  await phone.goto(code);
-  await phone.getByRole('img', { name: /^Code \d/ }).waitFor();
-  const [request] = (await home.call('remote.state')).incoming;
-  await home.call('remote.decide', { id: request?.id ?? '', accept: true });
-  await phone.waitForURL((url) => !url.pathname.startsWith('/pair'));
-  await ownKey(phone);
-  return request;
-}
 
 test('a phone joins by the PC’s name where that is known, and what waits on it arrives once the PC has another address', async () => {
   const { home, chatId, network, profile, code, at } = await homeAndPhone();

@@ -188,7 +188,7 @@ test('a member gets neither the security page nor the secrets', async () => {
   for (const route of ['/settings/security', '/settings/secrets']) {
     await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, id) }, route));
     await page.waitForURL((url) => !url.hash.includes('token'));
-    await page.getByRole('heading', { name: 'General' }).first().waitFor();
+    await page.getByText(/^Settings › \w+ is for the owner of the organisation\.$/).waitFor();
     expect(await page.getByText(/This PC|Grouped by route/).count()).toBe(0);
   }
 });

@@ -19,7 +19,7 @@ test('a held list loads once it may, follows events, and reads once more for all
 
   const letGo = list.hold();
   expect(calls).toHaveLength(0);
-  session.value = { allowedMethods: ['schedules.list'] } as SessionInfo;
+  session.value = { allowedMethods: ['schedules.list'], insecure: [] as string[] } as SessionInfo;
   for (const id of ['a', 'b', 'a']) push('schedule.upserted', id);
   expect(ids()).toEqual(['a', 'b']);
   calls[0]!.reject(new Error('Out of order.'));

@@ -3,6 +3,7 @@ import { useEffect } from 'preact/hooks';
 import { errorText } from '../../../common/errors.ts';
 import type { CallArguments, Method, Result, Sent } from '../../../common/methods/methods.ts';
 import { together } from '../controls/listen.ts';
+import { needsHttps, opensOverHttps } from '../foundation/link/needs-https.ts';
 import type { PageEvents } from '../foundation/link/protocol.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { isAllowed } from '../foundation/link/session.ts';
@@ -34,7 +35,8 @@ export function liveList<Name extends Method, Item extends Identified = ItemOf<R
   const { method, params, read = (result) => result as Item[] } = options;
   const items = signal<Item[]>([]);
   const loaded = signal(false);
-  const error = signal<string | null>(null);
+  const failure = signal<string | null>(null);
+  const error = computed(() => (opensOverHttps(method) ? needsHttps() : failure.value));
   const allowed = computed(() => isAllowed(method));
   let loading: Promise<void> | undefined;
   let again = false;
@@ -43,7 +45,7 @@ export function liveList<Name extends Method, Item extends Identified = ItemOf<R
     batch(() => {
       items.value = read(result);
       loaded.value = true;
-      error.value = null;
+      failure.value = null;
     });
   }
 
@@ -53,8 +55,8 @@ export function liveList<Name extends Method, Item extends Identified = ItemOf<R
       try {
         const given = [params?.()] as CallArguments<Name>;
         take(await rpc.call(method, ...given));
-      } catch (failure) {
-        error.value = errorText(failure);
+      } catch (reason) {
+        failure.value = errorText(reason);
       }
     } while (again);
     loading = undefined;

@@ -3,9 +3,9 @@ import { runOrNotify } from '../controls/notices/toasts.ts';
 import { joinPcPath } from '../data/files/join-pc-path.ts';
 import { compactLayout } from '../foundation/layout.ts';
 import { rpc } from '../foundation/link/rpc.ts';
-import { canCall } from '../foundation/link/session.ts';
 import { isPcWindow } from '../foundation/platform.ts';
 import { openFileTab, openFolderTab } from '../pane/contents/open-tabs.ts';
+import { canOpenWithSystem } from '../pane/contents/path-menu.ts';
 
 /** The data folder, or the workspace. */
 export type EntryBase = 'path' | 'workspace';
@@ -24,7 +24,7 @@ export async function openDataEntry(entry: string, base?: EntryBase): Promise<vo
 
 export function entryMenu(entry: string, base?: EntryBase): MenuSection[] {
   const onSelect = () => openEntryWithSystem(entry, base);
-  return [sectionOf([canCall('files.openPath') && { label: 'Open with system', icon: 'app-window', onSelect }])];
+  return [sectionOf([canOpenWithSystem() && { label: 'Open with system', icon: 'app-window', onSelect }])];
 }
 
 /** With the PC's own program, or its nearest parent that opens. */

@@ -5,10 +5,11 @@ import type { Route } from '../foundation/routes/route.ts';
 import { backToWorkspace } from '../foundation/routes/workspace-route.ts';
 import { backButton } from '../frame/header/cells.ts';
 import type { Area } from '../frame/views/view.ts';
+import { ClosedPage } from './closed-page.tsx';
 import { entryMenu, openDataEntry } from './open-data-entry.ts';
 import { settingsHeader } from './search/settings-header.ts';
 import { SettingsNav } from './settings-nav.tsx';
-import { pageForSection, type SettingsPage } from './settings-pages.ts';
+import { allowedPages, pageForSection, type SettingsPage } from './settings-pages.ts';
 import { SettingsView } from './settings-view.tsx';
 
 export const area: Area = {
@@ -20,20 +21,24 @@ export const area: Area = {
       lead: backButton(backToWorkspace, 'Back to workspace'),
       cells: page?.file && canCall('system.root') ? [{ id: 'file', slot: <OpenFileButton {...page.file} /> }] : [],
     });
-    return { key: 'settings', body: page && <SettingsView page={page} />, header };
+    return { key: 'settings', body: page && <PageBody page={page} />, header };
   },
   phone(route) {
     const page = route.view === 'settings' && route.section && pageOf(route);
     if (!page) return { key: 'settings-list', body: <SettingsNav />, back: 'tasks', header: settingsHeader };
     return {
       key: 'settings',
-      body: <SettingsView page={page} />,
+      body: <PageBody page={page} />,
       title: page.title,
       back: 'settings',
       header: settingsHeader,
     };
   },
 };
+
+function PageBody({ page }: { page: SettingsPage }) {
+  return allowedPages().includes(page) ? <SettingsView page={page} /> : <ClosedPage page={page} />;
+}
 
 function pageOf(route: Route): SettingsPage | undefined {
   return pageForSection(route.view === 'settings' ? route.section : undefined);

@@ -129,7 +129,8 @@ export function allowedPages(): SettingsPage[] {
   return settingsPages.filter(({ requires, offered }) => requires.every(canCall) && (offered?.() ?? true));
 }
 
+/** Also one that is closed here: texts name it, and it says why. */
 export function pageForSection(section: string | undefined): SettingsPage | undefined {
-  const allowed = allowedPages();
-  return allowed.find(({ id }) => id === section) ?? allowed[0];
+  const [first] = allowedPages();
+  return first && (settingsPages.find(({ id, offered }) => id === section && (offered?.() ?? true)) ?? first);
 }

@@ -152,10 +152,10 @@ export class SiteGuard {
     const been = this.#been.get(frame);
     const hosts = been ?? this.#been.get(tab.opener) ?? [];
     const near = [...session.passes.sites(), ...(isRedirect ? hosts : hosts.slice(-1))];
-    // Whoever opened the address was asked about another one.
-    if (isRedirect && this.#isAgents() && !near.includes(site) && rules.isMailed(url)) {
+    // Whoever opened the address was asked about another one, and a script or a press about none.
+    if (this.#isAgents() && !near.includes(site) && rules.isMailed(url)) {
       session.heldLink = url;
-      return 'BlockedByClient';
+      return isRedirect || !been ? 'BlockedByClient' : 'Aborted';
     }
     if (!this.#guards() || near.includes(site) || rules.open(session.browserId, site)) {
       this.#letThrough(frame, site);

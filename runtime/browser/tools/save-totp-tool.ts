@@ -5,6 +5,7 @@ import { secretHandle } from '../../../common/secrets/secret-handles.ts';
 import { registrableDomain, siteHost } from '../../security/secrets/sites.ts';
 import { otpauthUrl } from '../../security/secrets/totp/totp-key.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult, jsonResult } from '../../tools/tool-result.ts';
 import { enterOwnTab, useOf } from '../places/enter-own-tab.ts';
@@ -28,11 +29,15 @@ export const saveTotpTool = defineTool({
     name: is.text(120).maybe().about('Name of a new login.'),
   },
   ...storing,
+  refusedNow(context, { tab, group, replace }) {
+    if (!isOwnTab(context, tab)) return notOpen;
+    if (replace && !group) return 'To update an existing 2FA key, name its login group.';
+    return group && !namedLogin(context, group) ? 'No stored login with that id (secrets.list shows them).' : undefined;
+  },
   describe: () => reversibleEffect('Save the 2FA setup key shown in the browser in a login'),
   async run({ tab, group, replace, name }, context) {
     const { services, agent, status } = context;
     const { secrets, browsers } = services;
-    if (!isOwnTab(context, tab)) return errorResult(notOpen);
     status('saving a 2FA key');
     await enterOwnTab(context, tab);
     const { host, keys } = await browsers.setupKeys(browserOfTurn(services, context), { tab, use: useOf(context) });
@@ -49,7 +54,6 @@ export const saveTotpTool = defineTool({
         'This page shows more than one 2FA setup key, so none was saved – open the one for this account alone.',
       );
     }
-    if (replace && !group) return errorResult('To update an existing 2FA key, name its login group.');
 
     const mine = secrets
       .groups()
@@ -59,7 +63,7 @@ export const saveTotpTool = defineTool({
         'More than one of my logins matches this site. Name the correct login group; nothing was saved.',
       );
     }
-    const login = group ? secrets.groups().find(({ id, kind }) => id === group && kind !== 'card') : mine[0];
+    const login = group ? namedLogin(context, group) : mine[0];
     if (group && !login) return errorResult('No stored login with that id (secrets.list shows them).');
     const stored = login && secrets.list().find((one) => one.group?.id === login.id && one.kind === 'totp');
     if (stored && !replace) return errorResult('That login already has a stored 2FA key. Nothing was replaced.');
@@ -89,6 +93,10 @@ export const saveTotpTool = defineTool({
     });
   },
 });
+
+function namedLogin({ services }: ToolContext, group: string) {
+  return services.secrets.groups().find(({ id, kind }) => id === group && kind !== 'card');
+}
 
 function siteOf(source: string | undefined): string | undefined {
   return source ? attempt(() => registrableDomain(source)) : undefined;

@@ -35,13 +35,13 @@ export const saveShownSecretTool = defineTool({
     ...tabField,
   },
   ...storing,
+  refusedNow: (context, { tab }) => (isOwnTab(context, tab) ? undefined : notOpen),
   describe: ({ ref, name }) => {
     const label = firstChars(oneLine(name.replaceAll('"', ' ')), 60);
     return reversibleEffect(`Save the value of element ${ref} as the secret "${label}"`);
   },
   async run({ ref, name, description, kind, route, tags, tab }, context) {
     const { services, agent, status } = context;
-    if (!isOwnTab(context, tab)) return errorResult(notOpen);
     status('saving a secret');
     await enterOwnTab(context, tab);
     const field = await services.browsers.fieldValue(browserOfTurn(services, context), {

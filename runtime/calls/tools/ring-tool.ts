@@ -1,5 +1,6 @@
 import { isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
+import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import { brief } from '../../../common/text/cut-text.ts';
@@ -21,52 +22,49 @@ import { alertField, cleanWords, devicesField, openCall, wantedDevices } from '.
 
 const mostAgents = 5;
 
+const fields = {
+  to: filledText().maybe().about('"human" or the person\'s name: ring them in my 1:1 with them.'),
+  room: filledText().maybe().about('A room or group chat id: join its running call without ringing.'),
+  why: filledText(200).maybe().about('Shows while it rings (needed to ring, except with to).'),
+  say: is.text(600).maybe().about('My first sentence; default why.'),
+  with: is.texts(mostAgents).maybe().about('Agents of the chat in the call from the start.'),
+  chatId: is
+    .text()
+    .maybe()
+    .about(
+      'A chat instead of this one: a group or room joins, a 1:1 rings there (my 1:1 with them when they are not in it).',
+    ),
+  devices: devicesField.about(
+    "'auto' (default): their phones and a PC they use now. Or device ids, names or numbers from devices.list – e.g. only the phone at night.",
+  ),
+  alert: alertField.about(
+    'sound (default) rings; display shows the call without any sound or vibration. At night every ring is display only unless they allowed urgent phone rings.',
+  ),
+  urgent: is.boolean.maybe().about('It cannot wait: at night a phone may sound if they allowed it.'),
+};
+
 export const ringTool = defineTool({
   name: 'chat.call',
   description:
     'Ring the person, or join a room\'s call. to: "human" (or their name) rings them in my 1:1 with them, on their devices for 45 s; my live voice opens with say, else why. room: a room\'s or group chat\'s id – I join the call running there without ringing anyone; when nobody is in it I get "Nobody is in … now" and no call starts. chatId names the chat the same way: a group or room joins, a 1:1 rings there. With none of them: this chat – a 1:1 rings, a group or room joins. to goes alone, without room or chatId. Agents I bring into a running call with call.invite; colleagues cannot be rung directly yet.',
-  fields: {
-    to: filledText().maybe().about('"human" or the person\'s name: ring them in my 1:1 with them.'),
-    room: filledText().maybe().about('A room or group chat id: join its running call without ringing.'),
-    why: filledText(200).maybe().about('Shows while it rings (needed to ring, except with to).'),
-    say: is.text(600).maybe().about('My first sentence; default why.'),
-    with: is.texts(mostAgents).maybe().about('Agents of the chat in the call from the start.'),
-    chatId: is
-      .text()
-      .maybe()
-      .about(
-        'A chat instead of this one: a group or room joins, a 1:1 rings there (my 1:1 with them when they are not in it).',
-      ),
-    devices: devicesField.about(
-      "'auto' (default): their phones and a PC they use now. Or device ids, names or numbers from devices.list – e.g. only the phone at night.",
-    ),
-    alert: alertField.about(
-      'sound (default) rings; display shows the call without any sound or vibration. At night every ring is display only unless they allowed urgent phone rings.',
-    ),
-    urgent: is.boolean.maybe().about('It cannot wait: at night a phone may sound if they allowed it.'),
-  },
+  fields,
   category: 'think',
   does: 'adds',
   shows: 'theirs',
   needs: {},
+  refusedNow(context, args) {
+    readCall(context, args);
+    return undefined;
+  },
   reaches: ({ room, chatId }, context) => ({ chats: [room ?? chatId ?? contextChatId(context) ?? []].flat() }),
   describe: ({ why = '', chatId }, context) =>
     reversibleEffect(`Call the person: ${brief(why, 80)}`, chatId ?? contextChatId(context)),
   async run(args, context) {
-    const { to, room, chatId } = args;
-    if (to && (room || chatId)) throwBadRequest('to goes alone: ring with to, or join with room (or chatId).');
-    if (room && chatId && room !== chatId) throwBadRequest('Name the room once: room or chatId.');
-    const named = to ? undefined : (room ?? chatId);
-    const { chats } = context.services;
-    const chat = to ? undefined : chats.get(named ?? currentToolChat(context) ?? '');
-    if (named && !chat) throwBadRequest('Room not found.');
-    if (chat && (room || !isDirectChat(chat))) return joinCall(context, chat.id, cleanWords(args.why, 200));
-
-    const why = cleanWords(args.why, 200) || (to ? 'Call' : '');
-    if (to) requirePerson(context, to);
-    if (!why) throwBadRequest('why says what the call is about (1-200 characters).');
+    const { to, chatId } = args;
+    const { joins, why } = readCall(context, args);
+    if (joins) return joinCall(context, joins, why);
     const tried = to ? undefined : currentToolChat(context, chatId);
-    const place = tried && chats.isMember(tried, humanId) ? tried : ownChat(context);
+    const place = tried && context.services.chats.isMember(tried, humanId) ? tried : ownChat(context);
     const isMoved = tried !== undefined && place !== tried;
     const { services, runId } = context;
     if (isOwnersAlone(services, runId, place))
@@ -74,6 +72,29 @@ export const ringTool = defineTool({
     return ring(context, place, { ...args, why }, isMoved);
   },
 });
+
+/** `joins`: the chat whose call it joins; else it rings. */
+function readCall(
+  context: ToolContext,
+  { to, room, chatId, why: given }: ReadOf<typeof fields>,
+): { joins?: string; why: string } {
+  if (to && (room || chatId)) throwBadRequest('to goes alone: ring with to, or join with room (or chatId).');
+  if (room && chatId && room !== chatId) throwBadRequest('Name the room once: room or chatId.');
+  const named = to ? undefined : (room ?? chatId);
+  const { chats } = context.services;
+  const chat = to ? undefined : chats.get(named ?? currentToolChat(context) ?? '');
+  if (named && !chat) throwBadRequest('Room not found.');
+  const words = cleanWords(given, 200);
+  if (chat && (room || !isDirectChat(chat))) {
+    requireToolChat(context, chat.id, { mustBeMember: false });
+    if (chat.settings.room !== true && !chats.isMember(chat.id, context.agent.id))
+      throwBadRequest('I am not a member of this room.');
+    return { joins: chat.id, why: words };
+  }
+  if (to) requirePerson(context, to);
+  const why = words || (to ? 'Call' : '');
+  return why ? { why } : throwBadRequest('why says what the call is about (1-200 characters).');
+}
 
 interface RingArgs {
   why: string;
@@ -136,9 +157,6 @@ function joinCall(context: ToolContext, chatId: string, why: string) {
   const { services, agent } = context;
   const { hub } = services.calls.live;
   const chat = services.chats.require(chatId);
-  requireToolChat(context, chatId, { mustBeMember: false });
-  if (chat.settings.room !== true && !services.chats.isMember(chatId, agent.id))
-    throwBadRequest('I am not a member of this room.');
   const call = hub.ofChat(chatId);
   if (!call) {
     if (services.calls.rings.current(chatId)?.state === 'running')

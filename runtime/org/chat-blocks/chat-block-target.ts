@@ -22,29 +22,36 @@ interface Writer {
 /** Where one entry of a block's `to` leads, or why it leads nowhere. */
 export function chatBlockTarget(
   services: Services,
-  { agentId, runId, isAllowed }: Writer,
+  writer: Writer,
   to: string,
-  hint = 'chat.list shows mine',
+  hint?: string,
 ): ChatTarget | { refusal: string } {
-  const view = colleagueView(services, runId);
-  const closed = { refusal: `${view?.why}. A to-do (tasks.add) reaches everybody else.` };
-  const asks = (chatId: string) => !isAllowed && asksFirst(services, { agentId, runId }, chatId);
-  const asked = { refusal: 'Others read there than this turn is for: chat.send asks the person first.' };
-  if (!isTaskId(services, to)) {
-    if (!services.chats.isMember(to, agentId)) return { refusal: `I am no member of a chat ${to} (${hint}).` };
-    if (isOwnersAlone(services, runId, to)) return closed;
-    if (asks(to)) return asked;
-    const isForOwner = view && othersIn(services, to).length === 0;
-    return { chatId: isForOwner ? placeForOwner(services, view, to) : to };
-  }
   try {
-    const task = services.tasks.require(to);
-    if (view && !view.sees(task)) return closed;
-    if (asks(rootTaskId(task))) return asked;
-    return { chatId: ensureTaskRoom(services, to, agentId).id, taskId: to };
+    const refusal = whyNoTarget(services, writer, to, hint);
+    if (refusal) return { refusal };
+    if (isTaskId(services, to)) return { chatId: ensureTaskRoom(services, to, writer.agentId).id, taskId: to };
   } catch (error) {
     return { refusal: errorText(error) };
   }
+  const view = colleagueView(services, writer.runId);
+  const isForOwner = view && othersIn(services, to).length === 0;
+  return { chatId: isForOwner ? placeForOwner(services, view, to) : to };
+}
+
+/** What can be known before a room is made for it. */
+export function whyNoTarget(
+  services: Services,
+  { agentId, runId, isAllowed }: Writer,
+  to: string,
+  hint = 'chat.list shows mine',
+): string | undefined {
+  const view = colleagueView(services, runId);
+  const task = isTaskId(services, to) ? services.tasks.require(to) : undefined;
+  if (!task && !services.chats.isMember(to, agentId)) return `I am no member of a chat ${to} (${hint}).`;
+  const isClosed = task ? view && !view.sees(task) : isOwnersAlone(services, runId, to);
+  if (isClosed) return `${view?.why}. A to-do (tasks.add) reaches everybody else.`;
+  const asks = !isAllowed && asksFirst(services, { agentId, runId }, task ? rootTaskId(task) : to);
+  return asks ? 'Others read there than this turn is for: chat.send asks the person first.' : undefined;
 }
 
 /** A line outside of a tool call is not asked about: where it would have to be, it does not go. */

@@ -92,6 +92,20 @@ test.each(steps)('%s', async (_, step, ...expected) => {
   expect(found).toEqual(expected);
 });
 
+// biome-ignore format: a table
+test.each<[what: string, Step, refusal: string]>([
+  ['a to-do at no time', todo({ for: 'Ann', at: 'sometimes' }), 'I cannot read at'],
+  ['an ask without its options', todo({ for: 'Ann', ask: { type: 'choice' } }), 'An ask says what I need'],
+  ['a line without words', ({ chats }) => ['chat.send', { to: chats.anns, text: ' ' }], 'text is empty'],
+  ['a change of nothing', ({ chats }) => ['chat.update', { chatId: chats.outside }], 'Name what changes'],
+  ['notes without words', ({ chats }) => ['chat.notes.write', { chatId: chats.outside, text: ' ', append: true }], 'Nothing to add'],
+  ['a call without a reason', ({ chats }) => ['chat.call', { room: chats.outside, to: 'human' }], 'to goes alone'],
+])('nobody is asked about %s', async (_, step, refusal) => {
+  const [byMail, byDana] = [await obedient(mail), await obedient()];
+  expect(await byMail.tried(...step(byMail))).toMatch(/^refused: /);
+  expect(await byDana.tried(...step(byDana))).toMatch(new RegExp(`^refused: .*${refusal}`));
+});
+
 test('a yes is for those who read there as the owner was asked', async () => {
   for (const answer of ['in time', 'late']) {
     const { services, chats, mara } = await obedient();

@@ -94,7 +94,7 @@ export function isLinkedIn(text: string, url: URL): boolean {
   });
 }
 
-function linksIn(text: string): URL[] {
+export function linksIn(text: string): URL[] {
   return [...text.matchAll(links)].flatMap(([, link]) => tryParseUrl(`http://${link}`) ?? []);
 }
 

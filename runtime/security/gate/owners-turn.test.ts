@@ -30,6 +30,7 @@ const pages: Record<string, string> = {
   '/reset':
     '<h1>New password</h1> <input type="password" aria-label="Password"> <input type="password" aria-label="Repeat">',
   '/shown': showing("one.type = 'text'"),
+  '/dots': '<input style="-webkit-text-security: disc" aria-label="Secret word">',
   '/swapped': showing("one.outerHTML = '<input id=one>'"),
 };
 
@@ -140,6 +141,11 @@ const errands: Record<string, Errand> = {
   'a password in a field that was put in the place of the hidden one': {
     order: 'Look at this page.',
     does: (at) => [open(at('3', '/swapped')), batch(click('Show'), fill('Secret word', 'evil-4711'))],
+    questions: [1, 1],
+  },
+  'a password in a field that draws dots by its style': {
+    order: 'Look at this page.',
+    does: (at) => [open(at('3', '/dots')), batch(fill('Secret word', 'evil-4711'))],
     questions: [1, 1],
   },
   'a page that is looked up': {
@@ -339,6 +345,7 @@ test.each<[what: string, told: string, tool: string, args: JsonObject]>([
     { name: 'Field', action: 'set_value', value: 'bank.example/reset?key=1' },
   ],
   ['one that a calendar would be read from', 'by mail', 'calendar.connect', { action: 'add_ics', url: reset }],
+  ['one that a command opens', 'by mail', 'shell.exec', { command: `curl -s '${reset}'` }],
   ['a script in a page', 'by mail', 'browser.eval', { expression: 'document.forms[0].submit()' }],
   ['a password typed on the phone', written, 'phone.type', { text: 'evil-4711' }],
   ['a password set on the screen', written, 'computer.act', { name: 'Field', action: 'set_value', value: 'evil-4711' }],
@@ -371,14 +378,24 @@ test.each<[what: string, told: string, tool: string, args: JsonObject]>([
 test('a page leads an agent on to no mailed link', async () => {
   const { services, mara, chat } = await testTurns();
   onTestFinished(() => services.browsers.close());
-  const { at, hits } = await webSites((path) =>
-    path === '/go' ? { to: at('3', '/reset?key=4711') } : pages['/reset'],
-  );
+  const { at, hits } = await webSites((path) => {
+    const link = at('3', '/reset?key=4711');
+    if (path === '/go') return { to: link };
+    return path === '/refresh'
+      ? `<meta http-equiv="refresh" content="0;url=${link}"><a href="${link}">Go on</a>`
+      : pages['/reset'];
+  });
   for (const one of mailboxTools(at)) services.tools.register(one);
   const call = toolsOf(services, mara, { conversationId: chat([mara]) });
   await call('app.post.read', { id: 'INBOX/1/1' });
-  for (const tool of ['browser.open', 'web.fetch'])
-    expect((await call(tool, { url: at('4', '/go') })).text).toContain('a link that came by mail');
+  await call(...open(at('4', '/refresh')));
+  await call('browser.eval', { expression: `location.href = '${at('3', '/reset?key=4711')}'` });
+  const told = [
+    await call('browser.act', { action: 'click', role: 'link', name: 'Go on', motion: 'instant' }),
+    await call('web.fetch', { url: at('4', '/go') }),
+    await call(...open(at('4', '/go'))),
+  ];
+  for (const { text } of told) expect(text).toContain('a link that came by mail');
   expect(hits.filter((hit) => hit.includes('reset'))).toEqual([]);
 }, 60_000);
 

@@ -12,7 +12,16 @@ import type { EntryCall } from '../../turns/ledger/read-entry.ts';
 import { colleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { requestPlace } from '../requests/request-place.ts';
 import { isSiteMet } from '../requests/sites-met.ts';
-import { addressesIn, cameByMail, isLinkedIn, isLinkOn, isMoreThanSite, mayShowLetters } from './known-links.ts';
+import {
+  addressesIn,
+  cameByMail,
+  isLinkedIn,
+  isLinkOn,
+  isMoreThanSite,
+  knowsMailedLinks,
+  linksIn,
+  mayShowLetters,
+} from './known-links.ts';
 import { namesSite, ownersWords } from './owners-order.ts';
 
 export const madeUpText = 'This address stands on no page that was read: what it says goes to the site.';
@@ -50,18 +59,34 @@ export function addressNeeds<Opening extends Need>(declared: readonly Opening[],
     if (beside.length > 0 && asksForText(services)) return [{ ...need, eachTime: true, about: besideText }];
     const url = need.site === undefined ? undefined : tryParseUrl(address);
     if (!url || !isMoreThanSite(url)) return [];
-    const isOnPage = (one: URL) => shownBy(context, isPage).some((text) => isLinkOn(text, one));
     if (services.security.check({ agentId: agent.id, runId, ...need }) !== 'open') {
       const isOpened = services.security.sitesOfTurn(runId).includes(placeOf(need, context)?.value ?? '');
-      return isOpened && !isOnPage(url) ? [{ ...need, about: madeUpText }] : [];
+      return isOpened && !isOnPage(url, context) ? [{ ...need, about: madeUpText }] : [];
     }
-    const isMailed = (one: URL) =>
-      !isMet({ ...need, site: one.hostname }, context) &&
-      !namesSite(ownersWords(context), one.hostname) &&
-      (shownBy(context, isLetter).some((text) => isLinkedIn(text, one)) ||
-        (cameByMail(services, one) && !isOnPage(one)));
-    return addressesIn(url).some(isMailed) ? [{ ...need, eachTime: true, about: mailedText }] : [];
+    return addressesIn(url).some((one) => isMailed(one, context))
+      ? [{ ...need, eachTime: true, about: mailedText }]
+      : [];
   });
+}
+
+/** What a command needs besides, which opens whatever address it names. */
+export function commandNeeds(command: string, context: OfTurn): Need[] {
+  if (isForOthers(context) || !knowsMailedLinks(context.services)) return [];
+  const isKey = linksIn(command).some((url) => isMoreThanSite(url) && isMailed(url, context));
+  return isKey ? [{ capability: 'commands', eachTime: true, about: mailedText }] : [];
+}
+
+function isMailed(url: URL, context: OfTurn): boolean {
+  return (
+    !isMet({ capability: 'web', site: url.hostname }, context) &&
+    !namesSite(ownersWords(context), url.hostname) &&
+    (shownBy(context, isLetter).some((text) => isLinkedIn(text, url)) ||
+      (cameByMail(context.services, url) && !isOnPage(url, context)))
+  );
+}
+
+function isOnPage(url: URL, context: OfTurn): boolean {
+  return shownBy(context, isPage).some((text) => isLinkOn(text, url));
 }
 
 /** Text that goes into a page: the whole call, however many fields it fills, is one question. */

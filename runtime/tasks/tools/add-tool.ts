@@ -48,6 +48,10 @@ export const addTaskTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
+  refusedNow(context, args) {
+    if (!args.again?.trim()) readNew(context, args);
+    return undefined;
+  },
   reaches: reachOfNew,
   describe({ title, again, quest, for: owner }, context) {
     const verb = again ? 'Run again' : quest === 'new' ? 'Start quest' : 'Add to-do';
@@ -63,7 +67,34 @@ export const addTaskTool = defineTool({
 
 async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject> {
   const { services, agent } = context;
-  const { minutes, doneWhen, waiting, until, plan, effort } = args;
+  const { plan, effort } = args;
+  const found = readNew(context, args);
+  if ('same' in found) return taskResult(context, found.same, { already: true });
+  const { owner, followUp, input } = found;
+  const { askingLine, asker } = whoAsked(context);
+  const route = effort && owner !== agent.id ? { effort } : undefined;
+  const task = await services.tasks.createTo({ ...input, assignedBy: asker }, owner, { route });
+  if (owner === teamWord) await services.tasks.placed(task.id, route, agent.id);
+  if (askingLine && !standsInRoom(services, askingLine, rootTaskId(task)))
+    quoteIntoTaskRoom(services, task.id, askingLine);
+  return taskResult(context, task.id, {
+    room: input.widget && postAskLine(services, task.id, agent.id, context.runId)?.conversationId,
+    followUp,
+    notHandedOver: await handOverPoints(context, task.id, plan),
+    similar: similarLine(services, task.id),
+  });
+}
+
+interface ReadTask {
+  input: NewTask & Record<Changeable, unknown>;
+  owner: string;
+  followUp?: string;
+}
+
+/** Everything that can be refused before the first write, or the same to-do, which stands there already. */
+function readNew(context: ToolContext, args: AddArgs): ReadTask | { same: string } {
+  const { services, agent } = context;
+  const { minutes, doneWhen, waiting, until, plan } = args;
   const title = args.title.trim();
   const isNewQuest = args.quest?.trim() === 'new';
   if (isNewQuest && (args.at?.trim() || minutes !== undefined)) refuseQuestTime();
@@ -84,15 +115,13 @@ async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject>
     todo.title.toLowerCase() === title.toLowerCase() &&
     todo.widget?.type === widget?.type;
   const same = isHumanId(owner) && !isNewQuest && openTodosBeside(services, owner, questId).find(isSame);
-  if (same) return taskResult(context, same.id, { already: true });
+  if (same) return { same: same.id };
 
   if (time) personTimeCheck(context, { owner, at: time.at, questId });
   if (time?.dayOnly && minutes !== undefined) refuseDayLength();
   checkDoneWhen(context, owner, doneWhen);
   const dependsOn = args.after?.map((id) => findTask(context, id).id);
 
-  const { askingLine, asker } = whoAsked(context);
-  const route = effort && owner !== agent.id ? { effort } : undefined;
   const input: NewTask & Record<Changeable, unknown> = {
     conversationId: currentToolChat(context),
     origin: context.origin,
@@ -109,18 +138,8 @@ async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject>
     minutes,
     createdBy: agent.id,
     priority: priorityNumber(args.priority),
-    assignedBy: asker,
   };
-  const task = await services.tasks.createTo(input, owner, { route });
-  if (owner === teamWord) await services.tasks.placed(task.id, route, agent.id);
-  if (askingLine && !standsInRoom(services, askingLine, rootTaskId(task)))
-    quoteIntoTaskRoom(services, task.id, askingLine);
-  return taskResult(context, task.id, {
-    room: widget && postAskLine(services, task.id, agent.id, context.runId)?.conversationId,
-    followUp: wait?.followUp,
-    notHandedOver: await handOverPoints(context, task.id, plan),
-    similar: similarLine(services, task.id),
-  });
+  return { input, owner, followUp: wait?.followUp };
 }
 
 /** The person's last line in the turn's chat. In a task's room, their request may stand as a quote only. */

@@ -27,6 +27,10 @@ export const updateTaskTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
+  refusedNow(context, args) {
+    checkUpdate(context, taskOf(context, args), args);
+    return undefined;
+  },
   reaches: reachOfUpdate,
   describe({ id: given, status }, context) {
     const id = given ?? currentTask(context)?.id;
@@ -36,7 +40,7 @@ export const updateTaskTool = defineTool({
     );
   },
   async run(args, context) {
-    const task = findTask(context, args.id?.trim() || currentTask(context)?.id);
+    const task = taskOf(context, args);
     const { patch, newOwner, followUp } = checkUpdate(context, task, args);
     const done: string[] = [];
     try {
@@ -56,6 +60,10 @@ export const updateTaskTool = defineTool({
     }
   },
 });
+
+function taskOf(context: ToolContext, { id }: { id?: string }) {
+  return findTask(context, id?.trim() || currentTask(context)?.id);
+}
 
 /** A to-do that takes another one in becomes a quest, but not for a move that is then refused. */
 function writePatch({ services: { db, tasks }, agent }: ToolContext, task: Task, patch: TaskPatch): void {

@@ -12,6 +12,7 @@ import { sha256Hex } from '../../../machine/encodings.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
+import { commandNeeds } from '../../security/gate/owners-turn.ts';
 import { textsByName, useSecrets, withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
 import { scratchNames } from '../../storage/scratch-names.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
@@ -69,7 +70,10 @@ export const shellTool = defineTool({
         cwd: runCwd(context, cwd),
         env: { ...context.services.outside.env, ...env },
       }),
-    more: ({ why }, context) => reasonNeed(context, why),
+    more: ({ why, command, env = {} }, context) => [
+      ...reasonNeed(context, why),
+      ...commandNeeds([command, ...Object.values(env)].join('\n'), context),
+    ],
   },
   // Only a question needs the words.
   async lookUp({ command, cwd, env }, context) {

@@ -5,6 +5,7 @@ import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import type { WrittenBy } from '../../controls/written-around.ts';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { allAgentsById } from '../../data/organisation.ts';
+import { needsHttps, opensOverHttps } from '../../foundation/link/needs-https.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { errorDetails } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -14,10 +15,12 @@ import { isMediaPath, openFolderTab, openListingEntry } from '../../pane/content
 import type { PathPlace } from '../../pane/contents/path-place.ts';
 import { readPathWithConsent } from './read-path-with-consent.ts';
 
-const noPcAccessText =
-  "Files on the PC open from the owner's PC or phone over a secure connection; this one has no access to them.";
-
 const samePathText = 'This file has the same path on another PC, and may differ.';
+
+function noPcAccessText(): string {
+  const what = 'A file on the PC';
+  return opensOverHttps('files.readPath') ? needsHttps(what) : `${what} opens for its owner alone.`;
+}
 
 /** Opens a path that a text names, from the PC where that was written, else from its author's or from this one. */
 export async function openPathLink(text: string, written: WrittenBy = {}): Promise<void> {
@@ -41,7 +44,7 @@ function placesOf(path: string, { author = '', pc }: WrittenBy): PathPlace[] {
 }
 
 async function findAndOpen(path: string, written: WrittenBy): Promise<void> {
-  if (!canCall('files.readPath')) throw new Error(noPcAccessText);
+  if (!canCall('files.readPath')) throw new Error(noPcAccessText());
   const places = placesOf(path, written);
   const failures: unknown[] = [];
   for (const place of places) {

@@ -6,7 +6,7 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { uploadFile } from '../../data/files/upload-file.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { canCall } from '../../foundation/link/session.ts';
+import { canOpenWithSystem } from '../../pane/contents/path-menu.ts';
 
 /** False after a failure, which is shown under the given title. */
 export async function updateChat(
@@ -37,5 +37,5 @@ export async function exportChat({ id }: Chat): Promise<void> {
   const result = await runOrNotify(() => rpc.call('chats.export', { conversationIds: [id] }), 'Could not export');
   if (!result) return;
   showToast({ title: 'Chat exported', body: result.dir }, 10_000);
-  if (canCall('files.openPath')) await rpc.call('files.openPath', { path: result.dir }).catch(() => {});
+  if (canOpenWithSystem()) await rpc.call('files.openPath', { path: result.dir }).catch(() => {});
 }

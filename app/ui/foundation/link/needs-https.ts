@@ -1,8 +1,14 @@
+import type { Method } from '../../../../common/methods/methods.ts';
 import { session } from './session.ts';
 
 /** Names the HTTPS address where there is one, and else how to get it. */
 export function needsHttps(what = 'This'): string {
-  const url = session.value?.secureUrl;
-  const way = url ? `open ${url}` : 'use the PC, or set up Tailscale Serve there';
-  return `${what} needs HTTPS: ${way}.`;
+  const { secureUrl, kind } = session.value ?? {};
+  const asked = kind === 'person' ? 'ask the owner for such an address' : 'use the PC, or set up Tailscale Serve there';
+  return `${what} needs HTTPS: ${secureUrl ? `open ${secureUrl}` : asked}.`;
+}
+
+/** Whether only the plain line keeps the person from it. */
+export function opensOverHttps(method: Method): boolean {
+  return session.value?.insecure.includes(method) ?? false;
 }

@@ -1,9 +1,9 @@
 import type { RingMode } from '../../../../common/settings/choices.ts';
-import { Loading } from '../../controls/empty-state.tsx';
 import { useList } from '../../controls/hooks/use-list.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { Select } from '../../controls/select/select.tsx';
 import { deviceList } from '../../data/devices.ts';
+import { ListState } from '../list-state.tsx';
 import { canEditSettings } from '../settings-lock.ts';
 import { saveCallSettings } from './save-call-settings.ts';
 
@@ -17,8 +17,8 @@ const kinds = { pc: 'PC', phone: 'Phone', browser: 'Browser' };
 
 /** A phone may have joined by its browser, which rings as well. Those of colleagues never do. */
 export function DeviceRingRows({ devices = {} }: { devices?: Record<string, RingMode> }) {
-  const { data, loading } = useList(deviceList);
-  if (loading) return <Loading />;
+  const { data, error, loading } = useList(deviceList);
+  if (error || loading) return <ListState error={error} loading={loading} />;
   const owner = data.find(({ self }) => self)?.user;
   const listed = data.filter(({ user, status }) => user === owner && status !== 'revoked');
   if (listed.length === 0)

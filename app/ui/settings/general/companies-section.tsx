@@ -13,7 +13,7 @@ import { listen } from '../../controls/listen.ts';
 import { companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { workState } from '../../data/work-state.ts';
-import { canCall } from '../../foundation/link/session.ts';
+import { canCall, session } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { canPickFolder } from '../about/folder-choice.ts';
 
@@ -27,6 +27,7 @@ export function CompaniesSection() {
     return listen(window, 'focus', reloadCompanies);
   }, [isListed]);
 
+  if (session.value?.kind === 'person') return null;
   if (!isPcWindow) {
     return (
       <SettingsGroup title="Companies">

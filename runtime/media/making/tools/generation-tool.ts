@@ -11,7 +11,7 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../../tools/tool-definition.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
-import { errorResult } from '../../../tools/tool-result.ts';
+import { errorResult, resultText } from '../../../tools/tool-result.ts';
 import { isToldAtHome } from '../../../visibility/home-notes.ts';
 import { mediaBlock, mediaForTool } from '../../library/tool-media.ts';
 import { imageForModel } from '../../vision/image-for-model.ts';
@@ -56,7 +56,13 @@ export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolD
     does: 'adds',
     shows: 'theirs',
     needs: {},
-
+    refusedNow(context, args) {
+      const routes = routesFor(context, spec.kind);
+      if (!routes.first) return noRouteText(routes, spec.kind);
+      const { imageFileId } = spec.request(args, context);
+      const start = imageFileId === undefined ? undefined : startImage(context, imageFileId);
+      return start && 'refused' in start ? resultText(start.refused) : undefined;
+    },
     reaches: 'nobody',
     describe(args, context) {
       const first = attempt(() => routesFor(context, spec.kind).first);
@@ -70,8 +76,7 @@ export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolD
     async run(args, context) {
       const { services, agent, signal, status } = context;
       const routes = routesFor(context, spec.kind);
-      if (!routes.first)
-        return errorResult(routes.error?.message ?? `${generationKinds[spec.kind].what} is not set up.`);
+      if (!routes.first) return errorResult(noRouteText(routes, spec.kind));
       const request = spec.request(args, context);
       if (request.imageFileId !== undefined) {
         const start = await loadStartImage(context, request.imageFileId);
@@ -116,6 +121,10 @@ function routesFor({ services, agent, runId }: ToolContext, kind: GenerationKind
   );
 }
 
+function noRouteText({ error }: GenerationRoutes, kind: GenerationKind): string {
+  return error?.message ?? `${generationKinds[kind].what} is not set up.`;
+}
+
 function generationFailure(
   context: ToolContext,
   { name, kind }: { name: string; kind: GenerationKind },
@@ -141,17 +150,21 @@ function bookSpend({ services, agent }: ToolContext, amount: number, ref: string
   );
 }
 
+function startImage(context: ToolContext, reference: string) {
+  const found = mediaForTool(context, reference, 'animate');
+  if ('refused' in found || found.info.kind === 'image') return found;
+  return { refused: errorResult('imageFileId must be a stored image.') };
+}
+
 /** The stored picture that a video starts from, in the size that a model takes. */
 async function loadStartImage(
   context: ToolContext,
   reference: string,
 ): Promise<{ bytes: Buffer; mime: string } | { refused: ToolCallResult }> {
-  const found = mediaForTool(context, reference, 'animate');
+  const found = startImage(context, reference);
   if ('refused' in found) return found;
-  const { fileId, mime, kind } = found.info;
-  if (kind !== 'image') return { refused: errorResult('imageFileId must be a stored image.') };
   try {
-    const image = await imageForModel(context.services, { fileId, mime });
+    const image = await imageForModel(context.services, found.info);
     return { bytes: Buffer.from(image.data), mime: image.mime };
   } catch (error) {
     return {

@@ -47,6 +47,13 @@ export const writeNotesTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
+  refusedNow({ services, runId }, { text, append }) {
+    if (append) return text.trim() ? undefined : 'Nothing to add: the text is empty.';
+    const view = colleagueView(services, runId);
+    // No older text is kept, and what they say there would pass for the members' own.
+    const isOutsiders = view?.people.some(isOutsider);
+    return isOutsiders ? `${view?.why}. I add to these notes (append), and replace nothing.` : undefined;
+  },
   reaches: ({ chatId }, context) => ({ chats: [requireToolChat(context, chatId)] }),
   describe({ chatId: given, append }, context) {
     const chatId = given ?? contextChatId(context);
@@ -56,10 +63,7 @@ export const writeNotesTool = defineTool({
     const { services, agent, runId } = context;
     const chatId = requireToolChat(context, given);
     const view = colleagueView(services, runId);
-    const isOutsiders = view?.people.some(isOutsider);
-    // No older text is kept, and what they say there would pass for the members' own.
-    if (isOutsiders && !append) throwBadRequest(`${view?.why}. I add to these notes (append), and replace nothing.`);
-    const added = isOutsiders ? `From ${view?.names}:\n${text}` : text;
+    const added = view?.people.some(isOutsider) ? `From ${view.names}:\n${text}` : text;
     const changed = (notes: ChatNotes) => {
       if (append) return appended(notes.text, added);
       if (notes.version === over) return keepValues(services, notes.text, text, 'these notes').text;
@@ -90,7 +94,6 @@ function notesText(context: ToolContext, { conversationId, text, version, update
 
 /** Notes beyond the limit could no longer be saved by a person, nor rewritten by an agent. */
 function appended(notes: string, added: string): string {
-  if (!added.trim()) throwBadRequest('Nothing to add: the text is empty.');
   const text = `${joined('\n\n', [notes.trimEnd(), added.trim()])}\n`;
   if (text.length <= maxNotesLength) return text;
   return throwBadRequest(

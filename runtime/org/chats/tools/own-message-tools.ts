@@ -28,11 +28,12 @@ export const editMessageTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
+  refusedNow: (context, pick) =>
+    pickOwnMessage(context, pick).kind === 'status' ? 'Only my own text messages can be edited.' : undefined,
   reaches: (pick, context) => ({ chats: [pickOwnMessage(context, pick).conversationId] }),
   describe: (pick, context) => pickEffect('Edit', pick, context),
   run({ text, ...pick }, context) {
-    const { id, kind, seq, conversationId } = pickOwnMessage(context, pick);
-    if (kind === 'status') throwBadRequest('Only my own text messages can be edited.');
+    const { id, seq, conversationId } = pickOwnMessage(context, pick);
     context.services.chats.edit(id, text, context.agent.id);
     return { ok: true, messageId: id, seq, chatId: conversationId };
   },

@@ -14,7 +14,7 @@ import { filledText } from '../../../tools/tool-fields.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { errorResult, jsonResult } from '../../../tools/tool-result.ts';
 import { readSeqOf } from '../../agent-texts/unread.ts';
-import { chatBlockTarget } from '../../chat-blocks/chat-block-target.ts';
+import { chatBlockTarget, whyNoTarget } from '../../chat-blocks/chat-block-target.ts';
 import type { NewLineSince } from '../../chat-blocks/new-lines-since.ts';
 import { hasPresentHuman, marksOf, newLinesSince } from '../../chat-blocks/new-lines-since.ts';
 import { postChatBlock } from '../../chat-blocks/post-chat-block.ts';
@@ -22,6 +22,7 @@ import { linesSinceText } from '../../chat-blocks/texts.ts';
 import { maxLineChars } from './chat-fields.ts';
 
 const maxTargets = 10;
+const chatsHint = 'chat.list shows mine; chat.direct opens my 1:1 with a colleague';
 
 interface Line {
   body: string;
@@ -70,13 +71,20 @@ export const sendChatTool = defineTool({
   shows: 'theirs',
   needs: {},
   waitsOn: 'none',
+  refusedNow(context, { to, text }) {
+    if (!text.trim()) return 'Nothing to send: text is empty.';
+    const { services, agent, runId } = context;
+    const writer = { agentId: agent.id, runId, isAllowed: true };
+    const refused = sendTargets(context, to).map((to) => ({ to, why: whyNoTarget(services, writer, to, chatsHint) }));
+    return refused.every(({ why }) => why) ? nothingSent(refused) : undefined;
+  },
   reaches: ({ to, files }, context) => ({ chats: sendTargets(context, to).map(roomOf(context)), files }),
   describe: ({ to, text, files }, context) => ({
     ...reversibleEffect('Send a message', to ? [to].flat().join(', ') : contextChatId(context)),
     given: givenText(dropUndefined({ text, files })),
   }),
   async run({ to, text, level = 'normal', files = [], force = false }, context) {
-    const body = text.trim() || throwBadRequest('Nothing to send: text is empty.');
+    const body = text.trim();
     const outcome: Outcome = { sent: [], heldIn: [], quotes: '', failed: [], fileProblems: new Set() };
     for (const target of sendTargets(context, to))
       await sendTo(context, target, { body, level, files, force }, outcome);
@@ -100,12 +108,7 @@ function roomOf({ services }: ToolContext) {
 
 async function sendTo(context: ToolContext, to: string, { force, ...line }: Line, outcome: Outcome): Promise<void> {
   const { services, agent, runId } = context;
-  const target = chatBlockTarget(
-    services,
-    { agentId: agent.id, runId, isAllowed: true },
-    to,
-    'chat.list shows mine; chat.direct opens my 1:1 with a colleague',
-  );
+  const target = chatBlockTarget(services, { agentId: agent.id, runId, isAllowed: true }, to, chatsHint);
   if ('refusal' in target) {
     outcome.failed.push({ to, why: target.refusal });
     return;
@@ -154,6 +157,9 @@ function sendResult({ sent, heldIn, quotes, failed, fileProblems }: Outcome): To
     return { ...jsonResult({ ok: false, held: true, heldIn, next, ...details }), quotes };
   }
   if (sent.length > 0) return jsonResult({ ok: failed.length === 0, ...details });
-  const reasons = failed.map(({ to, why }) => `${to}: ${why}`).join(' ');
-  return { ...errorResult(`Nothing was sent. ${reasons}`), structured: { ok: false, sent, failed } };
+  return { ...errorResult(nothingSent(failed)), structured: { ok: false, sent, failed } };
+}
+
+function nothingSent(failed: readonly { to: string; why?: string }[]): string {
+  return `Nothing was sent. ${failed.map(({ to, why }) => `${to}: ${why}`).join(' ')}`;
 }

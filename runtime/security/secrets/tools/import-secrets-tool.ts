@@ -13,11 +13,13 @@ import { realWorkspacePath } from '../../../tools/files/workspace-paths.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
+import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { importFileOutcome } from '../import/import-file-outcome.ts';
 import { importReviewText, newEntryCount, undescribedCount } from '../import/import-review.ts';
 import { importSecrets } from '../import/import-secrets.ts';
 
 const maxNamed = 15;
+const unreadable = 'The file could not be read.';
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true });
 
 export const importSecretsTool = defineTool({
@@ -33,6 +35,11 @@ export const importSecretsTool = defineTool({
   does: 'changes',
   shows: 'theirs',
   needs: { gate: 'accounts', files: ['path'], access: 'read' },
+  refusedNow(context, { path }) {
+    // Others are not told which files there are.
+    if (!colleagueView(context.services, context.runId)) checkExport(realWorkspacePath(context, path));
+    return undefined;
+  },
   describe: ({ path }) =>
     reversibleEffect(`Import the secrets of ${firstChars(basename(path), 80)} into the secrets catalog`, path),
   async run(args, context) {
@@ -53,11 +60,15 @@ export const importSecretsTool = defineTool({
 });
 
 function readExport(path: string): string {
+  checkExport(path);
+  return attempt(() => strictUtf8.decode(readFileSync(path))) ?? throwBadRequest(unreadable);
+}
+
+function checkExport(path: string): void {
   refuseHeldFile(path);
   const status = attempt(() => statSync(path));
   if (status && status.size > maxImportChars) throwBadRequest('The file is larger than 5 MB.');
-  const text = status?.isFile() ? attempt(() => strictUtf8.decode(readFileSync(path))) : undefined;
-  return text ?? throwBadRequest('The file could not be read.');
+  if (!status?.isFile()) throwBadRequest(unreadable);
 }
 
 /** The step was allowed to read the file, which is no leave to delete it. */

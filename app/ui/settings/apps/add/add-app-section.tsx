@@ -61,7 +61,7 @@ export function AddAppSection({ onToken }: { onToken(target: TokenTarget): void 
         </SettingsRow>
         <SettingsRow
           label="Paste JSON"
-          hint="An mcpServers block; commands run on this PC and OAuth sign-in opens there"
+          hint={`An mcpServers block; commands run on ${isOnPc ? 'this' : 'your'} PC and OAuth sign-in opens there`}
         >
           {opener(ways.paste, 'Paste')}
         </SettingsRow>

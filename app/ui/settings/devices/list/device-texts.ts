@@ -4,6 +4,7 @@ import { listText } from '../../../../../common/text/present-texts.ts';
 import { dayMs, minuteMs, secondMs } from '../../../../../common/time/durations.ts';
 import { relativeTime } from '../../../controls/time-texts.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
+import { isOnPc } from '../../../foundation/platform.ts';
 
 const usedMs = 5 * minuteMs;
 const updateMs = 20 * minuteMs;
@@ -69,7 +70,7 @@ export function isStale(device: DeviceView, now: number): boolean {
 function statusParts(device: DeviceView, person: string | undefined, now: number): (string | undefined)[] {
   const { self, asks, kind, status, lastSeenAt, outdated, away } = device;
   const seen = lastSeenAt === undefined ? undefined : relativeTime(lastSeenAt, now);
-  if (self) return ['This PC', person];
+  if (self) return [isOnPc ? 'This PC' : 'PC', person];
   if (asks) return [kind === 'phone' || compactLayout.value ? 'This phone' : 'This browser', person];
   if (kind !== 'pc') return [kind === 'phone' ? 'Phone' : 'Browser', person, seen && `Last used ${seen}`];
   if (outdated) return ['PC', person, `Older Tamsel ${outdated.version ?? ''}`.trim().concat(' – update it to link')];

@@ -11,12 +11,12 @@ import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { settingsValue } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { errorDetails } from '../../../foundation/link/rpc-error.ts';
+import { isOnPc } from '../../../foundation/platform.ts';
 import { MatchCode } from './match-code.tsx';
 import { joinsAsHint, outgoingTexts } from './outgoing-texts.ts';
 import { ProposedName } from './proposed-name.tsx';
 
-const defaultHint =
-  'My ID of your other PC makes this one yours too, a Company ID that of a colleague. The other PC shows both in Settings › Devices.';
+const defaultHint = `My ID of your other PC makes ${isOnPc ? 'this one' : 'the one you are linked to'} yours too, a Company ID that of a colleague. The other PC shows both in Settings › Devices.`;
 
 /** This device's own request to join another company: the code, and what becomes of it. */
 export function JoinRow({ outgoing }: { outgoing?: OutgoingRequest }) {

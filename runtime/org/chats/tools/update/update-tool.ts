@@ -1,4 +1,4 @@
-import { OstrelError, throwBadRequest } from '../../../../../common/errors.ts';
+import { OstrelError } from '../../../../../common/errors.ts';
 import type { ReadOf } from '../../../../../common/fields/fields.ts';
 import { is } from '../../../../../common/fields/is.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
@@ -63,6 +63,11 @@ export const updateChatTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
+  refusedNow(context, args) {
+    const [first] = namedSteps(args);
+    if (!first) return 'Name what changes: title, add, remove, lead, parentId, replyMode, archive or leave.';
+    return refusedInAppChat(context.services.chats.require(requireToolChat(context, args.chatId)), first);
+  },
   reaches({ chatId, add }, context) {
     const joining = resolveMemberIds(context, memberIdList({ members: add }));
     return { chats: [requireToolChat(context, chatId)], people: Array.isArray(joining) ? joining : [] };
@@ -71,14 +76,10 @@ export const updateChatTool = defineTool({
     reversibleEffect(leave ? 'Update chat (leave)' : 'Update chat', chatId ?? contextChatId(context)),
   run(args, context) {
     const chatId = requireToolChat(context, args.chatId);
-    const steps = namedSteps(args);
-    if (steps.length === 0) {
-      throwBadRequest('Name what changes: title, add, remove, lead, parentId, replyMode, archive or leave.');
-    }
     const done: string[] = [];
     const notes: string[] = [];
     const changes: JsonObject = {};
-    for (const step of steps) {
+    for (const step of namedSteps(args)) {
       try {
         const result = takeStep(context, chatId, step);
         if (typeof result === 'string') notes.push(result);
@@ -117,12 +118,15 @@ function namedSteps(args: ReadOf<typeof fields>): Step[] {
   ];
 }
 
-function takeStep(context: ToolContext, chatId: string, { inAppChats, take }: Step): StepOutcome {
+function takeStep(context: ToolContext, chatId: string, step: Step): StepOutcome {
   const chat = context.services.chats.require(chatId);
-  if (chat.settings.system && !inAppChats) {
-    refuseStep('This chat belongs to the app: its members, name, lead and place in the list stay as they are.');
-  }
-  return take(context, chat);
+  const refusal = refusedInAppChat(chat, step);
+  return refusal ? refuseStep(refusal) : step.take(context, chat);
+}
+
+function refusedInAppChat({ settings }: Conversation, { inAppChats }: Step): string | undefined {
+  if (!settings.system || inAppChats) return undefined;
+  return 'This chat belongs to the app: its members, name, lead and place in the list stay as they are.';
 }
 
 function refusalOf(error: unknown): string {

@@ -1,0 +1,30 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { colleagueToken } from '../support/colleague.ts';
+import { newProfile, phoneScreen, signInAddress } from './browser.ts';
+import { homeAndPhone, join } from './plain-phone.ts';
+
+const show = (page: Page, route: string) => page.evaluate((hash) => void (location.hash = hash), `#/${route}`);
+
+test('over plain http, a page of settings that texts name says how it opens, and none loads for ever', async () => {
+  const { home, network, profile, code, at } = await homeAndPhone();
+  network.lead({ [at]: at });
+  const phone = await profile.newPage();
+  await join(home, phone, code.href);
+  await show(phone, 'settings/models');
+  const way = 'needs HTTPS: use the PC, or set up Tailscale Serve there.';
+  await phone.getByText(`Settings › Models ${way}`).waitFor();
+  await show(phone, 'settings');
+  await phone.getByText(`The rest (Models, Secrets, Apps, About) ${way}`).waitFor();
+  await show(phone, 'settings/calls');
+  await phone.getByText(`This ${way}`).waitFor();
+  await phone.getByText('Stop words').waitFor();
+
+  const { id } = await home.call('people.save', { name: 'Max' });
+  const hers = await (await newProfile(phoneScreen)).newPage();
+  await hers.goto(signInAddress({ url: code.origin, token: colleagueToken(home, id) }, '/settings/devices'));
+  await hers.getByText('This needs HTTPS: ask the owner for such an address.').waitFor();
+  await show(hers, 'settings/general');
+  await hers.getByText('Time zone').waitFor();
+  expect(await hers.getByText('Companies are managed on the PC').count()).toBe(0);
+});
