@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { givenToken } from '../common/app-token.ts';
 import { appVersion } from '../common/version.ts';
 import { newToken } from '../machine/companies/new-token.ts';
+import { lossOfCompany, lostCompanyText } from '../machine/companies/opened-companies.ts';
 import { outsideOf } from './outside/outside.ts';
 import { readCommandLine, usage } from './start/command-line.ts';
 import { lockCompany } from './start/lock-company.ts';
@@ -18,6 +19,11 @@ export async function runHeadless(installDir: string): Promise<void> {
     process.exit(isAsked ? 0 : 2);
   }
 
+  const outside = outsideOf(process.env, homedir());
+  // Whoever has removed the folder, and starts this again, wants a new company.
+  const isLost = lossOfCompany(given.dataDir, { ...outside, platform: process.platform }) === 'disconnected';
+  if (isLost) throw new Error(lostCompanyText(given.dataDir));
+
   const lock = lockCompany(given.dataDir);
   process.once('exit', () => lock.close());
 
@@ -30,7 +36,6 @@ export async function runHeadless(installDir: string): Promise<void> {
   });
   const launchToken = givenToken(process.env.OSTREL_TOKEN ?? '') || newToken('runtime');
   const personToken = newToken('runtime');
-  const outside = outsideOf(process.env, homedir());
   const runtime = await startOrRestore({ ...given, host, outside, version: appVersion, launchToken, personToken });
 
   // Before the line goes out: whoever reads it may stop the runtime at once.

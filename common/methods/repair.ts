@@ -23,7 +23,7 @@ export const repairMethods = {
     path: is.text(4096).about('One of the companyBackups that repair.state lists.'),
   }),
   'repair.chooseWorkspace': method().takes('Says where the missing folder of the agents is now.', {
-    folder: is.text(4096).about('A folder of this PC that exists.'),
+    folder: nullableText('A folder of this PC that exists. Null for an empty one where it was.'),
   }),
   'repair.releases': method<ReleaseList>().takes('A page of the published versions.', { page: is.number() }),
   'repair.download': method<{ direct: boolean }>().takes("Opens a version in the person's browser.", {

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
@@ -10,6 +10,7 @@ import type { Shell } from '../platform/shell.ts';
 import { DesktopLog } from '../runtime/log/desktop-log.ts';
 import { readReleaseInfo } from '../updates/release-info.ts';
 import { AppCommand } from './app-command.ts';
+import { askForLostCompany } from './companies/ask-for-lost-company.ts';
 import { opensAtLogin, startPeers } from './companies/launcher-peers.ts';
 import { isRemoved, takeBack } from './companies/removal-mark.ts';
 import { checkDataFolder } from './data-folder/check-data-folder.ts';
@@ -76,7 +77,7 @@ export async function startApp(start: AppStart): Promise<void> {
   };
   try {
     if (isGone(run)) throw new Error(goneText(dataDir));
-    await startCompany(run);
+    if (await askForLostCompany(run)) await startCompany(run);
   } catch (error) {
     if (given.background) process.stderr.write(`Could not start: ${errorText(error)}\n`);
     else {
@@ -88,9 +89,7 @@ export async function startApp(start: AppStart): Promise<void> {
 
 /** Only the app itself makes companies, and a start by the system is for one that was there. */
 function isGone({ given, place: { company, dataDir } }: Run): boolean {
-  if (existsSync(dataDir)) return false;
-  const leadsNowhere = lstatSync(dataDir, { throwIfNoEntry: false }) !== undefined;
-  return company !== null || given.launcher || leadsNowhere;
+  return !existsSync(dataDir) && (company !== null || given.launcher);
 }
 
 const goneText = (folder: string) =>

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 /** Beside the first company's folder; it holds those of the others. */
 export const furtherCompanies = 'Tamsel Companies';
 
-interface Machine {
+export interface Machine {
   platform: NodeJS.Platform;
   env: Readonly<Record<string, string | undefined>>;
   home: string;

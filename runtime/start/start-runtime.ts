@@ -3,6 +3,7 @@ import type { AppToken } from '../../common/app-token.ts';
 import type { HostAdapter } from '../../common/desktop/host-adapter.ts';
 import { errorText } from '../../common/errors.ts';
 import type { CallerScope } from '../../common/rpc.ts';
+import { noteOpened } from '../../machine/companies/opened-companies.ts';
 import { writeRuntimeJson } from '../../machine/companies/runtime-json.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { RuntimeLog } from '../../machine/log/runtime-log.ts';
@@ -82,7 +83,8 @@ async function startOnce(options: StartOptions): Promise<RuntimeHandle> {
     makeDataPaths({
       data: dataDir,
       resources: options.resourcesDir,
-      workspace: workspaceDir ?? chooseWorkspace({ dataDir, outside, companies: host.app.companies }),
+      workspace:
+        workspaceDir ?? chooseWorkspace({ dataDir, outside, companies: host.app.companies, hasWindow: host.ownWindow }),
       // The companies of one PC share their model sign-ins.
       accounts: host.app.companies && join(host.app.companies.dir, 'logins'),
     }),
@@ -91,6 +93,11 @@ async function startOnce(options: StartOptions): Promise<RuntimeHandle> {
   guarded(log, 'the places of this company not noted', () =>
     notePlaces({ ...paths, home: outside.home, isGiven: workspaceDir !== undefined }),
   );
+  if (!options.fakeEngine && !outside.env.OSTREL_TEST_DATA) {
+    guarded(log, 'this company not noted on its PC', () =>
+      noteOpened(dataDir, { ...outside, platform: process.platform }),
+    );
+  }
   log.info('runtime starting', { version, window: host.ownWindow, keys: host.keyHost });
   try {
     return await bringUp(options, paths, log, startedAt);

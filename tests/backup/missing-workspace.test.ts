@@ -25,7 +25,12 @@ test('an agents’ folder that is gone is asked for, and its files are found whe
   await page.getByRole('heading', { name: 'Your agents’ folder is missing' }).waitFor();
   await page.getByText(`${folder} is missing.`).waitFor();
   expect(await seriousProblems(page)).toEqual([]);
-  expect(await page.getByRole('button').allTextContents()).toEqual(['Try again', 'Choose it…', 'More…']);
+  expect(await page.getByRole('button').allTextContents()).toEqual([
+    'Try again',
+    'Choose it…',
+    'Make an empty one',
+    'More…',
+  ]);
   expect(existsSync(folder)).toBe(false);
 
   await page.getByRole('button', { name: 'Choose it…' }).click();

@@ -48,7 +48,7 @@ export function countFarOn(db: Database, now: number): void {
 }
 
 /** Different each time: two copies of the same data, or one that is put back twice, would count on alike. */
-function leap(): number {
+export function leap(): number {
   return unknownCount + randomInt(unknownCount);
 }
 

@@ -24,7 +24,7 @@ import type { Outside } from '../../outside/outside.ts';
 import { openDataFile } from '../../storage/data-file/open-data-file.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
 import { databaseFile, makeDataPaths } from '../../storage/data-paths.ts';
-import { takeWorkspace } from '../../storage/workspace/choose-workspace.ts';
+import { remakeWorkspace, takeWorkspace } from '../../storage/workspace/choose-workspace.ts';
 import type { BootState } from '../boot/boot-state.ts';
 import { takeAutoRetry } from './auto-retries.ts';
 import { pruneRepairCopies, putCopyBack } from './data-copies.ts';
@@ -159,13 +159,15 @@ export class RepairMode {
     });
   }
 
-  chooseWorkspace(folder: string): Promise<void> {
+  chooseWorkspace(folder: string | null): Promise<void> {
     const { dataDir, outside, log } = this.options;
     return this.#once(async ({ code }) => {
       if (code !== 'workspace_missing') refuse('The agents’ folder is not missing.');
-      if (!isAbsolute(folder) || !statSync(folder, { throwIfNoEntry: false })?.isDirectory())
-        throwBadRequest('Choose a folder on this PC.');
-      takeWorkspace(dataDir, folder, outside.home);
+      const isFolder = (path: string) => isAbsolute(path) && statSync(path, { throwIfNoEntry: false })?.isDirectory();
+      if (folder !== null && !isFolder(folder)) throwBadRequest('Choose a folder on this PC.');
+      if (folder !== null) takeWorkspace(dataDir, folder, outside.home);
+      else if (!remakeWorkspace(dataDir, outside.home))
+        refuse('Its disk is not connected. Connect it or choose a folder.');
       log.info('repair: agents’ folder chosen', { folder });
       await this.#restart();
     });

@@ -40,6 +40,12 @@ export class SyncUnits {
     }
   }
 
+  /** The latest version from that source which still stands. */
+  latestOf(source: string): SyncUnit | undefined {
+    const row = this.db.get('SELECT * FROM sync_units WHERE src = ? AND gone = 0 ORDER BY c DESC LIMIT 1', [source]);
+    return row && unitFromRow(row);
+  }
+
   /** Those of the keys that have no unit, in the given order. */
   missing(kind: string, keys: readonly string[]): string[] {
     return this.db

@@ -1,10 +1,10 @@
-import { existsSync, mkdirSync, readdirSync, realpathSync } from 'node:fs';
+import { existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
-import { systemErrorCode } from '../../../common/errors.ts';
 import { asObject, trimmed } from '../../../common/json.ts';
 import { furtherCompanies, usualFolder } from '../../../machine/companies/company-folders.ts';
+import { lossOf } from '../../../machine/files/lost-folder.ts';
 import { samePath } from '../../../machine/files/path-keys.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
@@ -17,6 +17,8 @@ interface CompanyPlace {
   dataDir: string;
   companies?: AppFacts['companies'];
   outside: Pick<Outside, 'home' | 'env'>;
+  /** A person at this PC can be asked. */
+  hasWindow: boolean;
 }
 
 /** One company of the PC works here, where the person finds its files at once; every other one in its own folder. */
@@ -28,15 +30,18 @@ export function homeWorkspace(home: string): string {
  * Where a company's agents work when nobody says it. The folder's holder is known by its place, so that a restore or a
  * new beginning there changes nothing.
  */
-export function chooseWorkspace({ dataDir, companies, outside }: CompanyPlace): string {
+export function chooseWorkspace({ dataDir, companies, outside, hasWindow }: CompanyPlace): string {
   const [shared, own] = [homeWorkspace(outside.home), join(dataDir, 'workspace')];
   const last = lastWorkspace(dataDir, outside.home);
-  if (last && isGone(last)) {
-    const how = companies ? 'choose it' : 'choose it with --workspace';
-    const message = `Connect the disk of your agents’ folder or ${how}: ${last} is missing.`;
-    throw new UpgradeError('workspace_missing', message);
+  const loss = last && lossOf(last);
+  if (loss) {
+    // Without a window nobody is there to be asked, and a container's home begins empty each time.
+    const isMeant = loss === 'emptied' || (loss === 'removed' && !hasWindow);
+    if (!isMeant) throw new UpgradeError('workspace_missing', missingText(last.folder, hasWindow));
+    claim(last.folder, realOf(dataDir));
+    return last.folder;
   }
-  if (last && !samePath(last, shared)) return last;
+  if (last && !samePath(last.folder, shared)) return last.folder;
   const among = dirname(dataDir);
   if (companies ? samePath(among, companies.dir) : basename(among) === furtherCompanies) return own;
 
@@ -52,10 +57,23 @@ export function chooseWorkspace({ dataDir, companies, outside }: CompanyPlace): 
   return shared;
 }
 
+function missingText(folder: string, hasWindow: boolean): string {
+  const how = hasWindow ? 'choose it' : 'choose it with --workspace';
+  return `Connect the disk of your agents’ folder or ${how}: ${folder} is missing.`;
+}
+
 /** From the next start on the company's agents work in that folder, which the person has chosen. */
 export function takeWorkspace(dataDir: string, folder: string, home: string): void {
   claim(folder, realOf(dataDir));
   notePlaces({ workspace: folder, data: dataDir, home });
+}
+
+/** For a folder that was removed: an empty one takes its place. Whether its disk is there. */
+export function remakeWorkspace(dataDir: string, home: string): boolean {
+  const last = lastWorkspace(dataDir, home);
+  if (!last || lossOf(last) === 'disconnected') return false;
+  takeWorkspace(dataDir, last.folder, home);
+  return true;
 }
 
 const noteIn = (workspace: string) => join(workspace, '.tamsel-company.json');
@@ -66,22 +84,15 @@ function claim(workspace: string, company: string): void {
 }
 
 /** Where the agents worked before this start, unless that is in the data folder. It has moved along with the home folder. */
-function lastWorkspace(dataDir: string, home: string): string | undefined {
+function lastWorkspace(dataDir: string, home: string): { folder: string; disk?: string } | undefined {
   const last = formerPlaces(dataDir).find(({ isGiven }) => !isGiven);
   if (!last || isInside(last.workspace, last.data)) return undefined;
-  return isInside(last.workspace, last.home) ? join(home, relative(last.home, last.workspace)) : last.workspace;
+  const { workspace, disk } = last;
+  return { folder: isInside(workspace, last.home) ? join(home, relative(last.home, workspace)) : workspace, disk };
 }
 
 function isInside(path: string, folder: string): boolean {
   return path.startsWith(folder + sep);
-}
-
-function isGone(folder: string): boolean {
-  try {
-    return readdirSync(folder).length === 0;
-  } catch (error) {
-    return ['ENOENT', 'ENOTDIR'].includes(systemErrorCode(error) ?? '');
-  }
 }
 
 function realOf(folder: string): string {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { asObject, asObjects, trimmed } from '../../../common/json.ts';
+import { diskOf } from '../../../machine/files/lost-folder.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 
@@ -11,6 +12,8 @@ export interface Places {
   home: string;
   /** The workspace was named for that start alone. */
   isGiven?: boolean;
+  /** On which the workspace lies. Not in older notes. */
+  disk?: string;
 }
 
 const most = 20;
@@ -20,15 +23,16 @@ const placesFile = (dataDir: string) => join(dataDir, 'places.json');
 export function formerPlaces(dataDir: string): Places[] {
   return asObjects(asObject(readJsonFile(placesFile(dataDir))).places).flatMap((each) => {
     const [workspace, data, home] = [each.workspace, each.data, each.home].map(trimmed);
-    return workspace && data && home ? { workspace, data, home, isGiven: each.isGiven === true } : [];
+    const disk = trimmed(each.disk) || undefined;
+    return workspace && data && home ? { workspace, data, home, isGiven: each.isGiven === true, disk } : [];
   });
 }
 
-export function notePlaces({ workspace, data, home, isGiven = false }: Places): void {
-  const here = { workspace, data, home, isGiven };
+export function notePlaces({ workspace, data, home, isGiven = false }: Omit<Places, 'disk'>): void {
+  const here = { workspace, data, home, isGiven, disk: diskOf(workspace) };
   const former = formerPlaces(here.data);
   const isHere = (each: Places) => each.isGiven === isGiven && keys.every((key) => each[key] === here[key]);
-  if (former[0] && isHere(former[0])) return;
+  if (former[0] && isHere(former[0]) && former[0].disk === here.disk) return;
   const places = [here, ...former.filter((each) => !isHere(each))].slice(0, most);
   writeFileAtomic(placesFile(here.data), `${JSON.stringify({ places }, null, 2)}\n`);
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { FakeHost } from '../../../fakes/fake-host.ts';
@@ -9,7 +9,7 @@ import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { pathHere } from '../../media/paths/path-here.ts';
 import { startRuntime } from '../../start/start-runtime.ts';
-import { chooseWorkspace, takeWorkspace } from './choose-workspace.ts';
+import { chooseWorkspace, remakeWorkspace, takeWorkspace } from './choose-workspace.ts';
 
 /** A PC with a home folder, on which companies start as the desktop app starts them. */
 function pc() {
@@ -24,9 +24,11 @@ function pc() {
     onTestFinished(() => runtime.shutdown('test'));
     return runtime;
   };
-  const place = (dataDir: string) => chooseWorkspace({ dataDir, outside });
+  const place = (dataDir: string) => chooseWorkspace({ dataDir, outside, hasWindow: true });
+  /** Without a window. */
+  const alone = (dataDir: string) => chooseWorkspace({ dataDir, outside, hasWindow: false });
   const begin = (dataDir: string) => writeFiles(dataDir, { 'ostrel.db': '' });
-  return { home, first, companies, shared, start, place, begin, second: join(companies.dir, 'company-2') };
+  return { home, first, companies, shared, start, place, alone, begin, second: join(companies.dir, 'company-2') };
 }
 
 test("a company's files are safe from the next company's of the same name, and go on being found", async () => {
@@ -104,7 +106,7 @@ test('one company alone works in the home folder, and stays the one', () => {
 });
 
 test('a workspace that is gone is never replaced by an empty one, and moves along with the home folder', async () => {
-  const { home, first, shared, start, place } = pc();
+  const { home, first, shared, start, place, alone } = pc();
   await (await start(first)).shutdown('quit');
   // Named for one start alone, and gone since.
   const given = join(home, 'given');
@@ -114,10 +116,20 @@ test('a workspace that is gone is never replaced by an empty one, and moves alon
   rmSync(shared, { recursive: true });
   const missing = expect.objectContaining({ stage: 'workspace_missing', message: expect.stringContaining(shared) });
   expect(() => place(first)).toThrow(missing);
-  // Where a disk is connected, an empty folder stays when it is not.
-  mkdirSync(shared);
-  expect(() => place(first)).toThrow(missing);
   await expect(start(first)).rejects.toEqual(missing);
+  expect(alone(first)).toBe(shared);
+  // Emptied by the person.
+  rmSync(shared, { recursive: true });
+  mkdirSync(shared);
+  expect(place(first)).toBe(shared);
+
+  // Where a disk is connected, an empty folder stays when it is not.
+  rmSync(shared, { recursive: true });
+  mkdirSync(shared);
+  const places = join(first, 'places.json');
+  writeFileSync(places, readFileSync(places, 'utf8').replaceAll(/"disk": "[^"]*"/g, `"disk": "${shared}"`));
+  for (const choose of [place, alone]) expect(() => choose(first)).toThrow(missing);
+  expect(remakeWorkspace(first, home)).toBe(false);
 
   const disk = join(tempFolder(), 'disk');
   mkdirSync(disk);

@@ -4,8 +4,8 @@ import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
-import { ofKnownSources } from '../records/claims.ts';
-import { readVector } from '../records/read-wire.ts';
+import { bothKeepCompany, ofKnownSources } from '../records/claims.ts';
+import { readVector, readVersion } from '../records/read-wire.ts';
 import { sweepTombstones } from '../records/tombstones.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 
@@ -26,11 +26,12 @@ export class SeenGossip {
 
   constructor(private readonly parts: Parts) {}
 
-  /** What a device says of itself. */
-  heard(from: SyncPeer, vector: VersionVector): void {
+  /** What a device says of itself, and of the last version that it has of this one. */
+  heard(from: SyncPeer, vector: VersionVector, last?: unknown): void {
     const { sync, db } = this.parts.services;
     const isTrusted = this.#isTrusted(from);
-    if (isTrusted) sync.records.countOn(vector);
+    const isAlike = bothKeepCompany(this.parts.services, sync.records.self(), from);
+    if (isTrusted) sync.records.countOn(vector, isAlike ? readVersion(last) : undefined);
     const held = isTrusted ? vector : ofKnownSources(db, vector);
     if (sync.records.seen.raise(from.device, held)) this.grew();
   }

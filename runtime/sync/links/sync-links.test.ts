@@ -349,27 +349,33 @@ test('a full disk ends nothing, and what was written goes out once there is room
   expect(laptop.spaces).toMatchObject({ c: 'c', d: 'd' });
 });
 
-test('a PC whose whole disk was set back gets what it lost, and gives what it has written since', async () => {
-  const { world, home, laptop } = await linkedPcs('laptop');
-  const { db, sync } = laptop.services;
-  const tables = ['spaces', 'sync_units', 'sync_seen', 'stamp_counters'];
-  const disk = tables.map((table) => db.all<Record<string, string>>(`SELECT * FROM ${table}`));
-  for (const id of ['x', 'y', 'z']) laptop.write(id);
-  await world.settle();
-  world.part(home, laptop);
-  for (const [at, table] of tables.entries()) {
-    db.run(`DELETE FROM ${table}`);
-    insertRows(db, table, ...(disk[at] ?? []));
-  }
-  db.run('DELETE FROM sync_marks');
-  laptop.restart();
-  laptop.write('new');
-  sync.records.settle();
-  world.meet(home, laptop);
-  await world.settle();
-  const all = ['a', 'b', 'new', 'x', 'y', 'z'];
-  expect([Object.keys(home.spaces), Object.keys(laptop.spaces)]).toEqual([all, all]);
-});
+test.each([
+  ['less', ['new']],
+  ['more', ['new 1', 'new 2', 'new 3', 'new 4', 'new 5']],
+])(
+  'a PC whose whole disk was set back gets what it lost, and gives what it has written since: %s',
+  async (_, since) => {
+    const { world, home, laptop } = await linkedPcs('laptop');
+    const { db, sync } = laptop.services;
+    const tables = ['spaces', 'sync_units', 'sync_seen', 'stamp_counters'];
+    const disk = tables.map((table) => db.all<Record<string, string>>(`SELECT * FROM ${table}`));
+    for (const id of ['x', 'y', 'z']) laptop.write(id);
+    await world.settle();
+    world.part(home, laptop);
+    for (const [at, table] of tables.entries()) {
+      db.run(`DELETE FROM ${table}`);
+      insertRows(db, table, ...(disk[at] ?? []));
+    }
+    db.run('DELETE FROM sync_marks');
+    laptop.restart();
+    for (const id of since) laptop.write(id);
+    sync.records.settle();
+    world.meet(home, laptop);
+    await world.settle();
+    const all = ['a', 'b', ...since, 'x', 'y', 'z'];
+    expect([Object.keys(home.spaces), Object.keys(laptop.spaces)]).toEqual([all, all]);
+  },
+);
 
 test('two PCs that hold the same old records find the few that differ without sending all', async () => {
   const world = new LinkedPcs();

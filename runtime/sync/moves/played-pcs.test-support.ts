@@ -200,6 +200,7 @@ export class PlayedPc {
       toDisk() {},
       stamps: { areIncomplete: false },
       self: () => ({ device: this.n }),
+      stamps: { areIncomplete: false },
       units: { get: () => ({ v: `1.${this.row().by}.${this.row().at}` }) },
     };
     Object.assign(services, {

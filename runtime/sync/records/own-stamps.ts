@@ -1,7 +1,9 @@
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
-import { givenBefore } from '../../numbers/stores/given-before.ts';
+import { parseStamp, stampSource } from '../../../common/stamps.ts';
+import { givenBefore, leap } from '../../numbers/stores/given-before.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
+import type { Version } from './read-wire.ts';
 import { Restored } from './restored.ts';
 import type { SyncSeen } from './sync-seen.ts';
 
@@ -57,21 +59,30 @@ export class OwnStamps {
   }
 
   /**
-   * Another PC holds more of this one's versions than it has made: its whole disk was set back, say, and no restore noted it.
-   * What it has written since bears stamps that stand for something else there. Gives the records that need new ones.
+   * Another PC holds more of this one's versions than it has made, or one that this PC doesn't know: its whole disk was set
+   * back, say, and no restore noted it. What it has written since bears stamps that stand for something else there. Gives the
+   * records that need new ones.
    */
-  missed(vector: VersionVector): Pick<SyncUnit, 'kind' | 'key'>[] {
+  missed(vector: VersionVector, last?: Version): Pick<SyncUnit, 'kind' | 'key'>[] {
     const { db, numbers, clock } = this.services;
     const self = numbers.self();
     const source = self && `${self.user}.${self.device}`;
     const counter = (source && vector[source]) || 0;
-    if (!self || !source || counter <= numbers.counter()) return [];
+    if (!self || !source || (counter <= numbers.counter() && !(last && this.#isUnknown(last, source)))) return [];
     const others = Object.entries(this.seen.all()).filter(([device]) => Number(device) !== self.device);
     const known = Math.max(0, ...others.map(([, held]) => held[source] ?? 0));
     this.#restored.open(clock.now());
     this.seen.lower(self.device, source, known);
-    numbers.atLeast(`${source}.${counter}`);
+    // A third PC may hold even more of what is gone here.
+    numbers.atLeast(`${source}.${Math.max(counter, numbers.counter()) + leap()}`);
     return db.all('SELECT kind, key FROM sync_units WHERE src = ? AND c > ?', [source, known]);
+  }
+
+  /** Whether this device made that version and has an older one, or none. */
+  #isUnknown({ kind, key, v }: Version, source: string): boolean {
+    if (this.#restored.isOpen || stampSource(v) !== source) return false;
+    const here = this.services.db.get('SELECT src, c FROM sync_units WHERE kind = ? AND key = ?', [kind, key]);
+    return !here || (here.src === source && Number(here.c) < (parseStamp(v)?.counter ?? 0));
   }
 
   /** That device has sent all it had. */

@@ -1,8 +1,10 @@
 // What another device sends is read here, piece by piece: garbage in one piece spoils no other.
 import { isPlainObject } from '../../../common/json.ts';
-import type { SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
+import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { isStamp, parseStamp, stampSource } from '../../../common/stamps.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+
+export type Version = Pick<SyncUnit, 'kind' | 'key' | 'v'>;
 
 /** The end of all time for a `Date`. No later change could ever replace one from beyond it. */
 const latestTime = 8.64e15;
@@ -45,6 +47,13 @@ export function readVector(value: unknown): VersionVector {
         source.test(entry[0]) && Number.isSafeInteger(entry[1]) && Number(entry[1]) > 0,
     ),
   );
+}
+
+/** Which version a record has there. */
+export function readVersion(value: unknown): Version | undefined {
+  if (!isPlainObject(value)) return undefined;
+  const { kind, key, v } = value;
+  return typeof kind === 'string' && typeof key === 'string' && isStamp(v) ? { kind, key, v: String(v) } : undefined;
 }
 
 export function filterSources(vector: VersionVector, passes: (source: string) => boolean): VersionVector {

@@ -25,7 +25,7 @@ import { Marks } from './marks.ts';
 import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
-import { deviceNumberOf, filterSources, userNumberOf } from './read-wire.ts';
+import { deviceNumberOf, filterSources, userNumberOf, type Version } from './read-wire.ts';
 import { SyncSeen } from './sync-seen.ts';
 import { followWholeRestore, wholeRestoreAt } from './whole-restore.ts';
 import { writeToDisk } from './write-to-disk.ts';
@@ -218,8 +218,14 @@ export class SyncRecords {
     });
   }
 
-  /** What another device holds of this one's versions. It makes none of them again. */
-  countOn(held: VersionVector): void {
+  /** The last version that a PC has made, as far as it stands here: that one tells by it whether it was set back. */
+  lastOf({ user, device }: SyncPeer): Version | undefined {
+    const last = this.units.latestOf(`${user}.${device}`);
+    return last && { kind: last.kind, key: last.key, v: last.v };
+  }
+
+  /** What another device holds of this one's versions, and the last of them. It makes none of them again. */
+  countOn(held: VersionVector, last?: Version): void {
     const { db, numbers } = this.services;
     const device = numbers.self()?.device;
     const vector = filterSources(
@@ -229,7 +235,7 @@ export class SyncRecords {
         Number(held[source]) <= numbers.counter(userNumberOf(source)) + mostForgotten,
     );
     db.tx(() => {
-      for (const { kind, key } of this.stamps.missed(vector)) {
+      for (const { kind, key } of this.stamps.missed(vector, last)) {
         const unit = this.units.get(kind, key);
         if (unit) this.stamp(unit);
       }

@@ -1,8 +1,8 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { desktopApp } from '../../../scripts/folders.ts';
+import { desktopApp, runtimeCli } from '../../../scripts/folders.ts';
 import { emptyEnvironment } from '../../support/empty-machine.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { playScreen } from '../window/play-screen.ts';
@@ -63,14 +63,24 @@ test('the app ends with its screen, and does not start in the background without
 
 test('a company whose drive is gone is not made anew', () => {
   const home = tempFolder();
+  const [data, drive] = [join(home, 'drive', 'firm'), join(home, 'drive')];
   const companies = join(home, '.config', 'Tamsel Companies');
   mkdirSync(companies, { recursive: true });
   symlinkSync(join(home, 'drive', 'studio'), join(companies, 'studio'));
   const env = emptyEnvironment(home, { OSTREL_TEST_DATA: '' });
+  const opened = join(companies, 'opened.json');
+  writeFileSync(opened, JSON.stringify({ opened: [{ folder: data, disk: drive }] }));
+  for (const words of [
+    [desktopApp, `--data=${data}`, '--background'],
+    [runtimeCli, '--data', data],
+  ]) {
+    const { stderr } = spawnSync(process.execPath, words, { env, encoding: 'utf8' });
+    expect(stderr).toContain(`Your company’s folder is missing: ${data}. Connect its disk, or `);
+  }
   for (const id of ['studio', 'unknown']) {
     const words = [desktopApp, `--company=${id}`, '--background'];
     const { stderr } = spawnSync(process.execPath, words, { env, encoding: 'utf8' });
     expect(stderr).toMatch(/^Could not start: The folder of this company is not there: /);
   }
-  expect([readdirSync(home), readdirSync(companies)]).toEqual([['.config'], ['studio']]);
+  expect([readdirSync(home), readdirSync(companies)]).toEqual([['.config'], ['opened.json', 'studio']]);
 });

@@ -18,7 +18,7 @@ export interface RepairAction {
 
 /** These end the runtime. Until the next one tells its state, nothing else can be done. */
 export function endsRuntime(kind: string): boolean {
-  return ['retry', 'workspace', 'newKey', 'fresh'].includes(kind) || kind.startsWith('restore:');
+  return ['retry', 'workspace', 'emptyWorkspace', 'newKey', 'fresh'].includes(kind) || kind.startsWith('restore:');
 }
 
 export function repairProgress(action: RepairAction | undefined, state: RepairState): { busy?: string; note?: Note } {

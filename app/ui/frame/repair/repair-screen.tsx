@@ -100,6 +100,11 @@ export function RepairScreen({ state }: { state: RepairState }) {
                   Choose it…
                 </RepairButton>
               )}
+              {problem.code === 'workspace_missing' && (
+                <RepairButton actions={actions} kind="emptyWorkspace" large onClick={actions.remakeWorkspace}>
+                  Make an empty one
+                </RepairButton>
+              )}
               {problem.keyLost && (
                 <RepairButton actions={actions} kind="newKey" large onClick={actions.openWithNewKey}>
                   Open with a new key

@@ -74,9 +74,7 @@ export function repairTexts(problem: RepairProblem, usableCopies: number, onLinu
       return {
         title: 'Your agents’ folder is missing',
         body: [problem.detail ?? 'Connect its disk or choose it.'],
-        more: [
-          'Where it is a link, what it leads to is missing. An empty folder will do, if the files are gone for good.',
-        ],
+        more: ['Where it is a link, what it leads to is missing. An empty one will do if the files are gone for good.'],
       };
     case 'data_unreadable':
       return { title: 'Your data can’t be read', body: [`The data file is damaged. ${nothingLost}`, ...copies] };

@@ -55,6 +55,11 @@ export function useRepairActions(state: RepairState) {
         return 'Starting again…';
       });
     },
+    remakeWorkspace: () =>
+      run('emptyWorkspace', async () => {
+        await rpc.call('repair.chooseWorkspace', { folder: null });
+        return 'Starting again…';
+      }),
     saveDiagnostics: () => run('diagnostics', async () => `Saved to ${(await rpc.call('repair.diagnostics')).path}`),
     exportData: () => run('export', async () => `Saved to ${(await rpc.call('repair.exportData')).path}`),
     async restore(copy: DataCopy) {
