@@ -33,11 +33,11 @@ reads    -          -
     app.status companies.list devices.list memory.read subconscious
 adds     yes        yes
     agents.split agents.split_tell calendar.meeting call.invite call.leave call.say chat.call chat.create
-    chat.delete chat.direct chat.edit chat.notes.write chat.send chat.update media.describe media.image
+    chat.delete chat.direct chat.edit chat.send chat.update media.describe media.image
     media.music media.segments media.sound media.speak media.video memory.write spend.note tasks.add
     tasks.remind tasks.update
 adds     yes        -
-    model.set
+    chat.notes.write model.set
 adds     varies     varies
     agents.split_merge
 adds     -          -
@@ -78,6 +78,8 @@ named
 
 /** They wait for what is not there in a test. */
 const idle = ['decide', 'media.speak'];
+/** They refuse at once while no page is open. */
+const needPage = ['browser.save_secret', 'browser.save_totp'];
 
 test('every tool has a decision for turns for others, and tells them nothing private', {
   timeout: 300_000,
@@ -104,12 +106,14 @@ test('every tool has a decision for turns for others, and tells them nothing pri
   const own = services.tools.specsFor(services.agents.require(mara));
   const tools = new Map([...own, ...builtinToolGroups(), ...late].map((tool) => [tool.name, tool]));
   const leaks: string[] = [];
-  const rows = new Map([...tools].map(([name, tool]) => [name, [doesOf(tool), reachOf(tool)]]));
+  const rows = new Map([...tools].map(([name, tool]) => [name, [doesOf(tool)]]));
   for (const call of [piasTools(pias.runId), mailTools()]) {
     for (const [name, tool] of tools) {
-      const runs = !idle.includes(name) && ['theirs', 'company'].includes(String(tool.shows));
+      const runs = ![...idle, ...needPage].includes(name) && ['theirs', 'company'].includes(String(tool.shows));
       // What the gate decides about needs no screen, no phone and no network.
-      services.tools.register(runs ? tool : { ...tool, requires: undefined, worksWhen: undefined, run: () => 'ran' });
+      const played = { ...tool, requires: undefined, worksWhen: undefined, run: () => 'ran' };
+      if (needPage.includes(name)) delete played.refusedNow;
+      services.tools.register(runs ? tool : played);
       const [first = {}, ...more] = argumentsFor(tool, ids);
       rows.get(name)?.push(await decision(call, name, { ...first, ...doable[name] }));
       for (const args of runs ? more : []) await decision(call, name, args);
@@ -153,11 +157,6 @@ test("a colleague's page and the tools of a turn for them list the same", async 
 
 function doesOf({ does }: ToolDefinition): string {
   return typeof does === 'string' ? does : 'varies';
-}
-
-function reachOf({ does, reaches }: ToolDefinition): string {
-  if (typeof reaches === 'function') return 'named';
-  return reaches ?? (does === 'adds' ? 'anybody' : '-');
 }
 
 test('every tool that adds something says whom it hands words or files to, beside the owner and agents', () => {

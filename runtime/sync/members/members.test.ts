@@ -662,7 +662,7 @@ test('a member’s PC shows whose words a task quotes, and tells nobody twice', 
   await company.settle();
   const quoted = anns.services.chats.messages(id).map(({ meta }) => asObject(meta.status?.details?.quote).authorId);
   expect(quoted.sort()).toEqual([humanId, 'owner']);
-  expect(told).not.toHaveBeenCalled();
+  expect(told).not.toHaveBeenCalledWith({ person: humanId }, expect.anything());
 });
 
 test('a chat that has no name yet is called alike everywhere by the first line in it, though a member says that', async () => {

@@ -41,11 +41,11 @@ test('no door gives a colleague the name of somebody else', async () => {
   const toldThere = vi.spyOn(bobs.services.notifications, 'notify');
   bobs.services.settings.update({ profile: { name: 'Ann' } });
   await company.settle();
-  expect(toldThere.mock.calls).toMatchObject([[{ title: 'The company still calls you Bob' }]]);
+  expect(toldThere.mock.calls).toMatchObject([['this PC', { title: 'The company still calls you Bob' }]]);
   bobs.services.settings.update({ profile: { name: 'Rob' } });
   await company.settle();
   for (const pc of [home, office]) expect(names(pc)).toEqual(['Ann', 'Rob']);
-  expect(told.mock.calls).toMatchObject([[{ title: 'Bob is called Rob now' }]]);
+  expect(told.mock.calls).toMatchObject([[{ person: humanId }, { title: 'Bob is called Rob now' }]]);
 });
 
 test('of two people who were given one name apart, the later one gets a number, on all PCs and for good', async () => {

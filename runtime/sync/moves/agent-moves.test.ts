@@ -68,7 +68,7 @@ async function twoPcs() {
   };
   Object.assign(sync, {
     links: { after, flush: async () => {}, heard: async () => true, join: () => () => {} },
-    records: { toDisk() {}, self() {}, units: { get() {} } },
+    records: { toDisk() {}, stamps: { areIncomplete: false }, self() {}, units: { get() {} } },
   });
   sync.ledger = new LedgerSync(services);
   const timers = new ManualTimers(clock);

@@ -198,7 +198,6 @@ export class PlayedPc {
     };
     const records = {
       toDisk() {},
-      stamps: { areIncomplete: false },
       self: () => ({ device: this.n }),
       stamps: { areIncomplete: false },
       units: { get: () => ({ v: `1.${this.row().by}.${this.row().at}` }) },
