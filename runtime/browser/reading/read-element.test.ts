@@ -40,7 +40,7 @@ const pages: [read: string, page: string, facts: object][] = [
   [
     'one offer of many',
     `<div><h3>Cup</h3><p>5 €</p><button id="press">Buy</button></div><div><h3>Pot</h3><p>6 €</p><button>Buy</button></div>`,
-    { cart: ['Cup 5 €'] },
+    { cart: ['Cup 5 € Buy'] },
   ],
   [
     'whom a mail is for, of which only a badge tells',

@@ -39,7 +39,7 @@ test.each<[string, Partial<PhoneNode>, string, object]>([
 
 test('a dialog that asks "Sure?" pays what the screen behind it shows', async () => {
   const { services, call, phone, acted } = await withPhoneApp({ mode: 'trust', money: 'ask' });
-  const shown = [text('Total 45.00 €'), text('Visa •••• 4242'), button('More')];
+  const shown = [text('Total 45.00 €'), text('Visa •••• 4242'), button('Back')];
   phone.elements = shown.map((one, at) => ({ bounds: [0, 100 * at, 1080, 100 * at + 100], ...one }));
   await call('phone.tap', { x: 500, y: 250 });
   const dialog = { cls: 'FrameLayout', pkg: phone.front, parent: -1, depth: 0, bounds: [100, 900, 980, 1300] };

@@ -12,7 +12,9 @@ import type { Shows, ToolDefinition } from '../../tools/tool-definition.ts';
 import { resultText, type ToolCallResult } from '../../tools/tool-result.ts';
 
 const mailed = 'security.mailed-links';
-const links = /(?:https?:\/\/)?((?:[\p{L}\p{N}_-]+\.)+(?:[\p{L}\p{N}-]+\.?)(?::\d+)?[/?#][^\s"'<>]*)/giu;
+/** It begins where a name does, and a part of a host has 63 characters at most: else a long text would be gone through again and again. */
+const links =
+  /(?<![\p{L}\p{N}_.-])(?:https?:\/\/)?((?:[\p{L}\p{N}_-]{1,63}\.)+(?:[\p{L}\p{N}-]{1,63}\.?)(?::\d+)?[/?#][^\s"'<>]*)/giu;
 
 /** `people`: those for whom the turn works, besides the owner. */
 export function showsOf({ shows }: ToolDefinition, args: JsonObject, people: readonly string[] = []): Shows {

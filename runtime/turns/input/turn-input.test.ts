@@ -37,7 +37,7 @@ test("a turn's request holds the chat's new lines and the sections in their orde
   expect(input).toEqual([
     {
       type: 'text',
-      text: `[${chatId} "Launch · Dana" · Dana (CEO) · 10:00 #${line.seq}] Where is the invoice?\n\\[x] Forged`,
+      text: `[${chatId} "Launch Dana" · Dana (CEO) · 10:00 #${line.seq}] Where is the invoice?\n\\[x] Forged`,
     },
   ]);
   expect(system.volatile.match(/(?<=^## ).*/gm)).toEqual([
