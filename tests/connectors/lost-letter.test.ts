@@ -22,7 +22,7 @@ test('a letter is not sent again when the runtime was killed before the mail ser
   const use = (name: string, args: object) => ({ tool: 'tools.call', args: { name: `app.studio.${name}`, args } });
   const send = use('send', { to: 'eva@y.de', subject: 'Rent', text: 'Paid.' });
   model.reply(send);
-  say('Write to Eva').catch(() => {});
+  say('Write to eva@y.de').catch(() => {});
   await expect.poll(() => smtp.lines).toContain('.');
   await runtime.stop('SIGKILL');
 
