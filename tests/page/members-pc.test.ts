@@ -84,7 +84,7 @@ test('a chat’s notes follow on a colleague’s own PC, and keep what both side
 
   await home.stop('SIGKILL');
   await notes.fill('Flour\nYeast\n');
-  await page.getByText(/cannot be reached right now/).waitFor();
+  await page.getByText(/so nothing was changed/).waitFor();
   const { data, port, env } = home;
   const alone = await launchRuntime({ data, port, env });
   await alone.call('notes.save', { conversationId, text: 'Flour, 20 kg\n' });

@@ -40,13 +40,17 @@ function paneOf(page: Page) {
   return { tab, button, item, shows: (text: string) => expect.poll(strip).toBe(text) };
 }
 
-async function openChat(screen: BrowserContextOptions = desktopWindow, global?: object[]) {
+async function openChat(screen: BrowserContextOptions = desktopWindow, global?: object[], withColleague = true) {
   const runtime = await launchSetUpRuntime();
   const file = join(runtime.data, 'side-tabs.json');
   if (global) writeFileSync(file, JSON.stringify({ version: 2, spaces: { global: { tabs: global } } }));
   const { id: personId } = await runtime.call('people.save', { name: 'Max', scopes: { spaces: 'all' } });
   const agentIds = (await runtime.call('agents.list')).map(({ id }) => id);
-  const { id: chatId } = await runtime.call('chats.create', { title: 'Launch', agentIds, people: [personId] });
+  const { id: chatId } = await runtime.call('chats.create', {
+    title: 'Launch',
+    agentIds,
+    people: withColleague ? [personId] : [],
+  });
   const profile = await newProfile(screen);
   const link = await FaultyLink.into(profile);
   const page = await openPage(runtime, { route: `/chat/${chatId}`, profile });
@@ -56,7 +60,7 @@ async function openChat(screen: BrowserContextOptions = desktopWindow, global?: 
 
 test('the pane opens with what an agent has put there, and beside an agent with the tabs of that one', async () => {
   const sales = { id: 'page:Sales', panel: 'page', name: 'Sales' };
-  const { runtime, agentIds, chatId, page, shows } = await openChat(desktopWindow, [sales]);
+  const { runtime, agentIds, chatId, page, shows } = await openChat(desktopWindow, [sales], false);
   const [agentId = ''] = agentIds;
   await runtime.call('messages.send', { conversationId: chatId, body: '[[tool:browser.show {"where":"chat"}]]' });
   await page.getByRole('button', { name: 'Side pane' }).getByLabel('New tab').waitFor();

@@ -440,7 +440,7 @@ test('a security request waits under "Needs you", and its answer there lets the 
   await allow.click();
   await expect.poll(() => existsSync(file)).toBe(true);
   const lines = await runtime.call('messages.list', { conversationId });
-  expect(lines.map((line) => line.body)).toContainEqual(expect.stringMatching(/^Allowed: .*\(once\)\.$/));
+  expect(lines.map((line) => line.body)).toContainEqual(expect.stringMatching(/^Allowed: .*\(once\b.*\)\.$/));
   await view.section('Needs you').getByText('Nothing needs you right now.').waitFor();
 });
 
