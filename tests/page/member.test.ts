@@ -48,8 +48,9 @@ test('a member keeps a draft over reloads, writes while the link is down, and as
   expect(await chat.field.inputValue()).toBe('');
 
   await pressKeys(page, 'Control+,', 'Control+b', 'Control+k');
-  await page.getByRole('option').first().waitFor();
-  expect(await page.getByRole('option', { name: /agent work|Set up|Secrets|Security|Models/ }).count()).toBe(0);
+  const commands = page.getByRole('listbox', { name: 'Results' }).getByRole('option');
+  await commands.first().waitFor();
+  expect(await commands.filter({ hasText: /agent work|Set up|Secrets|Security|Models/ }).count()).toBe(0);
   expect(await page.getByRole('button', { name: /^(Call|Join)$/ }).count()).toBe(0);
   expect(link.refusedByRuntime).toEqual([]);
 });

@@ -146,7 +146,7 @@ test('a member may change only their own lines, and gets no file of the PC', asy
   expect(await menuOf('article.human')).toEqual(expect.arrayContaining(['Reply', 'Edit', 'Delete']));
   expect((await menuOf('article.person')).join()).not.toMatch(/Edit|Delete|Remember/);
   await chat.log.getByRole('link', { name: '/etc/hosts' }).click();
-  await page.getByText(/Could not open hosts.*no access/).waitFor();
+  await page.getByText(/Could not open hosts.*opens for its owner alone/).waitFor();
 });
 
 test.each(screens)('every kind of row can be read and reached: $name', async ({ screen }) => {

@@ -141,7 +141,7 @@ test('a member gets neither the first run nor the Models page', async () => {
     const shown =
       route === '/tasks'
         ? page.getByText('Nothing needs you right now.')
-        : page.getByRole('heading', { name: 'General' }).first();
+        : page.getByText('Settings › Models is for the owner of the organisation.');
     await shown.waitFor();
     expect(await page.getByText(/Welcome to Tamsel|Providers|No AI is connected/).count()).toBe(0);
   }

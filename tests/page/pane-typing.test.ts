@@ -112,7 +112,7 @@ test("a member edits the notes and sees the chat's files, but no path of the PC"
   const button = (name: string) => page.getByRole('button', { name, exact: true });
 
   await page.getByRole('log').locator('[data-path]').click();
-  await page.getByText('this one has no access to them.').waitFor();
+  await page.getByText('A file on the PC opens for its owner alone.').waitFor();
   await page.getByRole('log').getByTitle('film.webm').click();
   await expect
     .poll(() => page.locator('.pane-content video').evaluate((video: HTMLVideoElement) => video.duration))
