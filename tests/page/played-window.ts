@@ -1,12 +1,14 @@
 import type { CDPSession, Dialog, Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import type { HostAdapter, HostSideView } from '../../common/desktop/host-adapter.ts';
+import { humanId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
 import type { RpcRequest } from '../../common/rpc.ts';
 import { systemClock } from '../../common/time/clock.ts';
 import { addressToUrl } from '../../common/web-address.ts';
 import { SideView } from '../../runtime/pane/live/side-view.ts';
 import { type SharedSideMethod, sideHere } from '../../runtime/rpc/browser/side-here.ts';
+import type { Viewer } from '../../runtime/rpc/browser/viewer.ts';
 import type { Services } from '../../runtime/services.ts';
 import { launchChromium } from '../support/launch-chromium.ts';
 
@@ -64,9 +66,15 @@ export class PlayedWindow {
   /** The answer to a page's call, as the runtime of the laptop gives it; nothing for other methods. */
   answer({ method, params }: RpcRequest): unknown {
     if (!Object.hasOwn(sideHere, method)) return undefined;
-    const viewer = { caller: 'phone', atWindow: true, signal: new AbortController().signal };
-    const use = sideHere[method as SharedSideMethod] as (...given: unknown[]) => unknown;
-    return use(params, { ...viewer, services: { sideView: this.#view } });
+    const viewer: Viewer = {
+      services: { sideView: this.#view } as Services,
+      signal: new AbortController().signal,
+      caller: 'phone',
+      atWindow: true,
+      isAgent: false,
+      hands: { person: humanId, name: 'The owner' },
+    };
+    return sideHere[method as SharedSideMethod](params as never, viewer);
   }
 
   async #cast({ tab, on, view }: Parameters<HostSideView['cast']>[0]): Promise<unknown> {
