@@ -96,7 +96,7 @@ test('whoever removes a PC reads which files agents made there alone, and can co
   await button(page, 'Copy here first').click();
   await button(page, '1 of 1 copied').waitFor();
   await dialog.getByRole('button', { name: 'Remove', exact: true }).click();
-  await expect.poll(async () => (await home.call('devices.list')).find(({ self }) => !self)?.status).toBe('revoked');
+  await expect.poll(async () => (await home.call('devices.list')).map(({ name }) => name)).not.toContain('Laptop');
 });
 
 test('a file opened on another PC is read and saved there, and both PCs show the same place of it', async () => {
