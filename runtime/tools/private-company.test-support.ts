@@ -37,15 +37,16 @@ export async function privateCompany() {
   const attachment = { ...stored, fileId: stored.id };
   say(room, 'The divorce is on Monday, zqline.', { attachments: [attachment], deliver: false });
   services.media.record(stored, room);
-  const given = { assigneeKind: 'agent', assigneeId: mara, createdBy: humanId } as const;
-  const at = clock.now() + hourMs;
-  const task = tasks.create({ title: 'Sign the divorce papers zqtask', notes: 'zqwhy', at, ...given }).id;
-  tasks.create({ title: 'Divorce: call the court zqcourt', at, assigneeKind: 'human', createdBy: humanId });
-
   const owners = toolsOf(services, mara, { conversationId: room });
   const note = { title: 'Divorce zqtitle', description: 'Of the divorce zqabout', text: 'The divorce costs zqnote.' };
   for (const folder of ['company', `agents/${mara}`]) await owners('memory.write', { ...note, folder, pinned: true });
   await owners('chat.notes.write', { text: 'Divorce zqpad', chatId: room });
+
+  // It wakes Mara, who knows by then what is above.
+  const given = { assigneeKind: 'agent', assigneeId: mara, createdBy: humanId } as const;
+  const at = clock.now() + hourMs;
+  const task = tasks.create({ title: 'Sign the divorce papers zqtask', notes: 'zqwhy', at, ...given }).id;
+  tasks.create({ title: 'Divorce: call the court zqcourt', at, assigneeKind: 'human', createdBy: humanId });
 
   const pia = addColleague(services, { name: 'Pia', scopes: { spaces: [], startChats: true, assignAgents: true } });
   const withPia = chat([mara], { people: [pia.id], title: 'Pia and Mara' });
@@ -56,9 +57,9 @@ export async function privateCompany() {
     ids: { chat: room, room, agent: lawyer, with: lawyer, who: lawyer, file: stored.id, space, id: task, task },
     /** What Mara's model is sent for the owner, and then for Pia. */
     async turns() {
-      say(withPia, 'What do you know of the divorce?', { authorId: pia.id });
       await pass(minuteMs);
       const owners = await next();
+      say(withPia, 'What do you know of the divorce?', { authorId: pia.id });
       for (let turn = owners; ; turn = await next()) {
         if (colleaguesBehind(services, turn.runId).includes(pia.id)) return { owners, pias: turn };
         await turn.end('<idle/>');

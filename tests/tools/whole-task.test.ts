@@ -70,7 +70,8 @@ test('an agent takes a task, works, hires, hands a step over, asks the person an
     expect.stringContaining('flyer.txt'),
     expect.stringContaining('echo'),
     expect.stringMatching(/^Hire agent Kim \(Proofreader, own instructions\)/),
-    'Add to-do "Proofread it" for Kim',
+    // Refused before it was looked into.
+    undefined,
     'Add to-do "Proofread it" for Kim',
     'Add to-do "Which colour should the flyer have?"',
     `Finish ${quest}`,
