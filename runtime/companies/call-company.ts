@@ -3,8 +3,8 @@ import { asObject, asText, isPlainObject, tryParseJson } from '../../common/json
 import { mebibyte } from '../../common/sizes.ts';
 import { runningCompany } from '../../machine/companies/runtime-json.ts';
 import { isTimedOut, timeLimit } from '../models/helper-calls/helper-deadline.ts';
-import { streamFetch } from '../models/http/stream-fetch.ts';
 import { bytesWithin } from '../net/outgoing/bytes-within.ts';
+import { streamFetch } from '../net/outgoing/stream-fetch.ts';
 
 /** A tool's result with its pictures, and then some. */
 const maxAnswerBytes = 64 * mebibyte;

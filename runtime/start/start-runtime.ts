@@ -27,7 +27,6 @@ import { isRescuable } from '../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import { chooseWorkspace } from '../storage/workspace/choose-workspace.ts';
 import { notePlaces } from '../storage/workspace/former-places.ts';
-import { takeUsedFiles } from '../storage/workspace/take-used-files.ts';
 import { startSync } from '../sync/start-sync.ts';
 import { beginWork } from './begin-work.ts';
 import { buildNetwork, type NetworkParts } from './build-network.ts';
@@ -38,6 +37,7 @@ import { openCompany } from './open-company.ts';
 import { reconcile } from './reconcile.ts';
 import { restoreIfStaged } from './restore-if-staged.ts';
 import { Shutdown } from './shutdown.ts';
+import { takeUsedFiles } from './used-files/take-used-files.ts';
 
 export interface StartOptions extends CommandLine {
   host: HostAdapter;

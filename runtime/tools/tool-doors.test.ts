@@ -9,7 +9,7 @@ import { readDoors } from '../../tests/support/read-doors.ts';
 import { settled } from '../../tests/support/test-turns.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
 import { connectTool } from '../devices/tools/connect-tool.ts';
-import { builtinToolGroups } from './builtin-tools.ts';
+import { builtinToolGroups } from '../start/builtin-tools.ts';
 import { privateCompany, privateWords } from './private-company.test-support.ts';
 import type { ToolDefinition } from './tool-definition.ts';
 
@@ -97,7 +97,9 @@ test('every tool has a decision for turns for others, and tells them nothing pri
   };
   const { owners, pias } = await turns();
   const sent = ({ system, input, history, tools }: typeof pias) => privateWords([system, input, history, tools]);
-  expect(sent(owners)).toEqual(expect.arrayContaining(['zqchat', 'zqlaptop', 'zqlawyer', 'zqmood', 'zqnote', 'zqtask']));
+  expect(sent(owners)).toEqual(
+    expect.arrayContaining(['zqchat', 'zqlaptop', 'zqlawyer', 'zqmood', 'zqnote', 'zqtask']),
+  );
   expect(sent(pias)).toEqual([]);
 
   const late = [telegramConnectTool({} as never), connectTool({} as never)];

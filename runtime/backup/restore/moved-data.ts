@@ -1,8 +1,8 @@
 import { statfsSync, statSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
-import { countFarOn } from '../../numbers/stores/given-before.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
+import { countFarOn } from '../../storage/numbers/given-before.ts';
 import { noteGap } from './gap-in-records.ts';
 import { forgetIdentity } from './keep-identity.ts';
 

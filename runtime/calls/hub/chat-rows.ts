@@ -2,7 +2,7 @@ import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
 import { isInOwnWords, type Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { cameFromElsewhere } from '../../sync/arrived.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import type { SpeechSource } from '../voices/voice-engine.ts';
 import { voiceChatNote } from '../words/talker/talker-notes.ts';

@@ -1,8 +1,8 @@
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { Origin } from '../../../common/origin.ts';
+import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { maskStrings } from '../../engines/mask-strings.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
-import { pathWithin } from '../../security/real-path.ts';
+import { pathWithin } from '../../../machine/files/real-path.ts';
 import type { Connector } from './connector.ts';
 
 /** What an interpreter is given to run. Other files in the arguments are a program's data. */

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isPlainObject } from '../../../common/json.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
-import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Connector } from './connector.ts';

@@ -1,8 +1,8 @@
 import { readdirSync, statSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import { envValue } from '../../../machine/files/platform.ts';
 import type { Environment } from '../../outside/addresses.ts';
-import { envValue } from '../../tools/places/platform.ts';
 import { pwsh7Dir } from '../../tools/shell/powershell.ts';
 
 interface Disk {

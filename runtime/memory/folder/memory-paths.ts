@@ -3,7 +3,7 @@
 import { isAbsolute, relative } from 'node:path';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
-import { realPathWithin } from '../../security/real-path.ts';
+import { realPathWithin } from '../../../machine/files/real-path.ts';
 
 const maxSlugChars = 60;
 

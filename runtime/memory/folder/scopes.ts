@@ -1,7 +1,7 @@
 import type { KnowledgeScope } from '../../../common/records/knowledge.ts';
 import { knowledgeScopes } from '../../../common/records/knowledge.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
-import { hostOfAddress } from '../../security/secrets/sites.ts';
+import { hostOfAddress } from '../../net/sites.ts';
 
 // Each scope of knowledge has a fixed folder.
 

@@ -1,6 +1,6 @@
 import { basename, relative, sep } from 'node:path';
 import { joinedMarks, marksOf, ownersMark } from '../../../common/records/note-marks.ts';
-import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { isHiddenName, isNotePath, noteId } from '../folder/memory-paths.ts';

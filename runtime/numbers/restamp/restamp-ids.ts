@@ -1,6 +1,6 @@
 import { movedId, type NumberMap, type NumberMaps } from '../../../common/numbers/moved-id.ts';
 import type { Database } from '../../storage/database.ts';
-import { suspendMarking } from '../../sync/records/mark-changes.ts';
+import { suspendMarking } from '../../storage/sync-units/mark-changes.ts';
 import { WakeStore } from '../../tasks/wakes/wake-store.ts';
 import { EngineSessionStore } from '../../turns/sessions/engine-session-store.ts';
 import type { NumberingResult } from '../merge/numbering-result.ts';

@@ -9,9 +9,9 @@ import type { Draft, Message, StatusLine } from '../../../common/records/message
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import { cameFromElsewhere } from '../../sync/arrived.ts';
-import { originOf } from '../../sync/members/company-chats.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { AgentActivity } from '../../turns/agent-activity.ts';
+import { originOf } from '../../visibility/company-chats.ts';
 import { knownMemberName } from '../member-names.ts';
 import { chatsOfTask } from '../task-rooms/task-room.ts';
 import { archiveChat, unarchiveChat, unarchiveForTask } from './archiving.ts';

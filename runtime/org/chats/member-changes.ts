@@ -7,7 +7,7 @@ import type { StatusLine } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { refuseFromOtherSide } from '../../sync/members/chat-sides.ts';
-import { refuseOnCompanyChat } from '../../sync/members/company-chats.ts';
+import { refuseOnCompanyChat } from '../../visibility/company-chats.ts';
 import { seeToLeft } from '../taken-away/left-chat.ts';
 import { hideUnseenQuotes } from '../task-rooms/quotes.ts';
 import { chooseLead } from './choose-lead.ts';

@@ -8,7 +8,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { nameKey } from '../../../common/text/name-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { cameFromElsewhere } from '../../sync/arrived.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { PartTimes, timeOf } from '../../sync/parts/part-times.ts';
 import { nameMax, rejectField } from '../fields/field-checks.ts';
 import type { PeopleStore } from './people-store.ts';

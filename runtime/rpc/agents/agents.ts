@@ -5,7 +5,7 @@ import { callingAgentId } from '../../../common/rpc.ts';
 import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
 import { lineReaches } from '../../org/reporting-lines.ts';
 import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
-import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
+import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
 import { agentsFor } from '../../visibility/company-lists.ts';
 import { agentForColleague } from '../../visibility/visible-agents.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';

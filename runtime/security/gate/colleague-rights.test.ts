@@ -12,10 +12,10 @@ import { agentChildEnv } from '../../ot/agent-child-env.ts';
 import type { Services } from '../../services.ts';
 import type { Need } from '../../tools/tool-definition.ts';
 import { addProbe } from '../../tools/tools.test-support.ts';
+import { runAsCaller } from '../../visibility/caller.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { agentCallCheck } from '../agent-call-check.ts';
 import { runOfProof } from '../agent-proof.ts';
-import { runAsCaller } from '../caller.ts';
 import { lastingGrants } from '../grants/grants.ts';
 
 const kim = 'ext:tg:42:Kim';

@@ -1,9 +1,9 @@
 import { relative, sep } from 'node:path';
+import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { isNotePath } from '../../memory/folder/memory-paths.ts';
 import { modelsAway } from '../../models/routing/policy/bond.ts';
 import type { Services } from '../../services.ts';
 import { type HomeNeeds, homeNoteReader, toldAtHomeText, writesOn } from '../../visibility/home-notes.ts';
-import { realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { StepOfRun } from './gate-request.ts';
 
 /** Why the agent may not touch this file of the memory: as a file, too, a note that was told at home is for no model elsewhere. */

@@ -3,7 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
-import { callerScopeNow } from '../caller.ts';
+import { callerScopeNow } from '../../visibility/caller.ts';
 import { refuseOldKey } from '../start-address.ts';
 import { siteRefusal } from './foreign-site.ts';
 import { looseningRefusal, secretRefusal } from './secret-refusal.ts';

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { dateStamp } from '../../../common/time/date-stamp.ts';
 import { nextDatedName } from '../../../machine/files/order-of-making.ts';
 import { syncFolder } from '../../../machine/files/write-file-atomic.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import { dateStamp } from '../../backup/date-stamp.ts';
 import { type DataPaths, databaseFile } from '../data-paths.ts';
 import type { Database } from '../database.ts';
 import { openDataFile } from './open-data-file.ts';

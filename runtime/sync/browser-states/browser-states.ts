@@ -1,9 +1,9 @@
 import type { BrowserContext } from 'playwright-core';
 import { errorData } from '../../../common/error-data.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { ProfileKeeper } from '../../browser/sessions/browser-sessions.ts';
-import { answerWithin } from '../../browser/steps/answer-within.ts';
 import type { Services } from '../../services.ts';
 import { otherHomes } from '../moves/home-pcs.ts';
 import {

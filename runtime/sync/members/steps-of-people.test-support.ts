@@ -5,7 +5,7 @@ import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { writeChatNotes } from '../../memory/chat-notes.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
-import { companyPcOf } from './company-chats.ts';
+import { companyPcOf } from '../../visibility/company-chats.ts';
 
 interface Found {
   id: string;

@@ -6,7 +6,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import { returnWorkOf } from '../../org/people/return-work.ts';
 import type { Services } from '../../services.ts';
-import { cameFromElsewhere } from '../../sync/arrived.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { archivedOwners, goneHolders, returnedOwners } from '../store/watched-work.ts';
 import { giveBackToRestored, handOverFromArchived } from '../work/giving/archived-owner.ts';
 import { placeTeamTask } from '../work/router/place-team-task.ts';

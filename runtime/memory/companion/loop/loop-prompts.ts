@@ -1,4 +1,5 @@
 import type { JsonSchema } from '../../../../common/fields/json-schema.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 import { lastChars } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
@@ -6,7 +7,6 @@ import { strictObject } from '../../../models/helper-calls/answer-object.ts';
 import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
 import { renderTemplate } from '../../../prompts/texts/render-template.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { raceAbort } from '../../../tools/race-abort.ts';
 import { catalogLine, catalogProvenance } from '../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../finder/catalog/search-catalog.ts';
 import { scopeFolder } from '../../folder/scopes.ts';

@@ -1,6 +1,6 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { envValue } from '../../../../machine/files/platform.ts';
 import { freeDiskBytes } from '../../../storage/free-disk-bytes.ts';
-import { envValue } from '../../../tools/places/platform.ts';
 import { pwsh7Dir } from '../../../tools/shell/powershell.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { powershellInstall } from './install-commands.ts';

@@ -6,7 +6,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { secretFormFields } from '../../../security/form-secrets.ts';
 import type { Services } from '../../../services.ts';
-import { worksForCompany } from '../../../sync/members/company-agents.ts';
+import { worksForCompany } from '../../../visibility/company-agents.ts';
 import { spaceInPersonScopes } from '../../../visibility/visible-agents.ts';
 import type { WorkTarget } from './work-target.ts';
 

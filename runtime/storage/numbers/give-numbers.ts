@@ -1,11 +1,11 @@
-import { humanId, idTime, isId } from '../../common/ids.ts';
-import { type Device, deviceFromRow, relationFromAllow } from '../../common/records/device.ts';
-import type { NumberedList } from '../../common/records/numbers.ts';
-import { dayMs } from '../../common/time/durations.ts';
-import type { Database } from '../storage/database.ts';
-import { devicesAwaitingNumber, giveDeviceNumber } from './stores/device-numbers.ts';
-import { unnumberedUsers } from './stores/user-records.ts';
-import { addUser, ceoNumber, userNumberOf } from './stores/user-rows.ts';
+import { humanId, idTime, isId } from '../../../common/ids.ts';
+import { type Device, deviceFromRow, relationFromAllow } from '../../../common/records/device.ts';
+import type { NumberedList } from '../../../common/records/numbers.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import type { Database } from '../database.ts';
+import { devicesAwaitingNumber, giveDeviceNumber } from './device-numbers.ts';
+import { unnumberedUsers } from './user-records.ts';
+import { addUser, ceoNumber, userNumberOf } from './user-rows.ts';
 
 const earliestIdTime = Date.UTC(2024, 0, 1);
 

@@ -1,6 +1,6 @@
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
-import type { Database } from '../../storage/database.ts';
-import { KvStore } from '../../storage/kv-store.ts';
+import type { Database } from '../database.ts';
+import { KvStore } from '../kv-store.ts';
 
 // By their keys, for numbers may move.
 const place = ['numbers', 'claimed'] as const;

@@ -1,9 +1,9 @@
 // The numbering columns of `devices`.
 import { boolToInt, dropUndefined, intToBool, numberOrUndefined, orNull, type Row } from '../../../common/columns.ts';
 import type { DeviceEntry, OwnNumbers } from '../../../common/records/numbers.ts';
-import type { Database } from '../../storage/database.ts';
-import { nextAfter, topIn } from '../next-number.ts';
+import type { Database } from '../database.ts';
 import { givenBefore } from './given-before.ts';
+import { nextAfter, topIn } from './next-number.ts';
 import { ceoNumber } from './user-rows.ts';
 
 // An employer's PC has its number in the employer's company: it comes only with that PC's lists.

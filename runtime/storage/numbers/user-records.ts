@@ -2,7 +2,7 @@
 import { jsonObject } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { UserFacts, UserKind } from '../../../common/records/numbers.ts';
-import type { Database } from '../../storage/database.ts';
+import type { Database } from '../database.ts';
 
 export interface UserRecord extends UserFacts {
   managerRef: string | null;

@@ -1,5 +1,5 @@
 // The last counter this PC used in the stamps of each user number.
-import type { Database } from '../../storage/database.ts';
+import type { Database } from '../database.ts';
 import { givenBefore } from './given-before.ts';
 
 export function counterOf(db: Database, user: number): number {

@@ -1,10 +1,10 @@
 import { randomInt } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
-import { Database } from '../../storage/database.ts';
-import { KvStore } from '../../storage/kv-store.ts';
-import { noteRestored } from '../../sync/records/restored.ts';
-import { topIn } from '../next-number.ts';
+import { Database } from '../database.ts';
+import { KvStore } from '../kv-store.ts';
+import { noteRestored } from '../sync-units/restored.ts';
+import { topIn } from './next-number.ts';
 
 /**
  * How far this company had counted in a state that a restore has replaced. Linked PCs and old texts may still know what

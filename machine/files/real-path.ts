@@ -1,8 +1,8 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
-import { asOnDisk } from '../../machine/files/as-on-disk.ts';
-import { liesWithin } from '../tools/places/platform.ts';
+import { asOnDisk } from './as-on-disk.ts';
+import { liesWithin } from './platform.ts';
 
 const maxLinks = 40;
 

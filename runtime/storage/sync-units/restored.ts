@@ -1,5 +1,5 @@
-import type { Database } from '../../storage/database.ts';
-import { KvStore } from '../../storage/kv-store.ts';
+import type { Database } from '../database.ts';
+import { KvStore } from '../kv-store.ts';
 
 const place = ['sync', 'restored'] as const;
 const lastTime = ['sync', 'restored-at'] as const;

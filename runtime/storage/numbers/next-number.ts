@@ -1,4 +1,4 @@
-import type { Database } from '../storage/database.ts';
+import type { Database } from '../database.ts';
 
 /**
  * No company comes that far. What lies beyond was made up by somebody's device, and to count on from the last number that

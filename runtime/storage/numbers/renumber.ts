@@ -1,5 +1,5 @@
 import { mapped, type NumberMap } from '../../../common/numbers/moved-id.ts';
-import type { Database } from '../../storage/database.ts';
+import type { Database } from '../database.ts';
 import { raiseCounter } from './stamp-counters.ts';
 
 /** `owners` is for when devices and counters go to other numbers than the user rows. */

@@ -1,5 +1,5 @@
-import { OstrelError } from '../../../common/errors.ts';
-import type { Services } from '../../services.ts';
+import { OstrelError } from '../../common/errors.ts';
+import type { Services } from '../services.ts';
 
 type ViewKind = 'conversations' | 'tasks' | 'agents' | 'accounts';
 

@@ -10,9 +10,9 @@ import {
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { UserEntry, UserFacts, UserKind } from '../../../common/records/numbers.ts';
-import type { Database } from '../../storage/database.ts';
-import { nextAfter, topIn } from '../next-number.ts';
+import type { Database } from '../database.ts';
 import { givenBefore } from './given-before.ts';
+import { nextAfter, topIn } from './next-number.ts';
 
 const maxFactLength = 80;
 

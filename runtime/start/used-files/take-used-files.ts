@@ -12,8 +12,8 @@ import { innerLinkText } from '../../backup/copy/link-text.ts';
 import { absolutizeLinks } from '../../media/absolutize-links.ts';
 import { workspaceSkills } from '../../media/clean-up/named-in-texts.ts';
 import type { Services } from '../../services.ts';
-import { dataEntries } from '../data-entries.ts';
-import { homeWorkspace } from './choose-workspace.ts';
+import { dataEntries } from '../../storage/data-entries.ts';
+import { homeWorkspace } from '../../storage/workspace/choose-workspace.ts';
 import { Mentions } from './mentions.ts';
 
 type Needs = Pick<Services, 'paths' | 'db' | 'kv' | 'agents' | 'clock' | 'log' | 'host' | 'outside'>;

@@ -1,6 +1,6 @@
-import { OstrelError } from '../../../common/errors.ts';
-import type { Agent } from '../../../common/records/agent.ts';
-import type { Services } from '../../services.ts';
+import { OstrelError } from '../../common/errors.ts';
+import type { Agent } from '../../common/records/agent.ts';
+import type { Services } from '../services.ts';
 
 type Needs = Pick<Services, 'agents' | 'pcs'>;
 

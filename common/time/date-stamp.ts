@@ -1,4 +1,4 @@
-import { twoDigits } from '../../common/time/durations.ts';
+import { twoDigits } from './durations.ts';
 
 /** The local time as "YYYY-MM-DD-HHMM", for the name of a file or folder. */
 export function dateStamp(time: number, { seconds = false } = {}): string {

@@ -1,6 +1,6 @@
-import type { Database } from '../../storage/database.ts';
-import { datingTriggers } from '../parts/part-times.ts';
-import { type SharedTable, sharedTables } from '../shared-tables.ts';
+import { datingTriggers } from '../../sync/parts/part-times.ts';
+import { type SharedTable, sharedTables } from '../../sync/shared-tables.ts';
+import type { Database } from '../database.ts';
 
 const addingUnmarked = new WeakSet<Database>();
 

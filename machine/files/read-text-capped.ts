@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
-import { attempt } from '../../../common/attempt.ts';
-import { readFileSync } from '../../../machine/files/open-file.ts';
-import type { ReadProblem } from '../../../machine/files/read-text-file.ts';
+import { attempt } from '../../common/attempt.ts';
+import { readFileSync } from './open-file.ts';
+import type { ReadProblem } from './read-text-file.ts';
 
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 

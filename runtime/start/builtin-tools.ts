@@ -56,22 +56,22 @@ import { addTaskTool } from '../tasks/tools/add-tool.ts';
 import { listTasksTool } from '../tasks/tools/list-tool.ts';
 import { remindTool } from '../tasks/tools/remind-tool.ts';
 import { updateTaskTool } from '../tasks/tools/update-tool.ts';
+import { deleteFilesTool } from '../tools/files/delete-files-tool.ts';
+import { listFilesTool } from '../tools/files/list-files-tool.ts';
+import { readFileTool } from '../tools/files/read-file-tool.ts';
+import { searchFilesTool } from '../tools/files/search-files-tool.ts';
+import { writeFileTool } from '../tools/files/write-file-tool.ts';
+import { installTool } from '../tools/install-tool.ts';
+import { shellTool } from '../tools/shell/shell-tool.ts';
+import { callThroughTool } from '../tools/surface/call-through-tool.ts';
+import { findTool } from '../tools/surface/find-tool.ts';
+import type { ToolDefinition } from '../tools/tool-definition.ts';
+import type { ToolRegistry } from '../tools/tool-registry.ts';
+import { fetchTool } from '../tools/web/fetch-tool.ts';
+import { searchTool } from '../tools/web/search-tool.ts';
 import { foldTool } from '../turns/ledger/tools/fold-tool.ts';
 import { listContextTool } from '../turns/ledger/tools/list-context-tool.ts';
 import { restoreTool } from '../turns/ledger/tools/restore-tool.ts';
-import { deleteFilesTool } from './files/delete-files-tool.ts';
-import { listFilesTool } from './files/list-files-tool.ts';
-import { readFileTool } from './files/read-file-tool.ts';
-import { searchFilesTool } from './files/search-files-tool.ts';
-import { writeFileTool } from './files/write-file-tool.ts';
-import { installTool } from './install-tool.ts';
-import { shellTool } from './shell/shell-tool.ts';
-import { callThroughTool } from './surface/call-through-tool.ts';
-import { findTool } from './surface/find-tool.ts';
-import type { ToolDefinition } from './tool-definition.ts';
-import type { ToolRegistry } from './tool-registry.ts';
-import { fetchTool } from './web/fetch-tool.ts';
-import { searchTool } from './web/search-tool.ts';
 
 /** The built-in tools, group by group, in the order in which agents are shown them. A comment holds a group's place. */
 export function builtinToolGroups(): ToolDefinition[] {

@@ -2,7 +2,7 @@
 import { boolToInt, orNull } from '../../../common/columns.ts';
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
 import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
-import type { Database } from '../../storage/database.ts';
+import type { Database } from '../database.ts';
 import { deviceRowBy } from './device-numbers.ts';
 
 type Place = Pick<DeviceEntry, 'n' | 'user' | 'addedBy'> & { addedAt?: number };

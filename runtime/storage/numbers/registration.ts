@@ -1,5 +1,5 @@
-import type { NumberedList } from '../../common/records/numbers.ts';
-import type { Database } from '../storage/database.ts';
+import type { NumberedList } from '../../../common/records/numbers.ts';
+import type { Database } from '../database.ts';
 
 interface Registration {
   stampIds: boolean;

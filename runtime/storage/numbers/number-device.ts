@@ -1,8 +1,8 @@
-import { humanId } from '../../common/ids.ts';
-import type { Database } from '../storage/database.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Database } from '../database.ts';
+import { deviceEntryBy, giveDeviceNumber, ownNumbers } from './device-numbers.ts';
 import { announceNumber } from './registration.ts';
-import { deviceEntryBy, giveDeviceNumber, ownNumbers } from './stores/device-numbers.ts';
-import { addUser, userNumberOf, userRow } from './stores/user-rows.ts';
+import { addUser, userNumberOf, userRow } from './user-rows.ts';
 
 interface NewDevice {
   /** A user number. */

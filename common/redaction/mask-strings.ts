@@ -1,4 +1,4 @@
-import { isPlainObject } from '../../common/json.ts';
+import { isPlainObject } from '../json.ts';
 
 export type Masker = (text: string) => string;
 

@@ -1,6 +1,6 @@
 // Path and variable rules of a platform that need not be this one.
 import { posix, win32 } from 'node:path';
-import type { Environment } from '../../outside/addresses.ts';
+import type { Environment } from '../../runtime/outside/addresses.ts';
 
 export function pathsOf(platform: NodeJS.Platform) {
   return platform === 'win32' ? win32 : posix;

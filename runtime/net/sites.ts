@@ -1,5 +1,5 @@
 import { getDomain } from 'tldts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { tryParseUrl } from '../../common/web-hosts.ts';
 
 const leadingScheme = /^[a-z][a-z0-9+.-]*:\/\//i;
 
