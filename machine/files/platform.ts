@@ -1,6 +1,5 @@
 // Path and variable rules of a platform that need not be this one.
 import { posix, win32 } from 'node:path';
-import type { Environment } from '../../runtime/outside/addresses.ts';
 
 export function pathsOf(platform: NodeJS.Platform) {
   return platform === 'win32' ? win32 : posix;
@@ -14,7 +13,11 @@ export function liesWithin(folder: string, path: string, platform: NodeJS.Platfo
 }
 
 /** Windows ignores the case of a variable's name. */
-export function envValue(env: Environment, name: string, platform: NodeJS.Platform): string | undefined {
+export function envValue(
+  env: Readonly<NodeJS.ProcessEnv>,
+  name: string,
+  platform: NodeJS.Platform,
+): string | undefined {
   if (platform !== 'win32') return Object.hasOwn(env, name) ? env[name] : undefined;
   return Object.entries(env).find(([key]) => key.toLowerCase() === name.toLowerCase())?.[1];
 }

@@ -1,11 +1,11 @@
 import type { RuntimeEvents } from '../../common/events.ts';
-import type { Services } from '../services.ts';
+import type { EventBus } from './event-bus.ts';
 
 const arrived = new WeakSet<object>();
 
 /** Tells this PC's listeners of what was changed on another one. */
 export function emitArrived<Name extends keyof RuntimeEvents>(
-  { bus }: Pick<Services, 'bus'>,
+  { bus }: { bus: EventBus },
   event: Name,
   data: RuntimeEvents[Name] & object,
 ): void {

@@ -2,8 +2,8 @@ import { isAbsolute, resolve } from 'node:path';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { asOnDisk } from '../../../machine/files/as-on-disk.ts';
 import type { Services } from '../../services.ts';
-import { takenCopy } from '../../start/used-files/take-used-files.ts';
 import { movedPath } from '../../storage/workspace/former-places.ts';
+import { takenCopy } from '../../storage/workspace/taken-files.ts';
 import { checkNetHost } from '../opening/net-hosts.ts';
 
 /** The entry of all that opens a path of this PC for somebody: gives it normalised. */

@@ -14,18 +14,11 @@ import { workspaceSkills } from '../../media/clean-up/named-in-texts.ts';
 import type { Services } from '../../services.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { homeWorkspace } from '../../storage/workspace/choose-workspace.ts';
+import { keepTaken, readTaken, type Taken } from '../../storage/workspace/taken-files.ts';
 import { Mentions } from './mentions.ts';
 
 type Needs = Pick<Services, 'paths' | 'db' | 'kv' | 'agents' | 'clock' | 'log' | 'host' | 'outside'>;
 
-/** What a company used in the folder that it once shared with others. Its paths start there. */
-interface Taken {
-  paths: string[];
-  /** Not copied yet. */
-  left: string[];
-}
-
-const place = ['workspace', 'taken'] as const;
 const halfCopy = '.taking.part';
 
 /**
@@ -36,8 +29,8 @@ export async function takeUsedFiles(services: Needs): Promise<void> {
   const { kv, clock, paths, log, host, outside } = services;
   const from = homeWorkspace(outside.home);
   if (samePath(from, paths.workspace)) return;
-  const taken = kv.get<Taken>(...place) ?? begun(await usedIn(services, from));
-  kv.set(...place, taken, clock.now());
+  const taken = readTaken(kv) ?? begun(await usedIn(services, from));
+  keepTaken(kv, taken, clock.now());
   if (taken.left.length === 0) return;
   await host.extendBoot?.('restore').catch(() => {});
   const left: string[] = [];
@@ -56,21 +49,7 @@ export async function takeUsedFiles(services: Needs): Promise<void> {
     const moved = mentions.moved(text, paths.workspace, isHere);
     if (moved !== text) writeFileAtomic(file, moved);
   }
-  kv.set(...place, { ...taken, left }, clock.now());
-}
-
-export function hasTakenFiles({ kv }: Pick<Services, 'kv'>): boolean {
-  return (kv.get<Taken>(...place)?.paths.length ?? 0) > 0;
-}
-
-/** The company's copy of a file that a line from before still names in the shared folder. */
-export function takenCopy({ kv, paths, outside }: Pick<Services, 'kv' | 'paths' | 'outside'>, path: string): string {
-  const from = homeWorkspace(outside.home);
-  if (samePath(from, paths.workspace) || !path.startsWith(from + sep)) return path;
-  const inside = path.slice(from.length + 1);
-  const isTaken = kv.get<Taken>(...place)?.paths.some((each) => `${inside}${sep}`.startsWith(each + sep));
-  const copy = join(paths.workspace, inside);
-  return isTaken && existsSync(copy) ? copy : path;
+  keepTaken(kv, { ...taken, left }, clock.now());
 }
 
 function begun(used: Set<string>): Taken {

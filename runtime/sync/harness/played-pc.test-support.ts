@@ -5,11 +5,11 @@ import { type NumberedPc, numberedPc, testDevice } from '../../../tests/support/
 import type { Database, SqlValue } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { givenBefore } from '../../storage/numbers/given-before.ts';
-import { markChanges } from '../../storage/sync-units/mark-changes.ts';
 import { noteRestored } from '../../storage/sync-units/restored.ts';
 import { CompanySync } from '../company-sync.ts';
 import { markListChanges } from '../kinds/lists/mark-list-changes.ts';
 import type { SyncKind } from '../kinds/sync-kind.ts';
+import { markChanges } from '../records/mark-shared-changes.ts';
 import { SyncRecords } from '../records/sync-records.ts';
 import { noteWholeRestore } from '../records/whole-restore.ts';
 import { sharedTables } from '../shared-tables.ts';
