@@ -3,6 +3,7 @@ import { join, relative } from 'node:path';
 import { expect, test } from 'vitest';
 import { errorText } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
+import type { SplitFacts } from '../../common/records/split-facts.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { holdForTest } from '../../tests/support/held-file.ts';
@@ -13,7 +14,6 @@ import { appToolDefinitions } from '../connectors/app-tools/app-tool-definitions
 import type { AppToolHost } from '../connectors/app-tools/app-tool-host.ts';
 import type { Connector } from '../connectors/files/connector.ts';
 import { SecurityGate } from '../security/security-gate.ts';
-import type { SplitFacts } from '../splits/split-facts.ts';
 import { addProbe, writeFiles } from './tools.test-support.ts';
 import { testSite } from './web/site.test-support.ts';
 

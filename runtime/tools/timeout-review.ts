@@ -5,8 +5,8 @@ import type { Agent } from '../../common/records/agent.ts';
 import { maskStrings } from '../../common/redaction/mask-strings.ts';
 import { cutText, lastChars } from '../../common/text/cut-text.ts';
 import { minuteMs } from '../../common/time/durations.ts';
+import { timeLimit } from '../../common/time/time-limit.ts';
 import { guarded } from '../../machine/log/log.ts';
-import { timeLimit } from '../models/helper-calls/helper-deadline.ts';
 import type { Services } from '../services.ts';
 import { maskText } from './pipeline/masking.ts';
 

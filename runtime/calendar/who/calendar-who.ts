@@ -1,5 +1,5 @@
+import { linkRole } from '../../../common/devices/link-role.ts';
 import { humanId, isPersonId, ownerEntryId } from '../../../common/ids.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { emailAddressOf } from './email-address.ts';
 import { roomIdOf } from './room-id.ts';

@@ -1,13 +1,13 @@
 import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { type CallSignal, readCallSignal } from '../../../common/calls/call-signal.ts';
 import { dropUndefined } from '../../../common/columns.ts';
+import { linkRole } from '../../../common/devices/link-role.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { callForMember } from '../ring/call-owner.ts';

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
-import { isPersonSource } from '../words/whose-voice.ts';
+import { isPersonSource } from '../../visibility/whose-voice.ts';
 import { stoppedRules } from '../work/call-stops.ts';
 import type {
   SpeechSource,

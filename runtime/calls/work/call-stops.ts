@@ -7,10 +7,10 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
 import { isOrderWaiting, waitingOrders } from '../../org/delivery/call-orders.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
-import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { workEverywhere } from '../../turns/agent-activity.ts';
 import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
+import { personName } from '../../visibility/member-names.ts';
 import {
   colleaguesIn,
   joinedWords,

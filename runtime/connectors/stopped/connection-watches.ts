@@ -1,7 +1,7 @@
-import { watchAccounts } from '../../models/accounts/relogin/watch-accounts.ts';
 import type { Services } from '../../services.ts';
 import type { TelegramBridge } from '../telegram/telegram-bridge.ts';
 import type { ConnectionKind, ConnectionWatch } from './connection-watch.ts';
+import { watchAccounts } from './watch-accounts.ts';
 import { watchApps } from './watch-apps.ts';
 import { watchBridges } from './watch-bridges.ts';
 import { watchCalendars } from './watch-calendars.ts';

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { LinkRole } from '../../../common/devices/link-role.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { registerCalendarAsk } from '../../calendar/peers/answer-calendar-ask.ts';
 import { registerViewPeers } from '../../rpc/browser/view-peers.ts';
@@ -6,7 +7,6 @@ import { registerMembersPeer } from '../../rpc/chats/colleagues/members-peer.ts'
 import { startSync } from '../../sync/start-sync.ts';
 import { DeviceNetwork } from '../device-network.ts';
 import { PeerMethodRoles } from '../link/peer-method-roles.ts';
-import type { LinkRole } from '../link-role.ts';
 
 /** Whose PC may call it here: another of the same leadership (c), a member's (m), or that of the company (e). */
 const decided = `

@@ -1,4 +1,5 @@
 import { compareVersions } from '../../../common/compare-versions.ts';
+import { type LinkRole, linkRole } from '../../../common/devices/link-role.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
@@ -20,7 +21,6 @@ import { type LinkWire, markSilent } from '../link/link-wire.ts';
 import { acceptLink } from '../link/open-link.ts';
 import { type PeerHandler, PeerMethodRoles } from '../link/peer-method-roles.ts';
 import { type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
-import { type LinkRole, linkRole } from '../link-role.ts';
 import { type DeviceInfo, peerAddresses, readCaps } from './device-info.ts';
 import { viewOf } from './device-view.ts';
 import { dialPc, refusedCode, unreachable } from './dial-pc.ts';

@@ -1,10 +1,10 @@
-import { showToPeer } from '../../computer/show-to-peer.ts';
 import { registerPanePeers } from '../../pane/shares/pane-peers.ts';
 import { answerFromPeer } from '../../security/requests/answer-across-pcs.ts';
 import type { Services } from '../../services.ts';
 import { mergeForPeer } from '../../splits/merge-part.ts';
 import { FileReceiver } from '../files/receive-file.ts';
 import { serveToolCalls } from './serve-tool-calls.ts';
+import { showToPeer } from './show-to-peer.ts';
 import { updateForPeer } from './update-this-pc.ts';
 
 /** What people and agents at linked PCs may do on this one. */

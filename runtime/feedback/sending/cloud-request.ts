@@ -1,5 +1,5 @@
 import { secondMs } from '../../../common/time/durations.ts';
-import { timeLimit } from '../../models/helper-calls/helper-deadline.ts';
+import { timeLimit } from '../../../common/time/time-limit.ts';
 import { bodyWithin } from '../../net/outgoing/bytes-within.ts';
 
 const requestMs = 20 * secondMs;

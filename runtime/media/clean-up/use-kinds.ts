@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { textOrUndefined } from '../../../common/columns.ts';
-import { memoryBlobsNamespace } from '../../memory/memory-blobs.ts';
 import { forgettingNamespace } from '../../org/chats/forget-words.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { hasOutputFile, outputFileId } from '../../storage/data-file/add-indexes.ts';
@@ -8,6 +7,7 @@ import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Database } from '../../storage/database.ts';
 import { wordings } from '../../turns/ledger/thread-store.ts';
 import { starts } from '../../turns/sessions/session-records.ts';
+import { memoryBlobsNamespace } from './memory-blobs.ts';
 import { namedInTexts, workspaceSkills } from './named-in-texts.ts';
 import { reclaimNamespace } from './reclaim-queue.ts';
 import { workspacePages } from './workspace-pages.ts';

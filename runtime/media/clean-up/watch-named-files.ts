@@ -1,6 +1,6 @@
 import { toJson } from '../../../common/columns.ts';
 import type { EventName } from '../../../common/events.ts';
-import { readChatNotes } from '../../memory/chat-notes.ts';
+import { readChatNotes } from '../../org/chats/chat-notes.ts';
 import type { Services } from '../../services.ts';
 
 /** Of records that the person or an agent can give a file to, and take it from again. */

@@ -2,10 +2,10 @@ import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import type { StepOfRun } from '../../security/gate/gate-request.ts';
 import { whyKeptAtHome } from '../../security/gate/home-files.ts';
 import type { Services } from '../../services.ts';
+import { notePath } from '../../storage/memory-paths.ts';
 import { noteOpener } from '../../visibility/colleague-memory.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { homeNoteReader, readsNote } from '../../visibility/home-notes.ts';
-import { notePath } from '../folder/memory-paths.ts';
 import { scopeOfPath } from '../folder/scopes.ts';
 import { agentPlace } from '../search/knowledge-query.ts';
 

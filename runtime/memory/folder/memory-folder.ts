@@ -14,10 +14,10 @@ import { readTextFile, readTextFileAsync } from '../../../machine/files/read-tex
 import { pathWithin } from '../../../machine/files/real-path.ts';
 import type { OwnWrites } from '../../../machine/files/write-file-atomic.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import { checkedPath, isNotePath, noteSlug, pathIn, refusePlace } from '../../storage/memory-paths.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 import type { FolderView } from './browse-folder.ts';
 import { browseFolder } from './browse-folder.ts';
-import { checkedPath, isNotePath, noteSlug, pathIn, refusePlace } from './memory-paths.ts';
 import type { MemoryNote } from './note-file.ts';
 import { noteText, parseNote } from './note-file.ts';
 import type { NoteFile, NoteTimes } from './note-files.ts';

@@ -5,9 +5,9 @@ import { marksOfItem, ownersMark, sharedMark } from '../../../common/records/not
 import { nextRound } from '../../../machine/next-round.ts';
 import { isPrivateSpace } from '../../org/agents/personal-agents.ts';
 import type { Services } from '../../services.ts';
+import { notePath } from '../../storage/memory-paths.ts';
 import { othersIn } from '../../turns/input/speakers.ts';
 import { asksOwner, waitsForOwner } from '../../visibility/note-hearers.ts';
-import { notePath } from '../folder/memory-paths.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 import { instructionsToShare, shareInstructions } from './share-instructions.ts';
 

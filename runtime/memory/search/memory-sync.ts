@@ -2,16 +2,16 @@ import type { Stats } from 'node:fs';
 import { basename } from 'node:path';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { memoryBlobsNamespace, scanMemoryBlobs } from '../../media/clean-up/memory-blobs.ts';
 import { noteNamedFiles } from '../../media/clean-up/scan-named-files.ts';
 import type { Services } from '../../services.ts';
+import { isHiddenName, isNotePath } from '../../storage/memory-paths.ts';
 import type { DataFolderWatcher } from '../../storage/watcher/data-folder-watcher.ts';
 import { forgetLinesUntilNow } from '../companion/forgotten-lines.ts';
 import { type MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
-import { isHiddenName, isNotePath } from '../folder/memory-paths.ts';
 import { noteItem } from '../folder/note-item.ts';
 import { scopeOfPath } from '../folder/scopes.ts';
 import { sealOldNotes } from '../folder/seal-old-notes.ts';
-import { memoryBlobsNamespace, scanMemoryBlobs } from '../memory-blobs.ts';
 import type { MemoryHits } from './memory-hits.ts';
 import { memoryKey, noteDoc } from './note-cache.ts';
 

@@ -12,7 +12,7 @@ import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { AgentActivity } from '../../turns/agent-activity.ts';
 import { originOf } from '../../visibility/company-chats.ts';
-import { knownMemberName } from '../member-names.ts';
+import { knownMemberName } from '../../visibility/member-names.ts';
 import { chatsOfTask } from '../task-rooms/task-room.ts';
 import { archiveChat, unarchiveChat, unarchiveForTask } from './archiving.ts';
 import { chooseLead } from './choose-lead.ts';

@@ -9,7 +9,7 @@ import { dateStamp } from '../../../common/time/date-stamp.ts';
 import { companyById, listCompanies } from '../../../machine/companies/companies.ts';
 import { freePath } from '../../../machine/files/numbered-paths.ts';
 import { pathWithin } from '../../../machine/files/real-path.ts';
-import { callCompany } from '../../companies/call-company.ts';
+import { callCompany } from '../../net/outgoing/call-company.ts';
 import { exportSecrets } from '../../security/secrets/export/export-secrets.ts';
 import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { Services } from '../../services.ts';

@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import type { ChatNotes } from '../../../common/records/chat-notes.ts';
-import { readChatNotes, writeChatNotes } from '../../memory/chat-notes.ts';
+import { readChatNotes, writeChatNotes } from '../../org/chats/chat-notes.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { companyNotes, type NotesRequest } from '../../sync/members/company-notes.ts';

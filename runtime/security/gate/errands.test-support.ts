@@ -7,7 +7,6 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { batchTool } from '../../browser/act/act-tools.ts';
 import { openTool } from '../../browser/tools/open-tool.ts';
-import { wordsOfSource } from '../../calls/words/whose-voice.ts';
 import { workingCall } from '../../calls/work/call-work.test-support.ts';
 import { elements, playedDesktop } from '../../computer/played-screen.test-support.ts';
 import { appToolDefinitions } from '../../connectors/app-tools/app-tool-definitions.ts';
@@ -21,6 +20,7 @@ import { toolResultEvent, toolUseEvents } from '../../engines/claude/stream/tool
 import { playedPhone } from '../../phone-use/phone-use.test-support.ts';
 import { writeFiles } from '../../tools/tools.test-support.ts';
 import { fetchTool } from '../../tools/web/fetch-tool.ts';
+import { wordsOfSource } from '../../visibility/whose-voice.ts';
 
 export type Step = [tool: string, args: JsonObject];
 

@@ -1,8 +1,8 @@
 import { relative, sep } from 'node:path';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
-import { isNotePath } from '../../memory/folder/memory-paths.ts';
 import { modelsAway } from '../../models/routing/policy/bond.ts';
 import type { Services } from '../../services.ts';
+import { isNotePath } from '../../storage/memory-paths.ts';
 import { type HomeNeeds, homeNoteReader, toldAtHomeText, writesOn } from '../../visibility/home-notes.ts';
 import type { StepOfRun } from './gate-request.ts';
 

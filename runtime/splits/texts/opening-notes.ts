@@ -1,6 +1,6 @@
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
+import type { PartNote } from '../../../common/records/split-facts.ts';
 import type { Services } from '../../services.ts';
-import type { PartNote } from '../split-facts.ts';
 import { splitLimits } from '../split-limits.ts';
 import { budgetedText } from './budgeted-text.ts';
 import { partHead } from './part-head.ts';

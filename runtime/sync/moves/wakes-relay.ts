@@ -1,10 +1,10 @@
+import { linkRole } from '../../../common/devices/link-role.ts';
 import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { isNewsOfMail, leaveMail } from '../../connectors/mail/watch/heard-mail.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import { nextTaskRouteOf, setNextTaskRoute } from '../../models/next-model.ts';
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';

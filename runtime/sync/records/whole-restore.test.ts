@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { hourMs } from '../../../common/time/durations.ts';
-import { writeChatNotes } from '../../memory/chat-notes.ts';
+import { writeChatNotes } from '../../org/chats/chat-notes.ts';
 import type { Services } from '../../services.ts';
 import { twoPcs } from '../kinds/two-pcs.test-support.ts';
 import { noteWholeRestore } from './whole-restore.ts';

@@ -2,7 +2,6 @@ import { isPassedOnId } from '../../../common/chats/external-ids.ts';
 import { humanId, isHumanId, ownerEntryId } from '../../../common/ids.ts';
 import { mailOriginKey } from '../../../common/origin.ts';
 import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
-import { strangerOfLine } from '../../calls/words/whose-voice.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import type { Services } from '../../services.ts';
@@ -13,6 +12,7 @@ import { isColleague, isMailbox, isOutsider, scriptId, sendersOf } from '../../v
 import { colleaguesBehind, isForSame } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
 import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
+import { strangerOfLine } from '../../visibility/whose-voice.ts';
 import type { WokenBy } from '../../visibility/whose-words.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';

@@ -1,6 +1,6 @@
+import type { SplitFacts } from '../../../common/records/split-facts.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { seedPart } from '../../splits/seeding/seed-part.ts';
-import type { SplitFacts } from '../../splits/split-facts.ts';
 import type { SplitSeed } from '../../splits/split-seed.ts';
 import { isLive } from '../ledger/context-item.ts';
 import { turnFolder } from '../presence/work-folder.ts';

@@ -2,7 +2,7 @@ import { errorText, systemErrorCode } from '../../../../common/errors.ts';
 import { asObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
+import { timeLimit } from '../../../../common/time/time-limit.ts';
 import { bodyWithin } from '../../../net/outgoing/bytes-within.ts';
 import { mayHaveBeenSent } from '../../../net/outgoing/may-have-been-sent.ts';
 import type { ModelFetch } from '../../../net/outgoing/stream-fetch.ts';

@@ -5,11 +5,11 @@ import { isOwnersOwn, type Message } from '../../../../common/records/message.ts
 import { messageMark, ownersMark } from '../../../../common/records/note-marks.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
+import { noteId, notePath } from '../../../storage/memory-paths.ts';
 import { speakersOf } from '../../../turns/input/speakers.ts';
 import { seesPlace } from '../../../visibility/colleague-memory.ts';
 import { colleagueView, namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { noteFolderFor } from '../../../visibility/home-notes.ts';
-import { noteId, notePath } from '../../folder/memory-paths.ts';
 import { scopeFolder } from '../../folder/scopes.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
 import { newestFirst } from '../../words/dated-facts.ts';

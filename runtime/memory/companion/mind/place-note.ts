@@ -1,8 +1,8 @@
 import type { KnowledgeItem, KnowledgeKind } from '../../../../common/records/knowledge.ts';
 import { dateAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
+import { folderOf, noteId, notePath } from '../../../storage/memory-paths.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { folderOf, noteId, notePath } from '../../folder/memory-paths.ts';
 import { folderFor, isHomePath } from '../../folder/scopes.ts';
 import type { MemoryWrite } from '../../knowledge/note-store.ts';
 import { folderNotes, noteOfTitle } from '../../tools/folder-notes.ts';

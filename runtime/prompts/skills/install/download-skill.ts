@@ -6,7 +6,7 @@ import { cleanLine, firstChars } from '../../../../common/text/cut-text.ts';
 import { parseFrontMatter } from '../../../../common/text/front-matter.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
+import { timeLimit } from '../../../../common/time/time-limit.ts';
 import type { SkillDocument } from '../install-skill-folder.ts';
 import { provenanceNote } from '../provenance-note.ts';
 import { skillFileName } from '../skill-file.ts';

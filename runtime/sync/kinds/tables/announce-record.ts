@@ -1,5 +1,5 @@
-import { readChatNotes } from '../../../memory/chat-notes.ts';
 import { rowItem } from '../../../memory/knowledge/knowledge-rows.ts';
+import { readChatNotes } from '../../../org/chats/chat-notes.ts';
 import type { Services } from '../../../services.ts';
 import { emitArrived } from '../../../storage/arrived.ts';
 import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';

@@ -3,7 +3,7 @@ import { changedLineOf } from '../../../../common/chats/line-rules.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
-import { writeChatNotes } from '../../../memory/chat-notes.ts';
+import { writeChatNotes } from '../../../org/chats/chat-notes.ts';
 import type { Services } from '../../../services.ts';
 import { SyncRecords } from '../../records/sync-records.ts';
 import { syncKinds } from '../sync-kinds.ts';

@@ -4,10 +4,10 @@ import { agentOwnerOf, isClosedStatus, rootTaskId, waitsOnMember } from '../../.
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
-import { memberDisplayName } from '../../../org/member-names.ts';
 import { taskRoomIdFor } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { afterWrite } from '../after-write.ts';
 import { questOwnedBy } from '../structure/quest-rules.ts';
 import { questReopened } from '../structure/quest-todos.ts';

@@ -1,14 +1,14 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { listCompanies } from '../../machine/companies/companies.ts';
-import { sha256Hex, toBase64Url } from '../../machine/encodings.ts';
-import { databaseAt } from '../../tests/support/database-at.ts';
-import { tempFolder } from '../../tests/support/temp-folder.ts';
-import type { Services } from '../services.ts';
-import { currentSchema } from '../storage/data-file/schema-version.ts';
-import { databaseFile } from '../storage/data-paths.ts';
-import { KvStore } from '../storage/kv-store.ts';
+import { listCompanies } from '../../../machine/companies/companies.ts';
+import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
+import { databaseAt } from '../../../tests/support/database-at.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import type { Services } from '../../services.ts';
+import { currentSchema } from '../../storage/data-file/schema-version.ts';
+import { databaseFile } from '../../storage/data-paths.ts';
+import { KvStore } from '../../storage/kv-store.ts';
 import { leftCompanyOf, withStandings } from './left-companies.ts';
 
 test('a company that this PC was removed from is known by its key, and stands beside no living one', () => {

@@ -1,10 +1,10 @@
-import { type ErrorCode, isErrorCode, OstrelError, systemErrorCode } from '../../common/errors.ts';
-import { asObject, asText, isPlainObject, tryParseJson } from '../../common/json.ts';
-import { mebibyte } from '../../common/sizes.ts';
-import { runningCompany } from '../../machine/companies/runtime-json.ts';
-import { isTimedOut, timeLimit } from '../models/helper-calls/helper-deadline.ts';
-import { bytesWithin } from '../net/outgoing/bytes-within.ts';
-import { streamFetch } from '../net/outgoing/stream-fetch.ts';
+import { type ErrorCode, isErrorCode, OstrelError, systemErrorCode } from '../../../common/errors.ts';
+import { asObject, asText, isPlainObject, tryParseJson } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { isTimedOut, timeLimit } from '../../../common/time/time-limit.ts';
+import { bytesWithin } from './bytes-within.ts';
+import { streamFetch } from './stream-fetch.ts';
 
 /** A tool's result with its pictures, and then some. */
 const maxAnswerBytes = 64 * mebibyte;

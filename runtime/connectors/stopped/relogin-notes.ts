@@ -1,6 +1,6 @@
-import { isPlanProvider, providerName } from '../../../../common/models/providers.ts';
-import type { Account } from '../../../../common/records/account.ts';
-import { cleanName } from '../../../../common/text/clean-name.ts';
+import { isPlanProvider, providerName } from '../../../common/models/providers.ts';
+import type { Account } from '../../../common/records/account.ts';
+import { cleanName } from '../../../common/text/clean-name.ts';
 
 const reloginReasons = {
   no_account: 'No other model account can run the team right now, so the agents wait for it.',

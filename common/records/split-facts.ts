@@ -1,5 +1,5 @@
-import type { Origin } from '../../common/origin.ts';
-import type { ParentSession, SplitPart } from '../../common/records/split.ts';
+import type { Origin } from '../origin.ts';
+import type { ParentSession, SplitPart } from './split.ts';
 
 /** What the turn of a part knows of its split. */
 export interface SplitFacts extends Pick<SplitPart, 'groupId' | 'idx' | 'of' | 'title' | 'context'> {

@@ -1,4 +1,4 @@
-import { secondMs } from '../../../common/time/durations.ts';
+import { secondMs } from './durations.ts';
 
 const helperTimeoutMs = 90 * secondMs;
 

@@ -1,4 +1,4 @@
-import type { Services } from '../services.ts';
+import type { Services } from '../../services.ts';
 
 /** Where the relative paths of a run start: in the worktree of the part that it is, else in the workspace. */
 export function folderOfRun({ runs, splits, paths }: Services, runId: string | undefined): string {

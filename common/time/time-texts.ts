@@ -1,7 +1,7 @@
-import { attempt } from '../../../common/attempt.ts';
-import { countOf } from '../../../common/text/cut-text.ts';
-import { dayMs, hourMs, weekMs } from '../../../common/time/durations.ts';
-import { localDate } from '../../../common/time/local-time.ts';
+import { attempt } from '../attempt.ts';
+import { countOf } from '../text/cut-text.ts';
+import { dayMs, hourMs, weekMs } from './durations.ts';
+import { localDate } from './local-time.ts';
 
 export function agoText(then: number, now: number): string {
   const age = now - then;

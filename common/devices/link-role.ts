@@ -1,4 +1,4 @@
-import type { Device } from '../../common/records/device.ts';
+import type { Device } from '../records/device.ts';
 
 /** How a linked PC stands to this one: of the same leadership, an employee's, or the company owner's. */
 export type LinkRole = 'ceo' | 'employee' | 'employer';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { win32 } from 'node:path';
-import { envValue } from '../../../machine/files/platform.ts';
-import type { Environment } from '../../outside/addresses.ts';
+import { envValue } from '../files/platform.ts';
+import type { Environment } from '../../runtime/outside/addresses.ts';
 
 export interface Launch {
   file: string;

@@ -1,7 +1,7 @@
-import { isPlainObject } from '../../../common/json.ts';
-import type { Services } from '../../services.ts';
-import type { Database } from '../../storage/database.ts';
-import type { KvStore } from '../../storage/kv-store.ts';
+import { isPlainObject } from '../../common/json.ts';
+import type { Services } from '../services.ts';
+import type { Database } from './database.ts';
+import type { KvStore } from './kv-store.ts';
 
 /** That it exists means that some agent of the company has really answered. */
 interface FirstAnswer {

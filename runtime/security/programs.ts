@@ -1,5 +1,5 @@
-import type { WindowRecord } from '../../../common/desktop/hands.ts';
-import { appKey } from '../../../common/security/security-settings.ts';
+import type { WindowRecord } from '../../common/desktop/hands.ts';
+import { appKey } from '../../common/security/security-settings.ts';
 
 /** What is written in them stays on this PC until somebody sends it by a button that says so. */
 const writing = new RegExp(

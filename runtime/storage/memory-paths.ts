@@ -1,9 +1,9 @@
 // A memory path is relative to the memory folder, with "/" between its parts.
 
 import { isAbsolute, relative } from 'node:path';
-import { throwBadRequest } from '../../../common/errors.ts';
-import { foldForMatch } from '../../../common/text/keywords.ts';
-import { realPathWithin } from '../../../machine/files/real-path.ts';
+import { throwBadRequest } from '../../common/errors.ts';
+import { foldForMatch } from '../../common/text/keywords.ts';
+import { realPathWithin } from '../../machine/files/real-path.ts';
 
 const maxSlugChars = 60;
 

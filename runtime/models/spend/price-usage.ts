@@ -3,8 +3,8 @@ import { billingClass } from '../../../common/models/accounts/billing-class.ts';
 import type { TokenUsage } from '../../../common/models/model-call-error.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
-import type { ModelPrior } from '../../models/catalog/priors/read-priors.ts';
-import { cachedTokens } from '../../models/http/usage-tally.ts';
+import type { ModelPrior } from '../catalog/priors/read-priors.ts';
+import { cachedTokens } from '../http/usage-tally.ts';
 
 interface UsagePrice {
   basis: 'free' | 'plan' | 'reported' | 'priors' | 'list' | 'unpriced';

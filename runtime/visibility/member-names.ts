@@ -2,7 +2,7 @@ import { attempt } from '../../common/attempt.ts';
 import { externalName, isExternalId } from '../../common/chats/external-ids.ts';
 import { humanId, isOtherHuman, systemId } from '../../common/ids.ts';
 import type { Services } from '../services.ts';
-import { isMailbox } from '../visibility/colleague-ids.ts';
+import { isMailbox } from './colleague-ids.ts';
 
 /** A member's own name; nothing when it has none or is unknown, so that each text picks its own words. */
 export function knownMemberName(

@@ -1,8 +1,8 @@
-import { externalSafeName } from '../../../common/chats/external-ids.ts';
-import { systemId } from '../../../common/ids.ts';
-import type { Message } from '../../../common/records/message.ts';
-import { ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
-import type { SpeechSource } from '../voices/voice-engine.ts';
+import { externalSafeName } from '../../common/chats/external-ids.ts';
+import { systemId } from '../../common/ids.ts';
+import type { Message } from '../../common/records/message.ts';
+import { ownersAnswers, type WhoseWords, wordsFor } from './whose-words.ts';
+import type { SpeechSource } from '../calls/voices/voice-engine.ts';
 
 export function isPersonSource(source: SpeechSource): boolean {
   return source === 'person-mic' || source === 'person';

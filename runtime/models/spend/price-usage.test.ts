@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { anAccount } from '../../models/accounts/account.test-support.ts';
+import { anAccount } from '../accounts/account.test-support.ts';
 import { priceUsage } from './price-usage.ts';
 
 const usage = { inputTokens: 1_000_000, outputTokens: 100_000, cacheReadTokens: 600_000, cacheWriteTokens: 200_000 };

@@ -1,5 +1,5 @@
-import type { ChatNotes } from '../../common/records/chat-notes.ts';
-import type { Services } from '../services.ts';
+import type { ChatNotes } from '../../../common/records/chat-notes.ts';
+import type { Services } from '../../services.ts';
 
 export function readChatNotes({ db }: Pick<Services, 'db'>, conversationId: string): ChatNotes {
   const sql = `SELECT conversation_id AS conversationId, text, version, updated_at AS updatedAt, updated_by AS updatedBy

@@ -1,7 +1,7 @@
-import { scanNamedFiles } from '../media/clean-up/scan-named-files.ts';
-import type { Database } from '../storage/database.ts';
-import { maxNoteBytes } from './folder/memory-folder.ts';
-import { isNotePath } from './folder/memory-paths.ts';
+import { scanNamedFiles } from './scan-named-files.ts';
+import type { Database } from '../../storage/database.ts';
+import { maxNoteBytes } from '../../memory/folder/memory-folder.ts';
+import { isNotePath } from '../../storage/memory-paths.ts';
 
 /** The rows that say which stored files each note names. */
 export const memoryBlobsNamespace = 'memory.blobs';

@@ -1,5 +1,5 @@
-import { callStateAt } from '../../common/calls/call-state.ts';
-import type { Services } from '../services.ts';
+import { callStateAt } from '../../../common/calls/call-state.ts';
+import type { Services } from '../../services.ts';
 
 /** The agent takes part in a call of the chat: the person and the others hear it there. */
 export function isInLiveCall({ calls }: Pick<Services, 'calls'>, agentId: string, chatId: string): boolean {
