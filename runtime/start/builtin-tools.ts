@@ -1,4 +1,6 @@
 import { browserTools, showBrowserTool } from '../browser/tools/browser-tools.ts';
+import { fetchTool } from '../browser/web/fetch-tool.ts';
+import { searchTool } from '../browser/web/search-tool.ts';
 import { connectCalendarTool } from '../calendar/tools/connect-tool.ts';
 import { listCalendarTool } from '../calendar/tools/list-tool.ts';
 import { meetingTool } from '../calendar/tools/meeting-tool.ts';
@@ -67,8 +69,6 @@ import { callThroughTool } from '../tools/surface/call-through-tool.ts';
 import { findTool } from '../tools/surface/find-tool.ts';
 import type { ToolDefinition } from '../tools/tool-definition.ts';
 import type { ToolRegistry } from '../tools/tool-registry.ts';
-import { fetchTool } from '../tools/web/fetch-tool.ts';
-import { searchTool } from '../tools/web/search-tool.ts';
 import { foldTool } from '../turns/ledger/tools/fold-tool.ts';
 import { listContextTool } from '../turns/ledger/tools/list-context-tool.ts';
 import { restoreTool } from '../turns/ledger/tools/restore-tool.ts';

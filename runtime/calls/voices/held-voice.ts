@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
+import { voiceTransports } from '../../models/voices/voice-offers.ts';
 import { isPersonSource } from '../../visibility/whose-voice.ts';
 import { stoppedRules } from '../work/call-stops.ts';
 import type {
@@ -11,7 +12,6 @@ import type {
   VoiceEvents,
   VoiceSession,
 } from './voice-engine.ts';
-import { voiceTransports } from './voice-offers.ts';
 
 const informsKept = 20;
 const untoldKept = 5;

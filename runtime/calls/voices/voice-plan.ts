@@ -1,6 +1,7 @@
 import { voiceFor } from '../../../common/models/realtime-voices.ts';
 import type { CallVoice } from '../../../common/records/call.ts';
 import { vocabularyOf } from '../../media/hearing/dictation-context.ts';
+import { voiceTransports } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
 import { isPersonSource } from '../../visibility/whose-voice.ts';
 import { type LiveCall, mainVoice } from '../hub/live-call.ts';
@@ -9,7 +10,6 @@ import { voiceAgentOf } from '../words/voice-agent.ts';
 import type { VoiceLeg, VoicePlan } from './held-voice.ts';
 import { outsideInstructions } from './outside-texts.ts';
 import type { VoiceCandidate } from './voice-engine.ts';
-import { voiceTransports } from './voice-offers.ts';
 
 const mouthVoices = 'cove cedar ash echo ballad verse marin coral sage shimmer alloy'.split(' ');
 

@@ -3,7 +3,7 @@ import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import type { Connector } from '../files/connector.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
 import type { AppConnection } from '../mcp/app-connection.ts';
 import { McpTransportError } from '../mcp/mcp-errors.ts';
 

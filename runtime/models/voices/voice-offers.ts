@@ -1,7 +1,7 @@
 import type { StartedCall } from '../../../common/methods/calls.ts';
 import type { VoiceTransport } from '../../../common/records/call.ts';
 import type { VoiceEngineId, VoiceOffer } from '../../../common/records/voice-offer.ts';
-import type { VoiceCandidate } from './voice-engine.ts';
+import type { VoiceCandidate } from '../../calls/voices/voice-engine.ts';
 
 export const voiceTransports: Record<VoiceEngineId, VoiceTransport> = {
   'codex-live': 'webrtc',

@@ -6,10 +6,10 @@ import type { Account } from '../../../common/records/account.ts';
 import type { VoiceOffer } from '../../../common/records/voice-offer.ts';
 import type { VoiceEngineChoice } from '../../../common/settings/choices.ts';
 import { timeOrDayTime } from '../../../common/time/format-time.ts';
+import type { VoiceCandidate } from '../../calls/voices/voice-engine.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { type RealtimeRoute, realtimeRoute, realtimeRouteError } from './realtime-route.ts';
-import type { VoiceCandidate } from './voice-engine.ts';
 import { engineLabels } from './voice-offers.ts';
 
 type OfferServices = Pick<Services, 'accounts' | 'catalog' | 'settings' | 'clock'>;

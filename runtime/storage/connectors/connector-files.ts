@@ -3,9 +3,9 @@ import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { OwnWrites } from '../../../machine/files/write-file-atomic.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import { dataEntries } from '../../storage/data-entries.ts';
-import { jsonProblem } from '../../storage/text-files/json-problem.ts';
-import { OpenFile, type ValueMemory } from '../../storage/text-files/open-file.ts';
+import { dataEntries } from '../data-entries.ts';
+import { jsonProblem } from '../text-files/json-problem.ts';
+import { OpenFile, type ValueMemory } from '../text-files/open-file.ts';
 
 const isEmpty = 'it is empty';
 

@@ -2,7 +2,7 @@ import { systemId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { SecretInfo } from '../../../common/records/secret.ts';
 import { domainAllowed, tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
-import type { ToolRun } from '../tool-context.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
 import { isWebUrl } from './fetch-rules.ts';
 import { readBody } from './read-body.ts';
 import { maxAnswerBytes, maxSnippetChars, type SearchHit, type SearchSource, SourceFailure } from './search-source.ts';

@@ -5,9 +5,9 @@ import { isInnerHost, publicFetchOnce } from '../../net/outgoing/public-fetch.ts
 import { isRedirect } from '../../net/outgoing/redirects.ts';
 import { blockedLead } from '../../security/gate/gate-texts.ts';
 import { cameByMail } from '../../security/gate/known-links.ts';
+import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { verdictFor } from '../pipeline/pass-gate.ts';
-import type { ToolContext } from '../tool-context.ts';
 import { isWebUrl } from './fetch-rules.ts';
 import { browserHeaders } from './read-body.ts';
 
