@@ -1,5 +1,5 @@
 import type { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
-import type { MailLogin, MailServer } from '../../storage/connectors/mail-server.ts';
+import type { MailLogin, MailServer } from './mail-server.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import type { ImapLoginGuard } from './imap/login-guard.ts';
 

@@ -1,5 +1,5 @@
 import type { ConnectorTransport } from '../../../common/records/connected-app.ts';
-import type { MailServer } from './mail-server.ts';
+import type { MailServer } from '../../connectors/mail/mail-server.ts';
 import type { ProjectionRules } from './projection-rules.ts';
 import type { ToolPrices } from './tool-prices.ts';
 

@@ -4,7 +4,7 @@ import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Connector, HttpConnector, MailboxSettings, StdioConnector } from './connector.ts';
 import type { ConnectorFiles } from './connector-files.ts';
 import { connectorId } from './connector-id.ts';
-import type { MailServer } from './mail-server.ts';
+import type { MailServer } from '../../connectors/mail/mail-server.ts';
 import { parseProjectionRules } from './projection-rules.ts';
 import { parseToolPrices } from './tool-prices.ts';
 

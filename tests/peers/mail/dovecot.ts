@@ -5,7 +5,7 @@ import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { testCertificate } from '../../../runtime/connectors/mail/wire/certificate.test-support.ts';
-import type { MailLogin, MailServer } from '../../../runtime/storage/connectors/mail-server.ts';
+import type { MailLogin, MailServer } from '../../../runtime/connectors/mail/mail-server.ts';
 import { freePort } from '../../support/free-port.ts';
 
 /** Debian's. The tests start one of their own, never the machine's. */

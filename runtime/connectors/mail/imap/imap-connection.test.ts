@@ -1,7 +1,7 @@
 import { connect } from 'node:net';
 import { connect as connectTls } from 'node:tls';
 import { expect, test } from 'vitest';
-import type { MailSockets } from '../../../storage/connectors/mail-server.ts';
+import type { MailSockets } from '../mail-server.ts';
 import { fakeMailServer } from '../wire/fake-mail-server.test-support.ts';
 import { fakeImap, type ImapScript } from './fake-imap.test-support.ts';
 import { ImapConnection, type ImapOptions } from './imap-connection.ts';

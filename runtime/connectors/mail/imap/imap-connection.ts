@@ -5,7 +5,7 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
-import type { MailServer, MailSockets } from '../../../storage/connectors/mail-server.ts';
+import type { MailServer, MailSockets } from '../mail-server.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import type { ImapLineReader } from '../wire/line-reader.ts';
 import { writeSocket } from '../wire/mail-socket.ts';

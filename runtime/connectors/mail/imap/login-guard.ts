@@ -4,7 +4,7 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
-import type { MailLogin } from '../../../storage/connectors/mail-server.ts';
+import type { MailLogin } from '../mail-server.ts';
 import type { MailTarget } from '../mail-target.ts';
 import type { ImapConnection } from './imap-connection.ts';
 import { type LoginMethod, logIn } from './log-in.ts';

@@ -1,5 +1,5 @@
 import { SerialQueue } from '../../../../common/serial-queue.ts';
-import type { MailSockets } from '../../../storage/connectors/mail-server.ts';
+import type { MailSockets } from '../mail-server.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import type { CommandResult } from '../imap/imap-command.ts';
 import { ImapCommandError } from '../imap/imap-command-error.ts';

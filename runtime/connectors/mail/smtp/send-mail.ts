@@ -1,7 +1,7 @@
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
-import type { MailLogin, MailServer, MailSockets } from '../../../storage/connectors/mail-server.ts';
+import type { MailLogin, MailServer, MailSockets } from '../mail-server.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import { asciiAddress } from '../mime/mail-address.ts';
 import { withSent } from '../wire/mail-transport-error.ts';

@@ -1,5 +1,5 @@
 import type { Socket } from 'node:net';
-import type { MailServer, MailSockets } from '../../../storage/connectors/mail-server.ts';
+import type { MailServer, MailSockets } from '../mail-server.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import { ImapLineReader } from '../wire/line-reader.ts';
 import { openMailSocket, upgradeToTls, writeSocket } from '../wire/mail-socket.ts';

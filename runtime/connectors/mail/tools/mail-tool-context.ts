@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../../common/json.ts';
-import type { MailSockets } from '../../../storage/connectors/mail-server.ts';
+import type { MailSockets } from '../mail-server.ts';
 import type { McpToolResult } from '../../mcp/app-connection.ts';
 import type { MailTarget } from '../mail-target.ts';
 import type { ImapMailbox } from '../mailbox/imap-mailbox.ts';

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../../common/json.ts';
-import type { MailSockets } from '../../../storage/connectors/mail-server.ts';
+import type { MailSockets } from '../mail-server.ts';
 import type { AppConnection, McpTool, McpToolResult, ToolCallOptions } from '../../mcp/app-connection.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import type { MailTarget } from '../mail-target.ts';

@@ -4,7 +4,7 @@ import { isPlainObject } from '../../../../common/json.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
-import type { MailSockets } from '../../../storage/connectors/mail-server.ts';
+import type { MailSockets } from '../mail-server.ts';
 import type { UntaggedResponse } from '../imap/classify-response.ts';
 import { ImapConnection } from '../imap/imap-connection.ts';
 import { imapLogin } from '../imap/login-guard.ts';

@@ -3,9 +3,9 @@ import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { anAccount } from '../../models/accounts/account.test-support.ts';
-import { voiceCandidates } from '../../models/voices/voice-candidates.ts';
-import { autoVoice } from '../../models/voices/voice-offers.ts';
+import { anAccount } from '../accounts/account.test-support.ts';
+import { voiceCandidates } from './voice-candidates.ts';
+import { autoVoice } from './voice-offers.ts';
 
 const off = 'realtime voice is off in Settings › Models';
 const otherOne = 'the Voice use routes to the other one';
