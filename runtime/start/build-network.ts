@@ -2,7 +2,6 @@ import type { AppToken } from '../../common/app-token.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { Portability } from '../backup/portability.ts';
-import { connectionWatches } from '../connectors/stopped/connection-watches.ts';
 import { StoppedConnections } from '../connectors/stopped/stopped-connections.ts';
 import { TelegramBridge } from '../connectors/telegram/telegram-bridge.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
@@ -18,6 +17,7 @@ import { dropInstall } from '../server/notices/install-follow-up.ts';
 import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
 import { RpcHub } from '../server/rpc/rpc-hub.ts';
 import type { RuntimeCore } from './build-services.ts';
+import { connectionWatches } from './connection-watches.ts';
 import { RestartPause } from './restart-pause.ts';
 import { systemExtras } from './system-extras.ts';
 

@@ -5,8 +5,8 @@ import type { Services } from '../../services.ts';
 import { CompanyRecords } from '../../sync/members/company-records.ts';
 import { isForCompany } from '../../sync/members/to-company.ts';
 import { companyPcOf } from '../../visibility/company-chats.ts';
+import { isHumanMemberId, isLiveAgentId } from '../../visibility/member-ids.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
-import { isHumanMemberId, isLiveAgentId } from '../member-ids.ts';
 
 export type RoomMembersNeeds = Pick<
   Services,

@@ -1,10 +1,10 @@
 import { guarded } from '../../../machine/log/log.ts';
 import type { EngineResult, InputItem, SessionRef } from '../../engines/contract/engine-request.ts';
 import { rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { missedText, recordText } from '../ledger/history/record-text.ts';
 import type { AttemptContext } from './attempt-context.ts';
 import { historyRoom, renewOffer } from './context-room.ts';
-import { EngineSessionStore } from './engine-session-store.ts';
 import type { AttemptSession } from './open-session.ts';
 import { modeChangeNote } from './prompt-changes.ts';
 import { rebuildSession, rebuiltFailure } from './rebuild-session.ts';

@@ -1,8 +1,8 @@
 import type { Origin } from '../../../../common/origin.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
-import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
 import { sendersOf } from '../../../visibility/colleague-ids.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { wordsFor } from '../../../visibility/whose-words.ts';
 import type { UndeliveredLetter } from '../mail-target.ts';
 import { isMadeHere } from '../mime/build-message.ts';

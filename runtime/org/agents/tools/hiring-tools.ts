@@ -8,7 +8,7 @@ import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { refuseOnCompanyAgent } from '../../../visibility/company-agents.ts';
-import { isLiveAgentId } from '../../member-ids.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { movingNeeds } from './agent-pcs.ts';
 import { hireFields, teamField } from './hire-fields.ts';
 import { hireOne } from './hire-one.ts';

@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined, numberOrUndefined, orNull, type Row, textOrUndefined } from '../../../common/columns.ts';
-import type { Database } from '../../storage/database.ts';
-import { KvStore } from '../../storage/kv-store.ts';
+import type { Database } from '../database.ts';
+import { KvStore } from '../kv-store.ts';
 
 /** Which of an engine's own sessions an agent's thread goes on in. */
 export interface EngineSession {

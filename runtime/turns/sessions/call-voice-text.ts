@@ -9,22 +9,22 @@ import { helperDeadline } from '../../../common/time/time-limit.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineResult, SessionRef } from '../../engines/contract/engine-request.ts';
-import type { Services } from '../../services.ts';
-import { withOwnCost } from '../../turns/sessions/open-kept-session.ts';
-import type { RunnerOptions } from './book-helper-call.ts';
-import { bookHelperCall } from './book-helper-call.ts';
-import { LineMeter } from './line-meter.ts';
-import { markFailedAccounts } from './mark-failed-accounts.ts';
-import { routeRuntimePrompt } from './route-runtime-prompt.ts';
-import { helperFolder, runHelperCall } from './run-helper-call.ts';
+import type { RunnerOptions } from '../../models/helper-calls/book-helper-call.ts';
+import { bookHelperCall } from '../../models/helper-calls/book-helper-call.ts';
+import { LineMeter } from '../../models/helper-calls/line-meter.ts';
+import { markFailedAccounts } from '../../models/helper-calls/mark-failed-accounts.ts';
+import { routeRuntimePrompt } from '../../models/helper-calls/route-runtime-prompt.ts';
+import { helperFolder, runHelperCall } from '../../models/helper-calls/run-helper-call.ts';
 import type {
   ConversationOpener,
   ConversationOptions,
   LineAnswer,
   LineRequest,
   TextConversation,
-} from './text-conversation.ts';
-import { answeredText, historyHeading } from './text-conversation.ts';
+} from '../../models/helper-calls/text-conversation.ts';
+import { answeredText, historyHeading } from '../../models/helper-calls/text-conversation.ts';
+import type { Services } from '../../services.ts';
+import { withOwnCost } from './open-kept-session.ts';
 
 const warmUpMs = 4 * secondMs;
 

@@ -1,9 +1,9 @@
 import { isPersonId } from '../../../common/ids.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
-import { CalendarSourceRepo } from '../../calendar/sources/calendar-source-repo.ts';
+import type { ConnectionWatch } from '../../connectors/stopped/connection-watch.ts';
+import { personTodo } from '../../connectors/stopped/person-todo.ts';
 import type { Services } from '../../services.ts';
-import type { ConnectionWatch } from './connection-watch.ts';
-import { personTodo } from './person-todo.ts';
+import { CalendarSourceRepo } from './calendar-source-repo.ts';
 
 const states = { ok: 'works', error: 'away', reconnect: 'stopped' } as const;
 

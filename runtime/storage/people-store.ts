@@ -1,9 +1,9 @@
-import { clamp } from '../../../common/clamp.ts';
-import { jsonObject, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
-import { humanId } from '../../../common/ids.ts';
-import type { JsonObject } from '../../../common/json.ts';
-import { type AuditEntry, maxAuditEntries, type Person, personFromRow } from '../../../common/records/person.ts';
-import type { Database } from '../../storage/database.ts';
+import { clamp } from '../../common/clamp.ts';
+import { jsonObject, orNull, textOrUndefined, toJson } from '../../common/columns.ts';
+import { humanId } from '../../common/ids.ts';
+import type { JsonObject } from '../../common/json.ts';
+import { type AuditEntry, maxAuditEntries, type Person, personFromRow } from '../../common/records/person.ts';
+import type { Database } from './database.ts';
 
 export class PeopleStore {
   constructor(private readonly db: Database) {}

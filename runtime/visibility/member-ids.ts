@@ -1,6 +1,6 @@
 import { humanId, isPersonId } from '../../common/ids.ts';
 import type { Services } from '../services.ts';
-import { isActivePerson } from './people/people-store.ts';
+import { isActivePerson } from '../storage/people-store.ts';
 
 /** The owner, or a colleague who still has access. */
 export function isHumanMemberId({ db }: Pick<Services, 'db'>, id: string): boolean {

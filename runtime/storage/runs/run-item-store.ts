@@ -1,7 +1,7 @@
 import { batchesOf } from '../../../common/batches.ts';
 import { orNull, toJson } from '../../../common/columns.ts';
 import { type RunItem, runItemFromRow } from '../../../common/records/run.ts';
-import type { Database, SqlParams } from '../../storage/database.ts';
+import type { Database, SqlParams } from '../database.ts';
 
 /** The name of the notes that say whom a run is for. */
 export const forColleagues = 'For colleagues';

@@ -1,6 +1,6 @@
-import { clipMiddle } from '../../../../common/text/cut-text.ts';
-import { asLines } from '../../../org/agent-texts/wording.ts';
-import type { EntryCall } from '../read-entry.ts';
+import { clipMiddle } from '../../../common/text/cut-text.ts';
+import { asLines } from '../../org/agent-texts/wording.ts';
+import type { EntryCall } from '../../turns/ledger/read-entry.ts';
 
 interface Extras {
   detail?: string;
