@@ -1,4 +1,5 @@
 import { secondMs } from './durations.ts';
+import { unrefTimers } from './timers.ts';
 
 const helperTimeoutMs = 90 * secondMs;
 
@@ -8,7 +9,7 @@ const helperTimeoutMs = 90 * secondMs;
  */
 export function timeLimit(ms: number, signal?: AbortSignal, message = `no answer within ${ms} ms`): AbortSignal {
   const limit = new AbortController();
-  setTimeout(() => limit.abort(new DOMException(message, 'TimeoutError')), Math.max(1, Math.round(ms))).unref();
+  unrefTimers.set(() => limit.abort(new DOMException(message, 'TimeoutError')), Math.max(1, Math.round(ms)));
   return signal ? AbortSignal.any([signal, limit.signal]) : limit.signal;
 }
 

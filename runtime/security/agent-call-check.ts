@@ -5,6 +5,7 @@ import { appMethods } from '../../common/methods/apps.ts';
 import { redacted } from '../../common/redaction/redact-text.ts';
 import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
 import { type CallerScope, callingAgentId, callingRunId } from '../../common/rpc.ts';
+import { homeProjectText } from '../org/agents/home-project-text.ts';
 import type { Services } from '../services.ts';
 import type { Connector } from '../storage/connectors/connector.ts';
 import { writtenConnectors } from '../storage/connectors/written-connectors.ts';
@@ -23,7 +24,7 @@ import { checkOthersChats } from './others-chats.ts';
 import { checkPrivateWork, needOfWork, workCallOf } from './persons-work.ts';
 import { checkNoRequestTodo } from './requests/request-todo.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
-import { homeProjectText, writingNeeds } from './writing-needs.ts';
+import { writingNeeds } from './writing-needs.ts';
 
 type Needs = Pick<
   Services,

@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../common/json.ts';
-import type { Services } from '../services.ts';
+import type { Clock } from '../../common/time/clock.ts';
 import type { Database } from './database.ts';
 import type { KvStore } from './kv-store.ts';
 
@@ -22,7 +22,7 @@ export function saveFirstAnswer(kv: KvStore, record: FirstAnswer): void {
 }
 
 /** A company that others have long worked in gets no first cards from a PC that joins it. */
-export function skipFirstAnswer({ kv, clock }: Pick<Services, 'kv' | 'clock'>): void {
+export function skipFirstAnswer({ kv, clock }: { kv: KvStore; clock: Clock }): void {
   if (!readFirstAnswer(kv)) saveFirstAnswer(kv, { at: clock.now(), cards: true });
 }
 

@@ -2,8 +2,11 @@
 
 import { isAbsolute, relative } from 'node:path';
 import { throwBadRequest } from '../../common/errors.ts';
+import { mebibyte } from '../../common/sizes.ts';
 import { foldForMatch } from '../../common/text/keywords.ts';
 import { realPathWithin } from '../../machine/files/real-path.ts';
+
+export const maxNoteBytes = 4 * mebibyte;
 
 const maxSlugChars = 60;
 

@@ -7,13 +7,13 @@ import { isPinnedPath } from '../memory/folder/scopes.ts';
 import { spaceOfAgent } from '../memory/search/knowledge-query.ts';
 import { isThoughtsPath } from '../memory/thoughts.ts';
 import { type NoteSource, sourceFrom } from '../memory/words/said-by.ts';
-import { isPrivateSpace } from '../org/agents/personal-agents.ts';
 import { lineReaches } from '../org/reporting-lines.ts';
 import type { Services } from '../services.ts';
 import { noteId, notePath } from '../storage/memory-paths.ts';
 import { asCrowd, isMailbox, scriptId } from './colleague-ids.ts';
 import { type ColleagueView, colleaguesBehind } from './colleague-turn.ts';
 import { noteHearer } from './note-hearers.ts';
+import { isPrivateSpace } from './private-space.ts';
 import { spaceInPersonScopes } from './visible-agents.ts';
 
 type Needs = Pick<Services, 'db' | 'agents' | 'runs' | 'chats' | 'knowledge' | 'people'>;

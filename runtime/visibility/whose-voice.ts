@@ -2,7 +2,9 @@ import { externalSafeName } from '../../common/chats/external-ids.ts';
 import { systemId } from '../../common/ids.ts';
 import type { Message } from '../../common/records/message.ts';
 import { ownersAnswers, type WhoseWords, wordsFor } from './whose-words.ts';
-import type { SpeechSource } from '../calls/voices/voice-engine.ts';
+
+/** "person-mic" and "person" are the person; "caller:<name>" and "app:<name>" come through the Audio Port. */
+export type SpeechSource = 'person-mic' | 'person' | `caller:${string}` | `app:${string}`;
 
 export function isPersonSource(source: SpeechSource): boolean {
   return source === 'person-mic' || source === 'person';

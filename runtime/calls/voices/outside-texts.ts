@@ -2,8 +2,8 @@ import { brief } from '../../../common/text/cut-text.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { personName } from '../../visibility/member-names.ts';
+import type { SpeechSource } from '../../visibility/whose-voice.ts';
 import { sourceName } from '../../visibility/whose-voice.ts';
-import type { SpeechSource } from './voice-engine.ts';
 
 /** For a voice that speaks with a caller or hears an app, and not with the person. */
 export function outsideInstructions(services: Services, agentId: string): string {

@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { StartedCall } from '../../../common/methods/calls.ts';
-import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
+import type { VoiceCandidate, VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { pickedVoice, voiceCandidates } from '../../models/voices/voice-candidates.ts';
@@ -21,7 +21,7 @@ import type { HeldVoice, VoiceLeg } from './held-voice.ts';
 import { HeldVoices } from './held-voices.ts';
 import { requireHolder, requireVoice } from './require-holder.ts';
 import { VoiceEnds } from './voice-ends.ts';
-import type { VoiceCandidate, VoiceEvents } from './voice-engine.ts';
+import type { VoiceEvents } from './voice-engine.ts';
 import { voiceEngineFor } from './voice-engine-for.ts';
 import { noteInCall, otherVoiceNote } from './voice-failures.ts';
 import { anyDevice, VoiceOpener } from './voice-opener.ts';

@@ -1,5 +1,6 @@
 import { voiceFor } from '../../../common/models/realtime-voices.ts';
 import type { CallVoice } from '../../../common/records/call.ts';
+import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
 import { vocabularyOf } from '../../media/hearing/dictation-context.ts';
 import { voiceTransports } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
@@ -9,7 +10,6 @@ import { voiceBrief } from '../words/brief/voice-brief.ts';
 import { voiceAgentOf } from '../words/voice-agent.ts';
 import type { VoiceLeg, VoicePlan } from './held-voice.ts';
 import { outsideInstructions } from './outside-texts.ts';
-import type { VoiceCandidate } from './voice-engine.ts';
 
 const mouthVoices = 'cove cedar ash echo ballad verse marin coral sage shimmer alloy'.split(' ');
 

@@ -1,6 +1,6 @@
 import type { CallRecord, CallRole, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
-import type { Answering } from '../../visibility/whose-voice.ts';
-import type { SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
+import type { Answering, SpeechSource } from '../../visibility/whose-voice.ts';
+import type { VoiceSession } from '../voices/voice-engine.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
 
 /** What the agents' work needs of a live call. */

@@ -1,7 +1,6 @@
 import type { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { SecretVault } from '../../security/secrets/secret-vault.ts';
-import type { Connector, HttpConnector, MailConnector } from '../../storage/connectors/connector.ts';
-import type { MailServer } from '../mail/mail-server.ts';
+import type { Connector, HttpConnector, MailConnector, MailServer } from '../../storage/connectors/connector.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import type { ImapLoginGuard } from '../mail/imap/login-guard.ts';
 import type { KeptValue, LooseLetter, MailMark, MailTarget, NewMailInfo } from '../mail/mail-target.ts';

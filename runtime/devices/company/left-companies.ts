@@ -5,14 +5,14 @@ import { cleanName } from '../../../common/text/clean-name.ts';
 import { systemClock } from '../../../common/time/clock.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
-import { deviceIdentityPlace } from '../device-identity.ts';
 import type { Services } from '../../services.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
-import { removedPlace } from '../../work-stop/work-stop-switch.ts';
+import { deviceIdentityPlace } from '../device-identity.ts';
+import { removedPlace } from './own-removal.ts';
 
 interface Standing {
   /** The key of the company that lies there. */

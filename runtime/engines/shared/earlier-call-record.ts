@@ -1,6 +1,6 @@
 import { clipMiddle } from '../../../common/text/cut-text.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
-import type { EntryCall } from '../../turns/ledger/read-entry.ts';
+import type { HistoryItem } from '../contract/session-requests.ts';
 
 interface Extras {
   detail?: string;
@@ -12,7 +12,7 @@ interface Extras {
 
 /** A call as text, for an engine that does not have its tool. */
 export function earlierCallRecord(
-  call: EntryCall,
+  call: NonNullable<HistoryItem['call']>,
   { detail, calls, stamp, output = call.output }: Extras = {},
 ): string {
   return asLines([

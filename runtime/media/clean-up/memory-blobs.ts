@@ -1,7 +1,6 @@
-import { scanNamedFiles } from './scan-named-files.ts';
 import type { Database } from '../../storage/database.ts';
-import { maxNoteBytes } from '../../memory/folder/memory-folder.ts';
-import { isNotePath } from '../../storage/memory-paths.ts';
+import { isNotePath, maxNoteBytes } from '../../storage/memory-paths.ts';
+import { scanNamedFiles } from './scan-named-files.ts';
 
 /** The rows that say which stored files each note names. */
 export const memoryBlobsNamespace = 'memory.blobs';

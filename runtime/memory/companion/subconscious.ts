@@ -12,6 +12,7 @@ import type { StructuredRunner } from '../../models/helper-calls/structured-runn
 import { structuredRunner } from '../../models/helper-calls/structured-runner.ts';
 import type { ConversationOpener } from '../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../services.ts';
+import type { Verdict } from '../../tasks/watch/task-verifier.ts';
 import type { OverdueCall, TimeoutDecision } from '../../tools/timeout-review.ts';
 import { callVoiceText } from '../../turns/sessions/call-voice-text.ts';
 import { subconsciousId } from './author.ts';
@@ -19,7 +20,6 @@ import type { ExcerptSize } from './chat-lines.ts';
 import { chatExcerpt } from './chat-lines.ts';
 import { deferHints, forgetHints, promoteHints, storedHints } from './hints.ts';
 import { decideToolTimeout } from './judge/decide-tool-timeout.ts';
-import type { Verdict } from './judge/verify-result.ts';
 import { verifyResult } from './judge/verify-result.ts';
 import type { ColleaguesTurn } from './look/colleagues-words.ts';
 import { Looks } from './look/looks.ts';

@@ -14,7 +14,7 @@ import { readTextFile, readTextFileAsync } from '../../../machine/files/read-tex
 import { pathWithin } from '../../../machine/files/real-path.ts';
 import type { OwnWrites } from '../../../machine/files/write-file-atomic.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
-import { checkedPath, isNotePath, noteSlug, pathIn, refusePlace } from '../../storage/memory-paths.ts';
+import { checkedPath, isNotePath, maxNoteBytes, noteSlug, pathIn, refusePlace } from '../../storage/memory-paths.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 import type { FolderView } from './browse-folder.ts';
 import { browseFolder } from './browse-folder.ts';
@@ -25,7 +25,6 @@ import { noteFiles, noteFilesAsync } from './note-files.ts';
 import { fromBeforeSeals, hasSeal, isSealed, isSigned, sealed, sealFor, writtenPastApp } from './note-seal.ts';
 
 export const memoryFolderName = 'memory';
-export const maxNoteBytes = 4 * mebibyte;
 
 const noteLimits = { maxBytes: maxNoteBytes };
 const descriptionFile = '_folder.md';

@@ -1,7 +1,6 @@
 import type { StartedCall } from '../../../common/methods/calls.ts';
 import type { VoiceTransport } from '../../../common/records/call.ts';
-import type { VoiceEngineId, VoiceOffer } from '../../../common/records/voice-offer.ts';
-import type { VoiceCandidate } from '../../calls/voices/voice-engine.ts';
+import type { VoiceCandidate, VoiceEngineId, VoiceOffer } from '../../../common/records/voice-offer.ts';
 
 export const voiceTransports: Record<VoiceEngineId, VoiceTransport> = {
   'codex-live': 'webrtc',

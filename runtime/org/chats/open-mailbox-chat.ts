@@ -1,7 +1,7 @@
+import { mailboxLabel } from '../../../common/connectors/mailbox-label.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { appSource } from '../../../common/origin.ts';
 import { type Conversation, conversationFromRow } from '../../../common/records/conversation.ts';
-import { mailboxLabel } from '../../connectors/mail/watch/mail-wake-note.ts';
 import type { Services } from '../../services.ts';
 import { asCrowd } from '../../visibility/colleague-ids.ts';
 import { type ColleagueView, isForSame } from '../../visibility/colleague-turn.ts';

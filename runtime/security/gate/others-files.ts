@@ -3,10 +3,10 @@
 import { lstatSync } from 'node:fs';
 import { basename, join, parse, relative, sep } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import { mailboxLabel } from '../../../common/connectors/mailbox-label.ts';
 import { appSource } from '../../../common/origin.ts';
 import { plainName, realPathReadings, realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { safeFileName } from '../../../machine/files/safe-file-name.ts';
-import { mailboxLabel } from '../../connectors/mail/watch/mail-wake-note.ts';
 import type { Services } from '../../services.ts';
 import { worktreesDir } from '../../splits/git/worktrees/worktree-names.ts';
 import { worktreeRecords } from '../../splits/git/worktrees/worktree-record.ts';

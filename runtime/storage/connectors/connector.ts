@@ -1,5 +1,4 @@
 import type { ConnectorTransport } from '../../../common/records/connected-app.ts';
-import type { MailServer } from '../../connectors/mail/mail-server.ts';
 import type { ProjectionRules } from './projection-rules.ts';
 import type { ToolPrices } from './tool-prices.ts';
 
@@ -38,6 +37,13 @@ export interface MailConnector extends ConnectorFacts {
   mail: MailboxSettings;
   /** Which mailbox this is, set when it connects; another one once its address or servers change. */
   mailGeneration?: string;
+}
+
+/** There is no unencrypted mode: "starttls" begins in plain TCP and is upgraded before anything else is said. */
+export interface MailServer {
+  host: string;
+  port: number;
+  tls: 'implicit' | 'starttls';
 }
 
 export interface MailboxSettings {

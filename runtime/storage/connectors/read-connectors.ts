@@ -1,10 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
-import type { Connector, HttpConnector, MailboxSettings, StdioConnector } from './connector.ts';
+import type { Connector, HttpConnector, MailboxSettings, MailServer, StdioConnector } from './connector.ts';
 import type { ConnectorFiles } from './connector-files.ts';
 import { connectorId } from './connector-id.ts';
-import type { MailServer } from '../../connectors/mail/mail-server.ts';
 import { parseProjectionRules } from './projection-rules.ts';
 import { parseToolPrices } from './tool-prices.ts';
 

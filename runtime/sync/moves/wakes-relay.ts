@@ -6,6 +6,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { isNewsOfMail, leaveMail } from '../../connectors/mail/watch/heard-mail.ts';
 import { nextTaskRouteOf, setNextTaskRoute } from '../../models/next-model.ts';
+import { areAnswered, leaveUnread, unreadLines } from '../../org/agent-texts/unread-lines.ts';
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
@@ -17,7 +18,6 @@ import { comeBackForWords } from './come-back.ts';
 import { leftLines, stillLeft } from './left-lines.ts';
 import { leftNote } from './move-lines.ts';
 import { singleReminder } from './single-reminder.ts';
-import { areAnswered, leaveUnread, unreadLines } from './take-up-reading.ts';
 import { routeFromWire, type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
 import { wakeByCompany, wakeByMember, wakeForMember } from './wakes-of-members.ts';
 

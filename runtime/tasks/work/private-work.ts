@@ -1,7 +1,7 @@
 import { isRequest } from '../../../common/records/is-request.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { isPrivateSpace } from '../../org/agents/personal-agents.ts';
 import type { Services } from '../../services.ts';
+import { isPrivateSpace } from '../../visibility/private-space.ts';
 
 /** Whether others learn of a to-do only that it takes time: it, or its quest, is "Only me" work or of a private space. */
 export function isPrivateWork(services: Services, task: Task): boolean {

@@ -54,14 +54,6 @@ export async function rebuildSession(
   }
 }
 
-/** A rebuilt session that fails at once is not trusted again. */
-export function rebuiltFailure(result: EngineResult): EngineResult {
-  if (result.stop !== 'error' || result.error?.code !== 'internal') return result;
-  const details = { rebase: true, rebuild: 'failed', cause: result.error.message };
-  const error = { code: 'conflict', message: 'The rebuilt session could not continue.', details } as const;
-  return { ...result, session: undefined, error };
-}
-
 async function probeOnce({ engine, turn: { route } }: AttemptContext, cwd: string): Promise<RebuildProbe> {
   const known = probes.get(engine) ?? new Map<string, RebuildProbe>();
   const version = (await engine.rebuildVersion?.(route.account)) ?? '';

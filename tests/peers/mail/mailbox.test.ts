@@ -6,7 +6,7 @@ import { testMailTarget } from '../../../runtime/connectors/mail/mail-target.tes
 import type { MailTarget } from '../../../runtime/connectors/mail/mail-target.ts';
 import { buildMessage } from '../../../runtime/connectors/mail/mime/build-message.ts';
 import { openMailbox } from '../../../runtime/connectors/mail/tools/mailbox-connector.ts';
-import type { MailServer } from '../../../runtime/connectors/mail/mail-server.ts';
+import type { MailServer } from '../../../runtime/storage/connectors/connector.ts';
 import { type Dovecot, startDovecot } from './dovecot.ts';
 import { composed, deliveryReport, japanese, judge, openPostOffice, type PostOffice } from './post-office.ts';
 

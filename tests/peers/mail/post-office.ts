@@ -3,7 +3,7 @@ import type { AddressInfo, Server } from 'node:net';
 import type { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { testCertificate } from '../../../runtime/connectors/mail/wire/certificate.test-support.ts';
-import type { MailServer } from '../../../runtime/connectors/mail/mail-server.ts';
+import type { MailServer } from '../../../runtime/storage/connectors/connector.ts';
 import { installed } from '../installed.ts';
 
 interface Session {

@@ -1,4 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { mailboxLabel } from '../../../../common/connectors/mailbox-label.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { appSource, type Origin } from '../../../../common/origin.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
@@ -11,7 +12,7 @@ import { wordsFor } from '../../../visibility/whose-words.ts';
 import type { NewMailInfo } from '../mail-target.ts';
 import { isNewsOfMail } from './heard-mail.ts';
 import { isNewMail, mailWakeKey } from './mail-wake-key.ts';
-import { mailboxLabel, mailWakeNote, type WatchedMailbox } from './mail-wake-note.ts';
+import { mailWakeNote, type WatchedMailbox } from './mail-wake-note.ts';
 import { tellUndelivered } from './tell-undelivered.ts';
 
 interface NewMailWakeOptions {

@@ -1,3 +1,4 @@
+import { mailboxLabel } from '../../../../common/connectors/mailbox-label.ts';
 import type { Origin } from '../../../../common/origin.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import type { Services } from '../../../services.ts';
@@ -7,7 +8,7 @@ import { wordsFor } from '../../../visibility/whose-words.ts';
 import type { UndeliveredLetter } from '../mail-target.ts';
 import { isMadeHere } from '../mime/build-message.ts';
 import { senderOf } from '../sent-letters.ts';
-import { mailboxLabel, type WatchedMailbox } from './mail-wake-note.ts';
+import type { WatchedMailbox } from './mail-wake-note.ts';
 
 /**
  * Wakes the agent that sent the letter, where it did; else the person wrote it in another program. Whoever got the letter
