@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { envValue } from '../files/platform.ts';
-import type { Environment } from '../../runtime/outside/addresses.ts';
 
 export interface Launch {
   file: string;
@@ -13,7 +12,7 @@ const powershellPrelude =
 
 export function powershellCommand(
   script: string,
-  env: Environment,
+  env: Readonly<NodeJS.ProcessEnv>,
   exists: (path: string) => boolean = existsSync,
 ): Launch {
   const folder = pwsh7Dir(env, exists);
@@ -34,7 +33,10 @@ export function powershellCommand(
 }
 
 /** The folder of PowerShell 7, when it is installed. */
-export function pwsh7Dir(env: Environment, exists: (path: string) => boolean = existsSync): string | undefined {
+export function pwsh7Dir(
+  env: Readonly<NodeJS.ProcessEnv>,
+  exists: (path: string) => boolean = existsSync,
+): string | undefined {
   const under = (variable: string, folder: string) => {
     const base = envValue(env, variable, 'win32');
     return base ? [win32.join(base, folder)] : [];

@@ -2,8 +2,8 @@ import { readdirSync, statSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { envValue } from '../../machine/files/platform.ts';
-import type { Environment } from '../outside/addresses.ts';
 import { pwsh7Dir } from '../../machine/processes/powershell.ts';
+import type { Environment } from '../outside/addresses.ts';
 
 interface Disk {
   /** Nothing for anything that is no file. */

@@ -5,9 +5,9 @@ import { isManager } from '../../../common/org/agent-role.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
+import type { Services } from '../../services.ts';
 import type { Connection, ConnectionWatch, ConnectionWork } from './connection-watch.ts';
 import { personTodo } from './person-todo.ts';
-import type { Services } from '../../services.ts';
 import { reloginAgentNotes, reloginTodoNotes } from './relogin-notes.ts';
 
 type Needs = Pick<Services, 'accounts' | 'agents' | 'bus' | 'clock' | 'pcs'>;

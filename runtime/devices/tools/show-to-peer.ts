@@ -1,8 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
 import type { ScreenPicture } from '../../../common/records/computer-state.ts';
-import { gateOtherPc } from './gate-other-pc.ts';
 import type { Services } from '../../services.ts';
+import { gateOtherPc } from './gate-other-pc.ts';
 
 const lastDisplay = 16;
 

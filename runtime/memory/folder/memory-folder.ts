@@ -4,7 +4,6 @@ import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, systemErrorCode, throwBadRequest } from '../../../common/errors.ts';
 import { trimmed } from '../../../common/json.ts';
-import { mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { parseFrontMatter } from '../../../common/text/front-matter.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';

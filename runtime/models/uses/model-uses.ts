@@ -1,10 +1,10 @@
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
+import type { Services } from '../../services.ts';
 import { isDecisionEntry } from '../catalog/entries/model-functions.ts';
 import { decisionRoute } from './decision-route.ts';
 import { defaultDecisionModel } from './default-decision-model.ts';
 import { embeddingPaidNote, embeddingRoute } from './embedding-route.ts';
-import type { Services } from '../../services.ts';
 
 const localEmbedder = 'MiniLM-L12 multilingual';
 

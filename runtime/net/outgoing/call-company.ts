@@ -1,8 +1,8 @@
 import { type ErrorCode, isErrorCode, OstrelError, systemErrorCode } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, tryParseJson } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { runningCompany } from '../../../machine/companies/runtime-json.ts';
 import { isTimedOut, timeLimit } from '../../../common/time/time-limit.ts';
+import { runningCompany } from '../../../machine/companies/runtime-json.ts';
 import { bytesWithin } from './bytes-within.ts';
 import { streamFetch } from './stream-fetch.ts';
 

@@ -2,12 +2,12 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Company } from '../../../common/records/company.ts';
 import { listCompanies, noCompanyText } from '../../../machine/companies/companies.ts';
+import { callCompany } from '../../net/outgoing/call-company.ts';
 import { heldHere } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
-import { forPeopleOf, remoteFailure } from './call-on-other-pc.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { type ToolCallResult, toToolResult } from '../tool-result.ts';
-import { callCompany } from '../../net/outgoing/call-company.ts';
+import { forPeopleOf, remoteFailure } from './call-on-other-pc.ts';
 
 /** This company's gate has let the call pass. The other one's decides too, and its person is asked there. */
 export async function callInCompany(

@@ -1,7 +1,7 @@
 import { errorText } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
-import type { EngineResult, SessionRef } from '../../engines/contract/engine-request.ts';
+import type { SessionRef } from '../../engines/contract/engine-request.ts';
 import type { RebuildProbe } from '../../engines/contract/session-requests.ts';
 import { historyItems } from '../ledger/history/history-items.ts';
 import { turnFolder } from '../presence/work-folder.ts';

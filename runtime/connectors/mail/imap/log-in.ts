@@ -1,6 +1,6 @@
 import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
-import type { MailLogin } from '../mail-server.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
+import type { MailLogin } from '../mail-server.ts';
 import type { CommandResult } from './imap-command.ts';
 import { ImapCommandError } from './imap-command-error.ts';
 import type { ImapConnection } from './imap-connection.ts';

@@ -1,5 +1,4 @@
 import { SerialQueue } from '../../../../common/serial-queue.ts';
-import type { MailSockets } from '../mail-server.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import type { CommandResult } from '../imap/imap-command.ts';
 import { ImapCommandError } from '../imap/imap-command-error.ts';
@@ -7,6 +6,7 @@ import { ImapConnection } from '../imap/imap-connection.ts';
 import { type CommandPart, encodeFolderName, folderNameArg, imapString } from '../imap/imap-strings.ts';
 import { imapLogin } from '../imap/login-guard.ts';
 import { type FetchAttributes, fetchAttributes } from '../imap/response-values.ts';
+import type { MailSockets } from '../mail-server.ts';
 import type { MailTarget } from '../mail-target.ts';
 import { withSent } from '../wire/mail-transport-error.ts';
 import { MailError } from './mail-error.ts';

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../../common/json.ts';
-import type { MailSockets } from '../mail-server.ts';
 import type { McpToolResult } from '../../mcp/app-connection.ts';
+import type { MailSockets } from '../mail-server.ts';
 import type { MailTarget } from '../mail-target.ts';
 import type { ImapMailbox } from '../mailbox/imap-mailbox.ts';
 import type { FolderRole, MailFolder } from '../mailbox/mail-folders.ts';

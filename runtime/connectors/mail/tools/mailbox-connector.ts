@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../../common/json.ts';
-import type { MailSockets } from '../mail-server.ts';
 import type { AppConnection, McpTool, McpToolResult, ToolCallOptions } from '../../mcp/app-connection.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
+import type { MailSockets } from '../mail-server.ts';
 import type { MailTarget } from '../mail-target.ts';
 import { ImapMailbox } from '../mailbox/imap-mailbox.ts';
 import { ImapIdleWatcher, type WatchPace } from '../watch/imap-idle-watcher.ts';
