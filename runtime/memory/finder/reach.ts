@@ -1,11 +1,11 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import { whyKeptAtHome } from '../../models/home/home-files.ts';
+import { homeNoteReader, readsNote } from '../../models/home/home-notes.ts';
 import type { StepOfRun } from '../../security/gate/gate-request.ts';
-import { whyKeptAtHome } from '../../security/gate/home-files.ts';
 import type { Services } from '../../services.ts';
 import { notePath } from '../../storage/memory-paths.ts';
-import { noteOpener } from '../../visibility/colleague-memory.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { homeNoteReader, readsNote } from '../../visibility/home-notes.ts';
+import { noteOpener } from '../colleagues/colleague-memory.ts';
 import { scopeOfPath } from '../folder/scopes.ts';
 import { agentPlace } from '../search/knowledge-query.ts';
 

@@ -18,7 +18,7 @@ const topFolders: Record<KnowledgeScope, string> = {
 const maxProcessNameChars = 120;
 
 export const pinnedFolder = 'pinned';
-/** In such a folder lies what agents at home were told: other models see nothing of it (`runtime/visibility/home-notes.ts`). */
+/** In such a folder lies what agents at home were told: other models see nothing of it (`runtime/models/home/home-notes.ts`). */
 const homeFolder = 'at-home';
 
 export function topFolderOf(scope: KnowledgeScope): string {

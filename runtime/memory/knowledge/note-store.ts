@@ -9,7 +9,7 @@ import { stringList } from '../../../common/text/front-matter.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { folderOf, noteId, notePath } from '../../storage/memory-paths.ts';
-import { withoutNewerLines } from '../../visibility/note-hearers.ts';
+import { withoutNewerLines } from '../colleagues/note-hearers.ts';
 import { describeScopeFolder, describeTopFolders } from '../folder/describe-folders.ts';
 import type { MemoryFolder } from '../folder/memory-folder.ts';
 import type { MemoryNote } from '../folder/note-file.ts';

@@ -6,8 +6,8 @@ import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { notePath } from '../../storage/memory-paths.ts';
 import { othersIn } from '../../turns/input/speakers.ts';
-import { asksOwner, waitsForOwner } from '../../visibility/note-hearers.ts';
 import { isPrivateSpace } from '../../visibility/private-space.ts';
+import { asksOwner, waitsForOwner } from '../colleagues/note-hearers.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 import { instructionsToShare, shareInstructions } from './share-instructions.ts';
 

@@ -1,7 +1,7 @@
 import { toJson } from '../../../common/columns.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
-import { noticedLine } from '../chats/stores/line-conditions.ts';
+import { noticedLine } from '../../storage/chats/line-conditions.ts';
 import { markReadBut, markUnread, unreadTest } from './unread.ts';
 
 type Needs = Pick<Services, 'clock' | 'db' | 'kv' | 'chats'>;

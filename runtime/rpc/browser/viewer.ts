@@ -8,10 +8,10 @@ import { callingAgentId, isAgentOrScript } from '../../../common/rpc.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { cleanLine, firstChars } from '../../../common/text/cut-text.ts';
 import { callPc } from '../../pane/shares/pane-calls.ts';
+import { type ShownPage, siteShownTo } from '../../pane/shown-page.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { knownMemberName } from '../../visibility/member-names.ts';
-import { type ShownPage, siteShownTo } from '../../visibility/shown-page.ts';
 
 /** Somebody who watches or uses a browser on this PC. */
 export interface Viewer {

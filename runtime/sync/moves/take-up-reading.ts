@@ -2,8 +2,8 @@ import { toJson } from '../../../common/columns.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { markUnread, unreadTest } from '../../org/agent-texts/unread.ts';
 import { readUpTo } from '../../org/agent-texts/unread-lines.ts';
-import { noticedLine } from '../../org/chats/stores/line-conditions.ts';
 import type { Services } from '../../services.ts';
+import { noticedLine } from '../../storage/chats/line-conditions.ts';
 
 type Line = Pick<Message, 'id' | 'seq'>;
 

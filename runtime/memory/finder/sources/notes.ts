@@ -6,7 +6,7 @@ import { asLines, dotted } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { isNotePath, notePath } from '../../../storage/memory-paths.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { notForAllHere } from '../../../visibility/not-for-all.ts';
+import { notForAllHere } from '../../colleagues/not-for-all.ts';
 import { rowsSuperseding } from '../../knowledge/knowledge-rows.ts';
 import { searchReferences } from '../../references.ts';
 import type { KnowledgeHit } from '../../search/knowledge-query.ts';

@@ -3,15 +3,15 @@ import type { Mode } from '../../../../common/records/mode.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
+import { noteOpener } from '../../../memory/colleagues/colleague-memory.ts';
+import { notForAllHere } from '../../../memory/colleagues/not-for-all.ts';
 import { saidBy } from '../../../memory/words/said-by.ts';
+import { homeNoteReader } from '../../../models/home/home-notes.ts';
 import type { PromptRequest } from '../../../prompts/sections/prompt.ts';
 import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import type { Services } from '../../../services.ts';
 import { notePath } from '../../../storage/memory-paths.ts';
-import { noteOpener } from '../../../visibility/colleague-memory.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
-import { homeNoteReader } from '../../../visibility/home-notes.ts';
-import { notForAllHere } from '../../../visibility/not-for-all.ts';
 import { lookUp } from '../look-up.ts';
 import { joined, section } from '../wording.ts';
 

@@ -1,5 +1,5 @@
 // SQL conditions. `runtime/tasks/work/private-work.ts` says the same of one task at hand.
-import { securityOrigin } from '../../../common/records/is-request.ts';
+import { securityOrigin } from '../../common/records/is-request.ts';
 
 export const privateSpaces = "SELECT id FROM spaces WHERE kind = 'private'";
 

@@ -1,9 +1,9 @@
 // Who may hear of a note: whoever could read all that it came from, or could hear it from the owner, who shared it.
-import type { Message } from '../../common/records/message.ts';
-import { handMark, isAddedTo, mostMarks, openMarks, ownersMark, readMark } from '../../common/records/note-marks.ts';
-import type { Services } from '../services.ts';
-import { othersIn } from '../turns/input/speakers.ts';
-import { type ColleagueView, colleaguesBehind } from './colleague-turn.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { handMark, isAddedTo, mostMarks, openMarks, ownersMark, readMark } from '../../../common/records/note-marks.ts';
+import type { Services } from '../../services.ts';
+import { othersIn } from '../../turns/input/speakers.ts';
+import { type ColleagueView, colleaguesBehind } from '../../visibility/colleague-turn.ts';
 
 /** Tells by its marks whether all for whom the turn is may hear of a note. */
 export function noteHearer(

@@ -1,7 +1,7 @@
-import type { Services } from '../services.ts';
-import { isColleague, isMailbox } from './colleague-ids.ts';
+import type { Services } from '../../services.ts';
+import { isColleague, isMailbox } from '../../visibility/colleague-ids.ts';
+import { type ColleagueTurnNeeds, ColleagueView } from '../../visibility/colleague-turn.ts';
 import { type Note, noteOpener } from './colleague-memory.ts';
-import { type ColleagueTurnNeeds, ColleagueView } from './colleague-turn.ts';
 
 const notForAll = 'not everybody in this chat may know it';
 

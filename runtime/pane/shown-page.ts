@@ -2,9 +2,9 @@
 // shown. Whatever lets them near one asks here.
 import { isOnSite, type ShownSite } from '../../common/browser/shown-site.ts';
 import { humanId } from '../../common/ids.ts';
-import { shareKeyOf } from '../pane/shares/pane-entry.ts';
 import type { Services } from '../services.ts';
-import { colleagueSideTabs } from './colleague-side-tabs.ts';
+import { colleagueSideTabs } from '../visibility/colleague-side-tabs.ts';
+import { shareKeyOf } from './shares/pane-entry.ts';
 
 /** By its share key. `pc`: whose window has it, where that is another PC's, which asks again for itself. */
 export interface ShownPage {

@@ -1,15 +1,15 @@
-import { boolToInt, jsonList, orNull, type Row, textOrUndefined, toJson } from '../../../../common/columns.ts';
-import { humanId } from '../../../../common/ids.ts';
+import { boolToInt, jsonList, orNull, type Row, textOrUndefined, toJson } from '../../../common/columns.ts';
+import { humanId } from '../../../common/ids.ts';
 import {
   type Conversation,
   chatForm,
   conversationFromRow,
   type Member,
   memberFromRow,
-} from '../../../../common/records/conversation.ts';
-import type { Attachment, Draft } from '../../../../common/records/message.ts';
-import type { Database } from '../../../storage/database.ts';
-import { insertRow, updateRow } from '../../../storage/write-row.ts';
+} from '../../../common/records/conversation.ts';
+import type { Attachment, Draft } from '../../../common/records/message.ts';
+import type { Database } from '../database.ts';
+import { insertRow, updateRow } from '../write-row.ts';
 import { noticedLine } from './line-conditions.ts';
 
 interface ChatFilter {

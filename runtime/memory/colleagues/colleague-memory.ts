@@ -1,20 +1,20 @@
-import { attempt } from '../../common/attempt.ts';
-import { ownerEntryId } from '../../common/ids.ts';
-import type { KnowledgeItem } from '../../common/records/knowledge.ts';
-import type { Message } from '../../common/records/message.ts';
-import { marksOfItem, messageMark, peopleMark, plainSource } from '../../common/records/note-marks.ts';
-import { isPinnedPath } from '../memory/folder/scopes.ts';
-import { spaceOfAgent } from '../memory/search/knowledge-query.ts';
-import { isThoughtsPath } from '../memory/thoughts.ts';
-import { type NoteSource, sourceFrom } from '../memory/words/said-by.ts';
-import { lineReaches } from '../org/reporting-lines.ts';
-import type { Services } from '../services.ts';
-import { noteId, notePath } from '../storage/memory-paths.ts';
-import { asCrowd, isMailbox, scriptId } from './colleague-ids.ts';
-import { type ColleagueView, colleaguesBehind } from './colleague-turn.ts';
+import { attempt } from '../../../common/attempt.ts';
+import { ownerEntryId } from '../../../common/ids.ts';
+import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { marksOfItem, messageMark, peopleMark, plainSource } from '../../../common/records/note-marks.ts';
+import { lineReaches } from '../../org/reporting-lines.ts';
+import type { Services } from '../../services.ts';
+import { noteId, notePath } from '../../storage/memory-paths.ts';
+import { asCrowd, isMailbox, scriptId } from '../../visibility/colleague-ids.ts';
+import { type ColleagueView, colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { isPrivateSpace } from '../../visibility/private-space.ts';
+import { spaceInPersonScopes } from '../../visibility/visible-agents.ts';
+import { isPinnedPath } from '../folder/scopes.ts';
+import { spaceOfAgent } from '../search/knowledge-query.ts';
+import { isThoughtsPath } from '../thoughts.ts';
+import { type NoteSource, sourceFrom } from '../words/said-by.ts';
 import { noteHearer } from './note-hearers.ts';
-import { isPrivateSpace } from './private-space.ts';
-import { spaceInPersonScopes } from './visible-agents.ts';
 
 type Needs = Pick<Services, 'db' | 'agents' | 'runs' | 'chats' | 'knowledge' | 'people'>;
 

@@ -1,10 +1,10 @@
 import { relative, sep } from 'node:path';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
-import { modelsAway } from '../../models/routing/policy/bond.ts';
+import type { StepOfRun } from '../../security/gate/gate-request.ts';
 import type { Services } from '../../services.ts';
 import { isNotePath } from '../../storage/memory-paths.ts';
-import { type HomeNeeds, homeNoteReader, toldAtHomeText, writesOn } from '../../visibility/home-notes.ts';
-import type { StepOfRun } from './gate-request.ts';
+import { modelsAway } from '../routing/policy/bond.ts';
+import { type HomeNeeds, homeNoteReader, toldAtHomeText, writesOn } from './home-notes.ts';
 
 /** Why the agent may not touch this file of the memory: as a file, too, a note that was told at home is for no model elsewhere. */
 export function whyKeptAtHome(

@@ -1,9 +1,9 @@
-import { agentIdsOf } from '../../common/chats/members.ts';
-import type { Agent } from '../../common/records/agent.ts';
-import type { Task } from '../../common/records/task.ts';
-import { chatModelHintFor } from '../models/chat-model-choice.ts';
-import { mayStandIn, ownBond, staysNearbyOn } from '../models/routing/policy/bond.ts';
-import type { Services } from '../services.ts';
+import { agentIdsOf } from '../../../common/chats/members.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import type { Task } from '../../../common/records/task.ts';
+import type { Services } from '../../services.ts';
+import { chatModelHintFor } from '../chat-model-choice.ts';
+import { mayStandIn, ownBond, staysNearbyOn } from '../routing/policy/bond.ts';
 
 export type WorkTest = (work: Pick<Task, 'assigneeKind' | 'assigneeId'> & { createdBy?: string }) => boolean;
 

@@ -1,13 +1,13 @@
 // What a colleague may do with tasks, on the page and on a PC of their own.
-import { hasSecretField } from '../../common/blocks/ask-rules.ts';
-import { OstrelError, throwNotFound } from '../../common/errors.ts';
-import type { JsonObject } from '../../common/json.ts';
-import type { Person } from '../../common/records/person.ts';
-import type { Task, TaskView } from '../../common/records/task.ts';
-import type { Services } from '../services.ts';
-import type { TaskPatch } from '../tasks/work/changes/task-patch.ts';
-import { isInvolved } from '../tasks/work/giving/give-rights.ts';
-import { colleagueCanSeeTask } from './readable-tasks.ts';
+import { hasSecretField } from '../../../common/blocks/ask-rules.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { Person } from '../../../common/records/person.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
+import type { Services } from '../../services.ts';
+import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
+import type { TaskPatch } from './changes/task-patch.ts';
+import { isInvolved } from './giving/give-rights.ts';
 
 export interface Ending {
   status: 'done' | 'dropped';

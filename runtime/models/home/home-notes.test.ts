@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { toolsOf } from '../../tests/support/call-tool.ts';
-import { fromMyMemorySection, promoteHints } from '../memory/companion/hints.ts';
-import { rememberingCompany } from '../memory/memory.test-support.ts';
-import { keepThoughts, newestThoughts } from '../memory/thoughts.ts';
-import { anAccount } from '../models/accounts/account.test-support.ts';
-import { pinnedSection } from '../org/agent-texts/sections/pinned-section.ts';
-import { notePath } from '../storage/memory-paths.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { fromMyMemorySection, promoteHints } from '../../memory/companion/hints.ts';
+import { rememberingCompany } from '../../memory/memory.test-support.ts';
+import { keepThoughts, newestThoughts } from '../../memory/thoughts.ts';
+import { pinnedSection } from '../../org/agent-texts/sections/pinned-section.ts';
+import { notePath } from '../../storage/memory-paths.ts';
+import { anAccount } from '../accounts/account.test-support.ts';
 
 const text = 'The person moves to Zanzibar.';
 

@@ -1,6 +1,6 @@
-import { chatTitleFor } from '../../../common/chats/chat-title.ts';
-import type { Services } from '../../services.ts';
-import { knownMemberName } from '../../visibility/member-names.ts';
+import { chatTitleFor } from '../../common/chats/chat-title.ts';
+import type { Services } from '../services.ts';
+import { knownMemberName } from './member-names.ts';
 
 /** A chat's title as one viewer sees it; empty when there is none. A task's room goes by the task. */
 export function chatTitleOf(
