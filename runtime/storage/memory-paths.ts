@@ -61,3 +61,18 @@ export function checkedPath(root: string, text: string): string {
 export function refusePlace(text: string): never {
   throwBadRequest(`Not a place in the memory folder: ${text}`);
 }
+
+/** In such a folder lies what agents at home were told: other models see nothing of it (`runtime/models/home/home-notes.ts`). */
+export const homeFolder = 'at-home';
+
+/** Of a note, a folder or a note's id. Some file systems take no notice of case. */
+export function isHomePath(path: string): boolean {
+  return path.toLowerCase().split(/[/:]/).includes(homeFolder);
+}
+
+/** The same folder for what is told at home, or for what all agents read. */
+export function folderFor(folder: string, isHome: boolean): string {
+  if (isHomePath(folder) === isHome) return folder;
+  const parts = folder.split('/').filter((part) => part.toLowerCase() !== homeFolder);
+  return [...parts, ...(isHome ? [homeFolder] : [])].filter(Boolean).join('/');
+}

@@ -3,7 +3,8 @@ import type { KnowledgeItem, KnowledgeKind, KnowledgeScope } from '../../../comm
 import type { Services } from '../../services.ts';
 import { listNotes, listNotesSync, newestItemFirst } from '../folder/list-notes.ts';
 import type { MemoryFolder } from '../folder/memory-folder.ts';
-import { folderFor, normalizeScopeId, pinnedFolder, safeSegment, scopeFolder, topFolderOf } from '../folder/scopes.ts';
+import { normalizeScopeId, pinnedFolder, safeSegment, scopeFolder, topFolderOf } from '../folder/scopes.ts';
+import { folderFor } from '../../storage/memory-paths.ts';
 import { noteMatches, spaceOfAgent } from '../search/knowledge-query.ts';
 
 export interface ListQuery {
