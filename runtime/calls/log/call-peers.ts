@@ -1,5 +1,6 @@
 import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { type CallSignal, readCallSignal } from '../../../common/calls/call-signal.ts';
+import { withLeaving } from '../../../common/calls/record-devices.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { linkRole } from '../../../common/devices/link-role.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
@@ -14,7 +15,6 @@ import { callForMember } from '../ring/call-owner.ts';
 import { stayOut } from '../ring/stays-out.ts';
 import type { CallService } from './call-service.ts';
 import { joinNoteLine, readJoinNote } from './join-note.ts';
-import { withLeaving } from './record-devices.ts';
 
 const signalMs = 5 * secondMs;
 const windowKey = 'pc';

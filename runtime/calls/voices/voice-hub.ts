@@ -1,4 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
+import { withLiveVoice } from '../../../common/calls/record-changes.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { StartedCall } from '../../../common/methods/calls.ts';
 import type { VoiceCandidate, VoiceEngineId } from '../../../common/records/voice-offer.ts';
@@ -14,7 +15,6 @@ import {
 } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
 import { mainVoice } from '../hub/live-call.ts';
-import { withLiveVoice } from '../log/record-changes.ts';
 import { boundCall, boundLiveCall } from '../words/nearby-words.ts';
 import { callAgentsOf, voiceAgentOf } from '../words/voice-agent.ts';
 import type { HeldVoice, VoiceLeg } from './held-voice.ts';

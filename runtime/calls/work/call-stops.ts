@@ -1,4 +1,5 @@
 import { workStopHoldMs } from '../../../common/calls/call-constants.ts';
+import { withStop, withStopLeft } from '../../../common/calls/record-changes.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { CallStop } from '../../../common/records/call.ts';
@@ -22,7 +23,6 @@ import {
 } from '../../visibility/whose-words.ts';
 import { wasThere } from '../hub/attendance.ts';
 import type { CallRow } from '../log/call-rows.ts';
-import { withStop, withStopLeft } from '../log/record-changes.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import type { CallAtWork, LiveCalls } from './call-at-work.ts';
 import type { CallBridge } from './call-bridge.ts';

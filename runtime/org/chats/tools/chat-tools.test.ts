@@ -3,8 +3,8 @@ import { humanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
+import { writeChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { noteColleagues } from '../../../visibility/colleague-turn.ts';
-import { writeChatNotes } from '../chat-notes.ts';
 
 async function setUp() {
   const company = await danasCompany();

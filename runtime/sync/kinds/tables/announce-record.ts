@@ -1,7 +1,7 @@
 import { rowItem } from '../../../memory/knowledge/knowledge-rows.ts';
-import { readChatNotes } from '../../../org/chats/chat-notes.ts';
 import type { Services } from '../../../services.ts';
 import { emitArrived } from '../../../storage/arrived.ts';
+import { readChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
 import type { RecordTable } from '../../shared-tables.ts';
 import type { Arrival } from '../sync-kind.ts';

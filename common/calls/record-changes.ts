@@ -1,12 +1,5 @@
-import { dropUndefined } from '../../../common/columns.ts';
-import type {
-  CalledPerson,
-  CallRecord,
-  CallShare,
-  CallStop,
-  CallSummary,
-  GivenMeanwhile,
-} from '../../../common/records/call.ts';
+import { dropUndefined } from '../columns.ts';
+import type { CalledPerson, CallRecord, CallShare, CallStop, CallSummary, GivenMeanwhile } from '../records/call.ts';
 import { heldSince } from './record-devices.ts';
 
 const nothingYet: CallSummary = { in: [], listened: [], stops: [] };

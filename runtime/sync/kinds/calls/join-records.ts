@@ -1,9 +1,9 @@
-import { dropUndefined } from '../../../common/columns.ts';
-import type { CallRecord, CallShare } from '../../../common/records/call.ts';
-import type { CompanyPcs } from '../../devices/company-pcs.ts';
-import { knows } from '../../devices/known-since.ts';
-import { withStopsOf } from './join-stops.ts';
-import { heldSince } from './record-devices.ts';
+import { withStopsOf } from '../../../../common/calls/join-stops.ts';
+import { heldSince } from '../../../../common/calls/record-devices.ts';
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { CallRecord, CallShare } from '../../../../common/records/call.ts';
+import type { CompanyPcs } from '../../../devices/company-pcs.ts';
+import { knows } from '../../../devices/known-since.ts';
 
 /**
  * Another PC's version of a call has come. Of two that took it, the later one holds it. What goes on in the call, that PC

@@ -1,6 +1,6 @@
-import { callKey, callParticipants, isProgram } from '../../../common/calls/call-participants.ts';
-import { dropUndefined } from '../../../common/columns.ts';
-import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
+import { dropUndefined } from '../columns.ts';
+import type { CallParticipant, CallRecord } from '../records/call.ts';
+import { callKey, callParticipants, isProgram } from './call-participants.ts';
 
 /** Where a device is: at this PC, at another one of the person's, or a colleague's. Nothing when it is out of reach. */
 export type Reach = (device: CallParticipant) => 'here' | 'own' | 'colleagues' | undefined;

@@ -1,4 +1,4 @@
-import type { CallRecord, CallStop, CallStoppedWork, GivenMeanwhile } from '../../../common/records/call.ts';
+import type { CallRecord, CallStop, CallStoppedWork, GivenMeanwhile } from '../records/call.ts';
 import { withSummary } from './record-changes.ts';
 
 type Dated<Item> = Item & { at: number };
