@@ -1,7 +1,6 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { whyKeptAtHome } from '../../models/home/home-files.ts';
 import { homeNoteReader, readsNote } from '../../models/home/home-notes.ts';
-import type { StepOfRun } from '../../security/gate/gate-request.ts';
 import type { Services } from '../../services.ts';
 import { notePath } from '../../storage/memory-paths.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
@@ -36,7 +35,11 @@ export function noteReader(
 }
 
 /** An agent in one of its turns. */
-export type Reader = Pick<StepOfRun, 'agentId' | 'runId'>;
+export interface Reader {
+  agentId: string;
+  /** Nothing only for what no turn does. */
+  runId: string | undefined;
+}
 
 /** Whether the agent could read the path without asking anybody. Without an agent it is the runtime that reads. */
 export function mayRead(services: Services, reader: Reader | undefined, path: string): boolean {

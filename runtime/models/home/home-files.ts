@@ -1,15 +1,21 @@
 import { relative, sep } from 'node:path';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
-import type { StepOfRun } from '../../security/gate/gate-request.ts';
 import type { Services } from '../../services.ts';
 import { isNotePath } from '../../storage/memory-paths.ts';
 import { modelsAway } from '../routing/policy/bond.ts';
-import { type HomeNeeds, homeNoteReader, toldAtHomeText, writesOn } from './home-notes.ts';
+import { type HomeNeeds, homeNoteReader, type NoteReader, toldAtHomeText, writesOn } from './home-notes.ts';
+
+interface FileStep extends NoteReader {
+  path?: string;
+  capability: string;
+  /** All below the path. */
+  isDeep?: boolean;
+}
 
 /** Why the agent may not touch this file of the memory: as a file, too, a note that was told at home is for no model elsewhere. */
 export function whyKeptAtHome(
   services: HomeNeeds & Pick<Services, 'paths' | 'knowledge'>,
-  { agentId, runId, path, capability, isDeep }: Omit<StepOfRun, 'runId'> & { runId?: string },
+  { agentId, runId, path, capability, isDeep }: FileStep,
 ): string | undefined {
   if (!path) return undefined;
   const { memory } = services.knowledge;

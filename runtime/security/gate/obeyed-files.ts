@@ -4,7 +4,7 @@
 // to write there counts as a command.
 
 import { plainName } from '../../../machine/files/real-path.ts';
-import { steeringPlaces } from '../../prompts/home/instruction-files.ts';
+import { steeringPlaces } from '../steering-places.ts';
 
 const obeyed = `
   mcp.json

@@ -1,14 +1,22 @@
 import type { ChatNotes } from '../../../common/records/chat-notes.ts';
-import type { Services } from '../../services.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import type { Database } from '../database.ts';
+import type { EventBus } from '../event-bus.ts';
 
-export function readChatNotes({ db }: Pick<Services, 'db'>, conversationId: string): ChatNotes {
+interface Needs {
+  db: Database;
+  clock: Clock;
+  bus: EventBus;
+}
+
+export function readChatNotes({ db }: Pick<Needs, 'db'>, conversationId: string): ChatNotes {
   const sql = `SELECT conversation_id AS conversationId, text, version, updated_at AS updatedAt, updated_by AS updatedBy
     FROM chat_notes WHERE conversation_id = ?`;
   return db.get<ChatNotes>(sql, [conversationId]) ?? { conversationId, text: '', version: 0 };
 }
 
 /** The last write wins; no older text stays. */
-export function writeChatNotes(services: Services, conversationId: string, text: string, by: string): ChatNotes {
+export function writeChatNotes(services: Needs, conversationId: string, text: string, by: string): ChatNotes {
   const updatedAt = services.clock.now();
   services.db.run(
     `INSERT INTO chat_notes (conversation_id, text, version, updated_at, updated_by) VALUES (?, ?, 1, ?, ?)

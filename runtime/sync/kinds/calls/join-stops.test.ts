@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { joinRecords } from '../../runtime/sync/kinds/calls/join-records.ts';
-import { testDevice } from '../../tests/support/numbered-pc.ts';
-import type { CallRecord, CallStop } from '../records/call.ts';
-import { withGiven, withStop, withStopLeft } from './record-changes.ts';
+import { withGiven, withStop, withStopLeft } from '../../../../common/calls/record-changes.ts';
+import type { CallRecord, CallStop } from '../../../../common/records/call.ts';
+import { testDevice } from '../../../../tests/support/numbered-pc.ts';
+import { joinRecords } from './join-records.ts';
 
 const begun: CallRecord = { id: 'call_1', participant: 'device:pc', name: 'PC', pc: 'home', startedAt: 0, lines: [] };
 
