@@ -4,12 +4,12 @@ import { asObject, asObjects, asText, type JsonObject } from '../../../common/js
 import type { Device } from '../../../common/records/device.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { isNewsOfMail, leaveMail } from '../../connectors/mail/watch/heard-mail.ts';
 import { nextTaskRouteOf, setNextTaskRoute } from '../../models/next-model.ts';
 import { areAnswered, leaveUnread, unreadLines } from '../../org/agent-texts/unread-lines.ts';
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
+import { isNewsOfMail, leaveMail } from '../../tasks/wakes/heard-mail.ts';
 import type { Unsigned, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { forgetLinesOfWakes, keepLinesOfWake, linesOfWake } from '../../turns/end/seen-to.ts';
 import { signed } from '../../turns/input/words-of.ts';

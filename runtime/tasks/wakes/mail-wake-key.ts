@@ -1,4 +1,4 @@
-import type { Wake } from '../../../tasks/wakes/wake.ts';
+import type { Wake } from './wake.ts';
 
 const start = 'mail:';
 

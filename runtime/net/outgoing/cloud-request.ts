@@ -1,6 +1,6 @@
 import { secondMs } from '../../../common/time/durations.ts';
 import { timeLimit } from '../../../common/time/time-limit.ts';
-import { bodyWithin } from '../../net/outgoing/bytes-within.ts';
+import { bodyWithin } from './bytes-within.ts';
 
 const requestMs = 20 * secondMs;
 

@@ -1,7 +1,7 @@
-import { throwUnavailable } from '../../../common/errors.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
-import { type BrowserProgram, findBrowser } from '../../../machine/processes/find-browser.ts';
-import type { Services } from '../../services.ts';
+import { throwUnavailable } from '../../common/errors.ts';
+import { minuteMs } from '../../common/time/durations.ts';
+import { type BrowserProgram, findBrowser } from '../../machine/processes/find-browser.ts';
+import type { Services } from '../services.ts';
 
 type Needs = Pick<Services, 'outside' | 'clock'>;
 

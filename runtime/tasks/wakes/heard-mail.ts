@@ -1,7 +1,7 @@
-import type { Origin } from '../../../../common/origin.ts';
-import { dayMs } from '../../../../common/time/durations.ts';
-import type { Services } from '../../../services.ts';
-import type { WakeRequest } from '../../../tasks/wakes/wake.ts';
+import type { Origin } from '../../../common/origin.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import type { WakeRequest } from './wake.ts';
 
 const namespace = 'mail.heard';
 const rememberedMs = 30 * dayMs;

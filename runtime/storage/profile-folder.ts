@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { throwBadRequest } from '../../../common/errors.ts';
-import { isStamp } from '../../../common/stamps.ts';
+import { throwBadRequest } from '../../common/errors.ts';
+import { isStamp } from '../../common/stamps.ts';
 
 export const profilesFolder = 'browser-profiles';
 

@@ -1,8 +1,8 @@
-import { dayMs } from '../../../common/time/durations.ts';
-import { dayAndTime } from '../../../common/time/format-time.ts';
-import type { Services } from '../../services.ts';
-import type { Database } from '../../storage/database.ts';
-import { KvStore } from '../../storage/kv-store.ts';
+import { dayMs } from '../../common/time/durations.ts';
+import { dayAndTime } from '../../common/time/format-time.ts';
+import type { Services } from '../services.ts';
+import type { Database } from './database.ts';
+import { KvStore } from './kv-store.ts';
 
 interface Gap {
   from: number;
