@@ -32,7 +32,6 @@ import { relayScheme } from './relay/relay-manager-requests.ts';
 import { PortMapKeeper } from './router/port-map-keeper.ts';
 import { PortMapper } from './router/port-mapper.ts';
 import { connectTool } from './tools/connect-tool.ts';
-import { registerPeerMethods } from './tools/peer-methods.ts';
 import { PcWaker } from './waking/pc-waker.ts';
 import { WakeFile } from './waking/wake-file.ts';
 import { wakeKeyOf } from './waking/wake-key.ts';
@@ -59,7 +58,6 @@ export class DeviceNetwork {
   ) {
     const { settings, outside, pcs } = services;
     const { env } = outside;
-    registerPeerMethods(services);
     this.#stops.push(forwardNotices(services), tellOtherPcs(services), clearReadNotices(services));
     this.island = new CompanyIsland(services, (deviceId) => services.pwa.revoke(deviceId));
     this.pairing = new PairingService({

@@ -1,9 +1,13 @@
 import { throwUnavailable } from '../../common/errors.ts';
+import type { Clock } from '../../common/time/clock.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { type BrowserProgram, findBrowser } from '../../machine/processes/find-browser.ts';
-import type { Services } from '../services.ts';
+import type { Outside } from './outside.ts';
 
-type Needs = Pick<Services, 'outside' | 'clock'>;
+interface Needs {
+  outside: Outside;
+  clock: Clock;
+}
 
 /** What the last look found, by environment. */
 const looks = new WeakMap<object, { at: number; found?: BrowserProgram }>();

@@ -1,12 +1,17 @@
 import { join, resolve } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
+import type { HostAdapter } from '../../common/desktop/host-adapter.ts';
 import { checkReceiver, type Receiver } from '../../common/feedback/receiver.ts';
 import { tryParseJson } from '../../common/json.ts';
 import { readFileSync } from '../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
-import type { Services } from '../services.ts';
+import type { Outside } from './outside.ts';
 
-type Place = Pick<Services, 'paths' | 'host' | 'outside'>;
+interface Place {
+  paths: { resources: string };
+  host: HostAdapter;
+  outside: Outside;
+}
 
 /** A packaged build sends only where it was built to send. */
 export function receiverPath({ paths, host, outside }: Place): string {

@@ -9,6 +9,7 @@ import { DeviceNetwork } from '../devices/device-network.ts';
 import { bindAddressFor } from '../net/incoming/addresses.ts';
 import { registerViewPeers } from '../rpc/browser/view-peers.ts';
 import { registerMembersPeer } from '../rpc/chats/colleagues/members-peer.ts';
+import { registerPeerMethods } from '../rpc/devices/peer-methods.ts';
 import { Onboarding } from '../server/first-run/onboarding.ts';
 import { HttpServer } from '../server/http/http-server.ts';
 import { defaultPort } from '../server/http/listener.ts';
@@ -56,6 +57,7 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   });
   const ui = new StaticUi(options.staticDir, services.paths.data);
   const network = new DeviceNetwork(services, peerMode, (phone, scope) => rpc.attach(phone, scope));
+  registerPeerMethods(services);
   registerViewPeers(services);
   registerMembersPeer(services);
   const system = systemExtras({ core, restartPause, startedAt, peer: () => network.listener.state() });

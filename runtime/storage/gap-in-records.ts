@@ -1,6 +1,6 @@
+import type { Clock } from '../../common/time/clock.ts';
 import { dayMs } from '../../common/time/durations.ts';
 import { dayAndTime } from '../../common/time/format-time.ts';
-import type { Services } from '../services.ts';
 import type { Database } from './database.ts';
 import { KvStore } from './kv-store.ts';
 
@@ -20,7 +20,7 @@ export function noteGap(db: Database, { from, to }: Gap): void {
 }
 
 /** For agents: they take up what the backup shows as undone, and would send, order and pay for it a second time. */
-export function gapLine({ kv, clock }: Pick<Services, 'kv' | 'clock'>, zone: string): string | undefined {
+export function gapLine({ kv, clock }: { kv: KvStore; clock: Clock }, zone: string): string | undefined {
   const gap = kv.get<Gap>(...place);
   const now = clock.now();
   if (!gap || now - gap.to > toldForMs) return undefined;
@@ -29,7 +29,7 @@ export function gapLine({ kv, clock }: Pick<Services, 'kv' | 'clock'>, zone: str
 }
 
 /** What was planned for then may have been done, and nothing here would know. */
-export function isInGap({ kv }: Pick<Services, 'kv'>, at: number): boolean {
+export function isInGap({ kv }: { kv: KvStore }, at: number): boolean {
   const gap = kv.get<Gap>(...place);
   return gap !== undefined && at > gap.from && at <= gap.to;
 }

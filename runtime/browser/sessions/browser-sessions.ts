@@ -14,6 +14,7 @@ import type { BrowserProgram } from '../../../machine/processes/find-browser.ts'
 import { requireBrowser } from '../../outside/browser-program.ts';
 import type { Services } from '../../services.ts';
 import { PassingProfiles, profileFolder } from '../../storage/profile-folder.ts';
+import type { ProfileKeeper } from '../../sync/browser-states/browser-states.ts';
 import { followFrames } from '../reading/frame-path.ts';
 import { ArrivingTabs } from './arriving-tabs.ts';
 import { BrowserLogs } from './browser-logs.ts';
@@ -45,13 +46,6 @@ export interface SessionOptions {
   actionTimeoutMs?: number;
   /** How many browsers apart are open at a time, since anybody may write to an agent. */
   mostApart?: number;
-}
-
-/** Keeps an agent's sign-ins alike on all PCs that it works on. Neither step fails. */
-export interface ProfileKeeper {
-  /** Before the agent uses its browser. */
-  opened(agentId: string, context: BrowserContext): Promise<void>;
-  closing(agentId: string, context: BrowserContext, reason: 'closed' | 'shutdown'): Promise<void>;
 }
 
 type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside' | 'host'>;

@@ -1,9 +1,9 @@
 import { toJson } from '../../../../common/columns.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { doneWithinMs } from '../../../../common/records/calendar-entry.ts';
 import { type Task, taskFromRow } from '../../../../common/records/task.ts';
 import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
-import { doneWithinMs } from '../../../calendar/shown-todos.ts';
 import { seeToOwn } from '../../../org/taken-away/what-follows.ts';
 import type { Services } from '../../../services.ts';
 import { emitArrived } from '../../../storage/arrived.ts';

@@ -2,11 +2,11 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { type GateCapability, permissionCategories } from '../../../common/security/security-settings.ts';
 import { touchedPrograms } from '../../computer/tools/touched-programs.ts';
+import { refuseOtherPcs } from '../../devices/tools/gate-other-pc.ts';
 import { readHeld } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
 import { type GuestRequest, guestAgent } from '../../tools/guest-call.ts';
 import { toolNameOf } from '../../tools/wire-names.ts';
-import { refuseOtherPcs } from './gate-other-pc.ts';
 
 const maxChars = 200;
 const maxNameChars = 60;

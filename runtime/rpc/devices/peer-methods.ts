@@ -1,11 +1,11 @@
+import { FileReceiver } from '../../devices/files/receive-file.ts';
+import { showToPeer } from '../../devices/tools/show-to-peer.ts';
+import { updateForPeer } from '../../devices/tools/update-this-pc.ts';
 import { registerPanePeers } from '../../pane/shares/pane-peers.ts';
 import { answerFromPeer } from '../../security/requests/answer-across-pcs.ts';
 import type { Services } from '../../services.ts';
 import { mergeForPeer } from '../../splits/merge-part.ts';
-import { FileReceiver } from '../files/receive-file.ts';
 import { serveToolCalls } from './serve-tool-calls.ts';
-import { showToPeer } from './show-to-peer.ts';
-import { updateForPeer } from './update-this-pc.ts';
 
 /** What people and agents at linked PCs may do on this one. */
 export function registerPeerMethods(services: Services): void {
