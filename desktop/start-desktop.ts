@@ -31,7 +31,7 @@ import { desktopUpdates } from './updates/desktop-updates.ts';
 import { hostUpdates } from './updates/host-updates.ts';
 import type { AppStart } from './updates/prepare-updater.ts';
 import type { UpdateFacade } from './updates/update-facade.ts';
-import type { BridgeFacts } from './window/bridge/bridge.ts';
+import type { BridgeFacts } from './window/page-api/install-desktop-api.ts';
 import { PortHandOver } from './window/channels/hand-over-port.ts';
 import { limitedLines } from './window/channels/limited-lines.ts';
 import { MediaArming } from './window/channels/media-arming.ts';

@@ -1,7 +1,7 @@
 import type { Timers } from '../../common/time/timers.ts';
-import { FloatRequests } from './float-requests.ts';
+import { FloatRequests } from './bubble-requests.ts';
 import type { BubbleWork } from './model/bubble-work.ts';
-import { FloatBar, type FloatPlace, type Shot } from './model/float-bar.ts';
+import { FloatBar, type FloatPlace, type Shot } from './model/bubble.ts';
 
 const area = { x: 0, y: 0, width: 1280, height: 800 };
 

@@ -33,7 +33,7 @@ import { addressNeeds, commandNeeds } from './gate/owners-turn.ts';
 import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
 import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
 import { Yes } from './gate/yes.ts';
-import { grantOf } from './grants/grants.ts';
+import { grantOf } from './lasting-grants/lasting-grants.ts';
 import { realPathReadings, resolveRealPath } from './real-path.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import {
@@ -52,7 +52,7 @@ import { PendingRequests, type SecurityRequest } from './requests/pending-reques
 import { placeOfSeries, seriesOfFile, seriesOfMade } from './requests/request-place.ts';
 import { closeRequestTodo, lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
-import { TurnAnswers } from './requests/turn-answers.ts';
+import { TurnAnswers } from './requests/settled-for-turn.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
 import { refuseOldKey } from './start-address.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { pcm16Bytes } from '../../common/sound/pcm.ts';
 import { hourMs } from '../../common/time/durations.ts';
-import { floatAddress } from '../../desktop/bubble/float-requests.ts';
+import { floatAddress } from '../../desktop/bubble/bubble-requests.ts';
 import { BubbleWork } from '../../desktop/bubble/model/bubble-work.ts';
 import { servedBubble } from '../../desktop/bubble/served-bubble.test-support.ts';
 import { tone } from '../../runtime/media/audio/audio.test-support.ts';

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { deferred } from '../../common/deferred.ts';
-import { floatAddress } from '../../desktop/bubble/float-requests.ts';
+import { floatAddress } from '../../desktop/bubble/bubble-requests.ts';
 import type { BubbleWork } from '../../desktop/bubble/model/bubble-work.ts';
 import type { Recording } from '../../desktop/bubble/model/recording.ts';
 import { servedBubble } from '../../desktop/bubble/served-bubble.test-support.ts';

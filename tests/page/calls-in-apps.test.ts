@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { DesktopBridge, WindowTarget } from '../../common/desktop/desktop-bridge.ts';
+import type { DesktopBridge, WindowTarget } from '../../common/desktop/desktop-api.ts';
 import { turnModels } from '../../common/models/helper-speech-models.ts';
 import { plantModel } from '../support/speech-models.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import type { DesktopBridge } from '../../common/desktop/desktop-bridge.ts';
+import type { DesktopBridge } from '../../common/desktop/desktop-api.ts';
 import type {
   HistoryEntry,
   WebTabCommand,

@@ -1,5 +1,5 @@
 import { render } from 'preact';
-import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
+import type { DesktopBridge } from '../../../common/desktop/desktop-api.ts';
 import { linkedPicture } from '../controls/avatars/avatar.tsx';
 import { startOutbox } from '../conversation/outbox/message-outbox.ts';
 import { rememberLastChat } from '../data/chats/last-chat.ts';

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
-import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
+import type { DesktopBridge } from '../../../common/desktop/desktop-api.ts';
 import type { BubbleGesture, BubbleState } from '../../../common/desktop/web-tab-record.ts';
 import { AppMark } from '../controls/app-mark.tsx';
 import { IconButton } from '../controls/button.tsx';

@@ -1,6 +1,6 @@
 // The apps that may host this page: the desktop's window, the iPhone's shell and the Android app.
 import { signal } from '@preact/signals';
-import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
+import type { DesktopBridge } from '../../../common/desktop/desktop-api.ts';
 
 /** What the iPhone's hosting shell gives the web app. */
 interface HostedShell {

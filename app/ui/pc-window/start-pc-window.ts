@@ -1,5 +1,5 @@
 import { effect } from '@preact/signals';
-import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
+import type { DesktopBridge } from '../../../common/desktop/desktop-api.ts';
 import { updateState } from '../data/load/store-state.ts';
 import { fetchCode } from '../foundation/link/fetch-code.ts';
 import { tellDesktopOfVoice } from '../voice/host/tell-desktop.ts';

@@ -1,5 +1,5 @@
 import { useId, useState } from 'preact/hooks';
-import type { HomeFolder } from '../../../common/desktop/desktop-bridge.ts';
+import type { HomeFolder } from '../../../common/desktop/desktop-api.ts';
 import { Button } from '../controls/button.tsx';
 import { TextField } from '../controls/fields/text-field.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';

@@ -1,4 +1,4 @@
-import type { FloatAction } from '../model/float-action.ts';
+import type { FloatAction } from '../model/bubble-action.ts';
 
 const pullPixels = 5;
 const holdMs = 350;

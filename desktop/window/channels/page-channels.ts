@@ -1,4 +1,4 @@
-import type { BrokerState } from '../../../common/desktop/desktop-bridge.ts';
+import type { BrokerState } from '../../../common/desktop/desktop-api.ts';
 import type { BubbleState } from '../../../common/desktop/web-tab-record.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject } from '../../../common/json.ts';

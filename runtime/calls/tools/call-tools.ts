@@ -1,6 +1,6 @@
 import { inviteTool } from './invite-tool.ts';
 import { leaveTool } from './leave-tool.ts';
-import { lookTool } from './look-tool.ts';
+import { lookTool } from './look-at-shared-screen-tool.ts';
 import { ringTool } from './ring-tool.ts';
 import { sayTool } from './say-tool.ts';
 

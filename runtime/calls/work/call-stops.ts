@@ -25,7 +25,7 @@ import type { CallRow } from '../log/call-rows.ts';
 import { withStop, withStopLeft } from '../log/record-changes.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import type { CallAtWork, LiveCalls } from './call-at-work.ts';
-import type { CallBridge } from './call-bridge.ts';
+import type { CallBridge } from './call-to-agents.ts';
 import { withAnswers, wordsInCall } from './call-speakers.ts';
 import { callView } from './call-view.ts';
 import { type ResumeHow, resumeNote } from './resume-note.ts';

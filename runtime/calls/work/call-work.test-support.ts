@@ -2,7 +2,7 @@ import { onTestFinished } from 'vitest';
 import type { CallSummary } from '../../../common/records/call.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
-import { CallBridge } from './call-bridge.ts';
+import { CallBridge } from './call-to-agents.ts';
 import { CallEnds } from './call-ends.ts';
 import { CallStops } from './call-stops.ts';
 import { EndVerdicts } from './end-verdicts.ts';

@@ -23,7 +23,7 @@ import type { McpTool, McpToolResult } from '../mcp/app-connection.ts';
 import { AppTool } from './app-tool.ts';
 import type { AppToolHost } from './app-tool-host.ts';
 import { appInputSchema } from './input-schema.ts';
-import { addresseesIn, lettersWith } from './letters.ts';
+import { addresseesIn, lettersWith } from './addressees.ts';
 import { shownLetter } from './mail-files.ts';
 import { newFileOf, newFileRefusal, savesFile } from './new-file.ts';
 import { isOwnLetter } from './own-letters.ts';

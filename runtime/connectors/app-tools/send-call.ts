@@ -13,7 +13,7 @@ import { newMessageId } from '../mail/mime/build-message.ts';
 import { parseAddresses } from '../mail/mime/mail-address.ts';
 import { noteExchange } from '../mail/rules/exchanges.ts';
 import { markAutoReply } from '../mail/rules/mark-auto-reply.ts';
-import { noteSender } from '../mail/sent-letters.ts';
+import { noteSender } from '../mail/letter-senders.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import type { AppTool } from './app-tool.ts';
 import { withMailFiles } from './mail-files.ts';

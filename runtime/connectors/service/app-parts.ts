@@ -24,7 +24,7 @@ import { Connecting, errorName } from './connecting.ts';
 import { KeptState } from './kept-state.ts';
 import { mailboxGeneration } from './mailbox-identity.ts';
 import { Relisting } from './relisting.ts';
-import { connectFailureText, mailLoginText } from './status-texts.ts';
+import { connectFailureText, mailLoginText } from './connection-texts.ts';
 
 export interface AppPartsOptions {
   services: Services;

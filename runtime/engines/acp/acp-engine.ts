@@ -19,7 +19,7 @@ import { acpAgentSpec } from './launch/acp-agents.ts';
 import type { AcpLaunch } from './launch/acp-launcher.ts';
 import { deleteAcpSession } from './launch/delete-acp-session.ts';
 import { holdsAgentSettings } from './launch/folder-settings.ts';
-import { McpBridge } from './mcp-bridge.ts';
+import { McpBridge } from './mcp-addresses.ts';
 import { openAcpSession } from './open-acp-session.ts';
 import type { Ending } from './turn/endings.ts';
 import { acpFailure, interrupted, sessionLost, signedOutText } from './turn/endings.ts';

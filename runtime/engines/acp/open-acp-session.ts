@@ -6,7 +6,7 @@ import type { EngineRequest } from '../contract/engine-request.ts';
 import type { AcpAgent, AcpSession } from './connection/acp-agent.ts';
 import { AcpRpcError, acpCodes, isAcpAuthRequired, isAcpError } from './connection/acp-errors.ts';
 import { hubServer } from './launch/acp-agents.ts';
-import type { McpBridge } from './mcp-bridge.ts';
+import type { McpBridge } from './mcp-addresses.ts';
 
 interface Opening {
   agent: AcpAgent;

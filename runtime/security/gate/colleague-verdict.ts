@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 import { isMailbox } from '../../visibility/colleague-ids.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
-import { grantOf } from '../grants/grants.ts';
+import { grantOf } from '../lasting-grants/lasting-grants.ts';
 import { allowedFor } from '../requests/allowed-for-colleagues.ts';
 import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
 import { colleagueSecurity, mayAllowForGood, ownersOnly, placesFor } from './colleague-rights.ts';

@@ -18,7 +18,7 @@ import { type AskedNeed, askedNeeds, fingerprintOf, newRequest, whereFrom } from
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';
 import { forgetWakes } from './tell-outcome.ts';
-import type { TurnAnswers } from './turn-answers.ts';
+import type { TurnAnswers } from './settled-for-turn.ts';
 
 export type AskPersonNeeds = NewRequestNeeds &
   Pick<Services, 'clock' | 'log' | 'host' | 'settings' | 'pcs' | 'security' | 'sideTabs' | 'wakes' | 'turns'>;

@@ -3,7 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { lastingGrants } from '../../security/grants/grants.ts';
+import { lastingGrants } from '../../security/lasting-grants/lasting-grants.ts';
 import { allowFor } from '../../security/requests/allowed-for-colleagues.ts';
 import { WaitingBadge } from '../../server/notifier/waiting-badge.ts';
 import { DueWatch } from '../../tasks/watch/due/due-watch.ts';

@@ -1,5 +1,5 @@
 import { computed, effect, signal } from '@preact/signals';
-import type { RuntimeStatus } from '../../../../common/desktop/desktop-bridge.ts';
+import type { RuntimeStatus } from '../../../../common/desktop/desktop-api.ts';
 import { shownPcName } from '../../../../common/records/system-info.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { loadError, offlineSince, storeLoaded, systemInfo, updateState } from '../../data/load/store-state.ts';

@@ -1,5 +1,5 @@
 import { effect } from '@preact/signals';
-import type { DesktopBridge } from '../../../../common/desktop/desktop-bridge.ts';
+import type { DesktopBridge } from '../../../../common/desktop/desktop-api.ts';
 import { bubbleCallText, voiceKind } from './window-voice.ts';
 
 /** The bubble shows the window's call, and can end it. */

@@ -9,7 +9,7 @@ import { SmtpError } from '../smtp/smtp-error.ts';
 import { peopleText } from './header-text.ts';
 import { type BuiltMessage, keepMessage } from './keep-message.ts';
 import { filesText, type Letter, letterRecord } from './letter.ts';
-import { forgetLetter, noteLetter, refuseSecondTry } from './loose-letters.ts';
+import { forgetLetter, noteLetter, refuseSecondTry } from './letters-not-in-sent.ts';
 import { type MailToolContext, mailResult } from './mail-tool-context.ts';
 
 interface DeliverOptions {

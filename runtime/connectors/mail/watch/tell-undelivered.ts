@@ -6,7 +6,7 @@ import { sendersOf } from '../../../visibility/colleague-ids.ts';
 import { wordsFor } from '../../../visibility/whose-words.ts';
 import type { UndeliveredLetter } from '../mail-target.ts';
 import { isMadeHere } from '../mime/build-message.ts';
-import { senderOf } from '../sent-letters.ts';
+import { senderOf } from '../letter-senders.ts';
 import { mailboxLabel, type WatchedMailbox } from './mail-wake-note.ts';
 
 /**

@@ -6,8 +6,8 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import { HeldFolder } from '../held-folder.ts';
 import type { BubbleWork } from './bubble-work.ts';
-import { FloatBar, type FloatPlace } from './float-bar.ts';
-import type { Look, Point } from './looks.ts';
+import { FloatBar, type FloatPlace } from './bubble.ts';
+import type { Look, Point } from './shapes-and-places.ts';
 import { Recording } from './recording.ts';
 
 const screen = { x: 0, y: 0, width: 1000, height: 800 };

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { DesktopBridge } from '../../common/desktop/desktop-bridge.ts';
-import type { BridgeFacts } from '../../desktop/window/bridge/bridge.ts';
+import type { DesktopBridge } from '../../common/desktop/desktop-api.ts';
+import type { BridgeFacts } from '../../desktop/window/page-api/install-desktop-api.ts';
 import { distDir } from '../../scripts/folders.ts';
 import { newProfile } from './browser.ts';
 

@@ -10,7 +10,7 @@ import type { Services } from '../../../services.ts';
 import type { LiveCall } from '../../hub/live-call.ts';
 import { boundLiveCall } from '../../words/nearby-words.ts';
 import { mayTellWork } from '../../words/work-lines.ts';
-import { type AgentCard, type GateMoment, gateInput, gatePrompt, gateSchema } from './gate-texts.ts';
+import { type AgentCard, type GateMoment, gateInput, gatePrompt, gateSchema } from './switchboard-texts.ts';
 
 const purpose = 'call gate';
 const hedgeMs = 2 * secondMs;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { attempt } from '../../../common/attempt.ts';
-import type { WindowTarget } from '../../../common/desktop/desktop-bridge.ts';
+import type { WindowTarget } from '../../../common/desktop/desktop-api.ts';
 import type { BubbleGesture } from '../../../common/desktop/web-tab-record.ts';
 import { errorText } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -10,7 +10,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { MenuEntry } from '../../platform/services.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import type { BubbleWork } from './bubble-work.ts';
-import type { FloatAction } from './float-action.ts';
+import type { FloatAction } from './bubble-action.ts';
 import { HeldDictations, type HeldOptions } from './held-dictations.ts';
 import {
   centeredDot,
@@ -24,7 +24,7 @@ import {
   type Point,
   placeOfLook,
   resized,
-} from './looks.ts';
+} from './shapes-and-places.ts';
 import type { Recording } from './recording.ts';
 
 export interface Shot {

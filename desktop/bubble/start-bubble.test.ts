@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import type { FloatingOptions, FloatingWindow, Rectangle } from '../platform/shell.ts';
-import { startFloatBar } from './start-float-bar.ts';
+import { startFloatBar } from './start-bubble.ts';
 
 test('on a screen that is twice as fine the bubble is as large as elsewhere, and in no picture of it', async () => {
   const seen: string[] = [];

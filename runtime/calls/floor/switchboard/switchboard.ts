@@ -5,9 +5,9 @@ import type { Timers } from '../../../../common/time/timers.ts';
 import type { Log } from '../../../../machine/log/log.ts';
 import type { CallHub } from '../../hub/call-hub.ts';
 import type { LiveCall } from '../../hub/live-call.ts';
-import type { GateMoment } from './gate-texts.ts';
+import type { GateMoment } from './switchboard-texts.ts';
 import { addressesEveryone, matchAgentNames } from './match-names.ts';
-import { type GateAnswer, parseGateAnswer } from './parse-gate-answer.ts';
+import { type GateAnswer, parseGateAnswer } from './parse-switchboard-answer.ts';
 
 const answerMs = 4000;
 

@@ -1,4 +1,4 @@
-import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
+import type { DesktopBridge } from '../../../common/desktop/desktop-api.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { PageShell } from '../../platform/chromium/page/page-shell.ts';
 

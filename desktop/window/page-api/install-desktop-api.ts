@@ -1,6 +1,6 @@
 // Runs in the app's page before its own scripts and gives it `ostrel`, its one way to the desktop process. Whatever
 // guards the runtime's port is taken from the browser here and now: a script that replaces it later changes nothing.
-import type { DesktopBridge, WindowTarget } from '../../../common/desktop/desktop-bridge.ts';
+import type { DesktopBridge, WindowTarget } from '../../../common/desktop/desktop-api.ts';
 import type { BubbleState } from '../../../common/desktop/web-tab-record.ts';
 import type { UpdateState } from '../../../common/records/update-state.ts';
 import type { PageShell } from '../../platform/chromium/page/page-shell.ts';

@@ -3,7 +3,7 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { testModelServer } from '../../../tests/support/test-model-server.ts';
 import type { ModelRequestInit } from '../../models/http/stream-fetch.ts';
 import { streamFetch } from '../../models/http/stream-fetch.ts';
-import { McpBridge } from './mcp-bridge.ts';
+import { McpBridge } from './mcp-addresses.ts';
 
 /** A route, bound to a hub that answers every request with `status`. */
 async function boundRoute(status = 200) {

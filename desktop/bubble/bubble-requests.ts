@@ -5,10 +5,10 @@ import { uploadLimits } from '../../common/methods/files.ts';
 import { mebibyte } from '../../common/sizes.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import type { PageAnswer, PageRequest } from '../platform/shell.ts';
-import { parseFloatAction } from './model/float-action.ts';
-import type { FloatBar } from './model/float-bar.ts';
+import { parseFloatAction } from './model/bubble-action.ts';
+import type { FloatBar } from './model/bubble.ts';
 import { Recording } from './model/recording.ts';
-import { floatDocument } from './page/float-document.ts';
+import { floatDocument } from './page/bubble-document.ts';
 
 export const floatAddress = shellAddress('ot-file', 'float');
 const longestBody = 16 * mebibyte;

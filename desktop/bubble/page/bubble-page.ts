@@ -1,6 +1,6 @@
 // The page in the bubble's window. It draws the view that it is given, and tells of all that the person does there.
-import type { FloatAction } from '../model/float-action.ts';
-import type { FloatView } from '../model/float-bar.ts';
+import type { FloatAction } from '../model/bubble-action.ts';
+import type { FloatView } from '../model/bubble.ts';
 import { Dictation } from './dictation.ts';
 import { PageTake } from './page-take.ts';
 import { pullWindow } from './pull-window.ts';

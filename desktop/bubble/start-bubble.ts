@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { WindowTarget } from '../../common/desktop/desktop-bridge.ts';
+import type { WindowTarget } from '../../common/desktop/desktop-api.ts';
 import { errorText } from '../../common/errors.ts';
 import { asObject } from '../../common/json.ts';
 import { readJsonFile } from '../../machine/files/read-json-file.ts';
@@ -9,11 +9,11 @@ import { nearestScreen } from '../platform/nearest-screen.ts';
 import type { Screen, Screens, Shortcuts } from '../platform/services.ts';
 import type { FloatingWindow, Rectangle, Shell } from '../platform/shell.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
-import { FloatRequests, floatAddress } from './float-requests.ts';
+import { FloatRequests, floatAddress } from './bubble-requests.ts';
 import { HeldFolder } from './held-folder.ts';
 import { BubbleWork } from './model/bubble-work.ts';
-import { FloatBar, type FloatFrame, type FloatPlace, type Shot } from './model/float-bar.ts';
-import { type Look, type Point, panelRadius } from './model/looks.ts';
+import { FloatBar, type FloatFrame, type FloatPlace, type Shot } from './model/bubble.ts';
+import { type Look, type Point, panelRadius } from './model/shapes-and-places.ts';
 
 const shortcut = 'Control+Alt+N';
 /** Until the desktop has drawn what lay below. */

@@ -1,4 +1,4 @@
-import { panelRadius } from '../model/looks.ts';
+import { panelRadius } from '../model/shapes-and-places.ts';
 
 const drawings = {
   todo: 'M4 4h16v16H4zM8 12l3 3 5-6',
