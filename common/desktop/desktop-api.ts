@@ -1,7 +1,7 @@
 import type { NoticePlace } from '../notices.ts';
 import type { StoredFile } from '../records/stored-file.ts';
 import type { UpdateState } from '../records/update-state.ts';
-import type { BubbleGesture, BubbleState, WorkspaceBrowserBridge } from './web-tab-record.ts';
+import type { BubbleGesture, BubbleState, WorkspaceBrowserApi } from './web-tab-record.ts';
 import type { WindowUse } from './window-use.ts';
 
 export interface BrokerState {
@@ -46,7 +46,7 @@ export interface WindowTarget extends NoticePlace {
 type Listen<Value> = (listener: (value: Value) => void) => () => void;
 
 /** What the desktop window gives its page. A member that this desktop cannot fill is missing. */
-export interface DesktopBridge {
+export interface DesktopApi {
   connect(): unknown;
   /** Can be taken once. The connector calls back with the runtime's port, or with an error. */
   claimConnector(): (done: (port: unknown, error?: unknown) => void) => void;
@@ -84,7 +84,7 @@ export interface DesktopBridge {
   voiceLive?(live: boolean): void;
   broker?: DesktopBroker;
   /** Missing where no website can stand in the window. */
-  workspaceBrowser?: WorkspaceBrowserBridge;
+  workspaceBrowser?: WorkspaceBrowserApi;
   bubbleState?(): Promise<BubbleState>;
   onBubbleState?: Listen<BubbleState>;
   /** The person pulls the bubble out of its place in the window. */

@@ -5,12 +5,12 @@ import { uploadLimits } from '../../common/methods/files.ts';
 import { mebibyte } from '../../common/sizes.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import type { PageAnswer, PageRequest } from '../platform/shell.ts';
-import { parseFloatAction } from './model/bubble-action.ts';
-import type { FloatBar } from './model/bubble.ts';
+import type { Bubble } from './model/bubble.ts';
+import { parseBubbleAction } from './model/bubble-action.ts';
 import { Recording } from './model/recording.ts';
-import { floatDocument } from './page/bubble-document.ts';
+import { bubbleDocument } from './page/bubble-document.ts';
 
-export const floatAddress = shellAddress('ot-file', 'float');
+export const bubbleAddress = shellAddress('ot-file', 'float');
 const longestBody = 16 * mebibyte;
 /** What can still go along with a task: more than two and a half hours. */
 const longestRecording = uploadLimits.totalBytes - mebibyte;
@@ -19,13 +19,13 @@ const mostTakes = 4;
 const pauseMs = 10 * secondMs;
 
 /** Answers the bubble's page, and gathers what it records. */
-export class FloatRequests {
+export class BubbleRequests {
   readonly #takes = new Map<number, Recording>();
   #recordedAt = -Infinity;
 
   constructor(
     private readonly script: () => string,
-    private readonly bar: () => Pick<FloatBar, 'act'> | undefined,
+    private readonly bar: () => Pick<Bubble, 'act'> | undefined,
   ) {}
 
   get isRecording(): boolean {
@@ -44,7 +44,7 @@ export class FloatRequests {
     if (scheme !== 'ot-file' || host !== 'float') return { status: 404 };
     if (method === 'GET' && path === '/') {
       const headers = { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' };
-      return { status: 200, headers, body: floatDocument(this.script()) };
+      return { status: 200, headers, body: bubbleDocument(this.script()) };
     }
     const take = Number(/^\/take\/(\d{1,16})$/.exec(path ?? '')?.[1]);
     if (method === 'DELETE' && take) {
@@ -58,7 +58,7 @@ export class FloatRequests {
   };
 
   async #act(body: Uint8Array): Promise<PageAnswer> {
-    const action = parseFloatAction(tryParseJson(Buffer.from(body).toString()));
+    const action = parseBubbleAction(tryParseJson(Buffer.from(body).toString()));
     const bar = this.bar();
     if (!action || !bar) return { status: action ? 503 : 400 };
     const view = await bar.act(action);

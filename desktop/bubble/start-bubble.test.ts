@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import type { FloatingOptions, FloatingWindow, Rectangle } from '../platform/shell.ts';
-import { startFloatBar } from './start-bubble.ts';
+import { startBubble } from './start-bubble.ts';
 
 test('on a screen that is twice as fine the bubble is as large as elsewhere, and in no picture of it', async () => {
   const seen: string[] = [];
@@ -20,7 +20,7 @@ test('on a screen that is twice as fine the bubble is as large as elsewhere, and
     destroy() {},
   };
   const area = { x: 0, y: 0, width: 2000, height: 1600 };
-  const { bar, close } = await startFloatBar({
+  const { bar, close } = await startBubble({
     openFloating: async (options: FloatingOptions) => {
       ({ scale } = options);
       return window as unknown as FloatingWindow;

@@ -9,17 +9,17 @@ import { nearestScreen } from '../platform/nearest-screen.ts';
 import type { Screen, Screens, Shortcuts } from '../platform/services.ts';
 import type { FloatingWindow, Rectangle, Shell } from '../platform/shell.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
-import { FloatRequests, floatAddress } from './bubble-requests.ts';
+import { BubbleRequests, bubbleAddress } from './bubble-requests.ts';
 import { HeldFolder } from './held-folder.ts';
+import { Bubble, type BubbleFrame, type BubblePlace, type Shot } from './model/bubble.ts';
 import { BubbleWork } from './model/bubble-work.ts';
-import { FloatBar, type FloatFrame, type FloatPlace, type Shot } from './model/bubble.ts';
 import { type Look, type Point, panelRadius } from './model/shapes-and-places.ts';
 
 const shortcut = 'Control+Alt+N';
 /** Until the desktop has drawn what lay below. */
 const goneMs = 60;
 
-interface FloatStart {
+interface BubbleStart {
   openFloating: NonNullable<Shell['openFloating']>;
   screens: Screens;
   shortcuts: Shortcuts | undefined;
@@ -38,25 +38,25 @@ interface FloatStart {
 }
 
 /** Opens the bubble's window, and has it filled and moved. */
-export async function startFloatBar(start: FloatStart): Promise<{ bar: FloatBar; close(): void }> {
+export async function startBubble(start: BubbleStart): Promise<{ bar: Bubble; close(): void }> {
   const { dataDir, screens, shortcuts, log } = start;
   const file = join(dataDir, 'float-bar.json');
   const all = await screens.list();
   const primary = all.find((one) => one.primary) ?? all[0];
   if (!primary) throw new Error('There is no screen here.');
 
-  let bar: FloatBar | undefined;
-  const requests = new FloatRequests(start.script, () => bar);
+  let bar: Bubble | undefined;
+  const requests = new BubbleRequests(start.script, () => bar);
   const window = await start.openFloating({
     title: 'To-do',
-    address: floatAddress,
+    address: bubbleAddress,
     serve: requests.serve,
     records: true,
     scale: primary.scale,
   });
   window.onGone(start.onGone);
   const frame = new Frame(window, all, screens, primary.scale, () => bar?.view());
-  const made = new FloatBar({
+  const made = new Bubble({
     ...start,
     shot: (at) => frame.shot(at, start.shot),
     frame,
@@ -69,11 +69,11 @@ export async function startFloatBar(start: FloatStart): Promise<{ bar: FloatBar;
     primaryArea: scaled(primary.workArea, 1 / primary.scale),
   });
   bar = made;
-  const toggle = () => void made.toggle().catch((error) => log(`float bar not opened: ${errorText(error)}`));
+  const toggle = () => void made.toggle().catch((error) => log(`bubble not opened: ${errorText(error)}`));
   const register = async () => (await shortcuts?.register(shortcut, toggle)) === true;
   // The bubble is worth having without its keys, which not every keyboard has.
   const hasKeys = await register().catch((error) => {
-    log(`float bar has no keys: ${errorText(error)}`);
+    log(`bubble has no keys: ${errorText(error)}`);
     return false;
   });
   return {
@@ -87,7 +87,7 @@ export async function startFloatBar(start: FloatStart): Promise<{ bar: FloatBar;
 }
 
 /** A place that nobody can have meant counts as none. */
-function readPlace(value: unknown): FloatPlace | undefined {
+function readPlace(value: unknown): BubblePlace | undefined {
   const { x, y, look, hidden, toldOfShot, draft } = asObject(value);
   const { text, clientId } = asObject(draft);
   if (typeof x !== 'number' || typeof y !== 'number' || !Number.isFinite(x + y)) return undefined;
@@ -102,7 +102,7 @@ function readPlace(value: unknown): FloatPlace | undefined {
 }
 
 /** The bubble's window. The bubble reckons in the pixels of its page, of which a fine screen has several in one. */
-class Frame implements FloatFrame {
+class Frame implements BubbleFrame {
   #isShown = false;
   #shots = 0;
 
@@ -150,7 +150,7 @@ class Frame implements FloatFrame {
   }
 
   /** The bubble is in no picture of the screen. */
-  async shot({ x, y }: Point, take: FloatStart['shot']): Promise<Shot> {
+  async shot({ x, y }: Point, take: BubbleStart['shot']): Promise<Shot> {
     const finish = await this.#aside(() => take({ x: x * this.scale, y: y * this.scale }));
     return finish();
   }

@@ -1,17 +1,17 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { DesktopBridge } from '../../common/desktop/desktop-api.ts';
-import type { BridgeFacts } from '../../desktop/window/page-api/install-desktop-api.ts';
+import type { DesktopApi } from '../../common/desktop/desktop-api.ts';
+import type { DesktopApiFacts } from '../../desktop/window/page-api/install-desktop-api.ts';
 import { distDir } from '../../scripts/folders.ts';
 import { newProfile } from './browser.ts';
 
 const script = (name: string) => readFileSync(join(distDir, 'desktop', 'page', `${name}.js`), 'utf8');
 
-/** A page with the desktop's bridge in it. The test's own relay answers each wish for a port with one. */
-async function openBridge() {
+/** A page with what the desktop gives it in it. The test's own relay answers each wish for a port with one. */
+async function openPage() {
   const page = await (await newProfile()).newPage();
-  const facts: BridgeFacts = {
+  const facts: DesktopApiFacts = {
     platform: 'linux',
     development: false,
     has: { updates: false, screens: false, websites: false },
@@ -19,8 +19,8 @@ async function openBridge() {
   await page.addInitScript(`(() => {
     const facts = ${JSON.stringify(facts)};
     ${script('page-shell')}
-    ${script('bridge')}
-    bridge.install(pageShell.connect('secret word'));
+    ${script('desktop-api')}
+    desktopApi.install(pageShell.connect('secret word'));
     const { port1, port2 } = new MessageChannel();
     const post = port1.postMessage.bind(port1);
     const asked = (globalThis.asked = []);
@@ -34,16 +34,16 @@ async function openBridge() {
     globalThis.desktopSays = post;
     postMessage('secret word', '*', [port2]);
   })()`);
-  await page.goto('data:text/html,<title>bridge</title>');
+  await page.goto('data:text/html,<title>desktopApi</title>');
   return page;
 }
 
 declare const asked: unknown[][];
 declare const desktopSays: (message: object) => void;
-declare const ostrel: DesktopBridge;
+declare const ostrel: DesktopApi;
 
 test('no script of the page gets hold of a port to the runtime, whatever it replaces', async () => {
-  const page = await openBridge();
+  const page = await openPage();
   const seen = await page.evaluate(async () => {
     const connector = ostrel.claimConnector();
     const stolen: unknown[] = [];
@@ -89,7 +89,7 @@ test('no script of the page gets hold of a port to the runtime, whatever it repl
 });
 
 test('a port hears that the runtime has ended, and the next one is asked for in another generation', async () => {
-  const page = await openBridge();
+  const page = await openPage();
   const leases = await page.evaluate(async () => {
     const connector = ostrel.claimConnector();
     const next = () => new Promise<MessagePort>((resolve) => connector((port) => resolve(port as MessagePort)));
@@ -106,7 +106,7 @@ test('a port hears that the runtime has ended, and the next one is asked for in 
 });
 
 test('the window hears whether the page could save everything', async () => {
-  const page = await openBridge();
+  const page = await openPage();
   const acks = await page.evaluate(async () => {
     const stop = ostrel.onPrepareRestart?.(() => Promise.reject(new Error('not yet')));
     desktopSays({ channel: 'app:prepare-restart', args: [1] });

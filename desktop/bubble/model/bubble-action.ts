@@ -20,7 +20,7 @@ const plain = [
  * What the bubble's page reports. `take` numbers a recording whose sound it sent before, and `added` says how many of the
  * view's spoken words the text has: others may be on their way.
  */
-export type FloatAction =
+export type BubbleAction =
   | { act: (typeof plain)[number] }
   | { act: 'drop'; index: number }
   | { act: 'move'; x: number; y: number }
@@ -28,7 +28,7 @@ export type FloatAction =
   | { act: 'hear' | 'quick'; take: number }
   | { act: 'send'; text: string; added?: number; call?: true };
 
-export function parseFloatAction(value: unknown): FloatAction | undefined {
+export function parseBubbleAction(value: unknown): BubbleAction | undefined {
   const { act, index, x, y, text, added, take, call } = asObject(value);
   const known = plain.find((word) => word === act);
   if (known) return { act: known };

@@ -5,10 +5,10 @@ import { deferred } from '../../../common/deferred.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import { HeldFolder } from '../held-folder.ts';
+import { Bubble, type BubblePlace } from './bubble.ts';
 import type { BubbleWork } from './bubble-work.ts';
-import { FloatBar, type FloatPlace } from './bubble.ts';
-import type { Look, Point } from './shapes-and-places.ts';
 import { Recording } from './recording.ts';
+import type { Look, Point } from './shapes-and-places.ts';
 
 const screen = { x: 0, y: 0, width: 1000, height: 800 };
 const take = (seconds = 1) => {
@@ -18,7 +18,7 @@ const take = (seconds = 1) => {
 };
 
 /** A bubble on one screen, with a company that answers at once unless told otherwise. */
-function bubble(kept?: FloatPlace, folder?: string) {
+function bubble(kept?: BubblePlace, folder?: string) {
   const frame = {
     bounds: { x: 0, y: 0, width: 0, height: 0 } as Rectangle,
     look: 'dot' as Look,
@@ -40,7 +40,7 @@ function bubble(kept?: FloatPlace, folder?: string) {
   const outside = { open: vi.fn(), endCall: vi.fn(), keep: vi.fn(), shownChanged: vi.fn() };
   const takes = new Map<number, Recording>();
   const shot = vi.fn(async () => ({ data: new Uint8Array(1), mime: 'image/png', thumb: 'data:' }));
-  const bar = new FloatBar({
+  const bar = new Bubble({
     ...outside,
     frame,
     work: work as unknown as BubbleWork,
@@ -182,7 +182,7 @@ test('what waits in the bubble outlives the app', async () => {
   // Killed while it wrote.
   writeFileSync(join(folder, '1.pcm.77.tmp'), 'half a recording');
 
-  const kept: FloatPlace = first.keep.mock.lastCall?.[0];
+  const kept: BubblePlace = first.keep.mock.lastCall?.[0];
   const next = bubble(kept, folder);
   expect(next.bar.view()).toMatchObject({ text: 'Order', note: expect.stringContaining('Recording kept') });
   await vi.advanceTimersByTimeAsync(5000);

@@ -9,9 +9,10 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { MenuEntry } from '../../platform/services.ts';
 import type { Rectangle } from '../../platform/shell.ts';
+import type { BubbleAction } from './bubble-action.ts';
 import type { BubbleWork } from './bubble-work.ts';
-import type { FloatAction } from './bubble-action.ts';
 import { HeldDictations, type HeldOptions } from './held-dictations.ts';
+import type { Recording } from './recording.ts';
 import {
   centeredDot,
   clampInto,
@@ -25,7 +26,6 @@ import {
   placeOfLook,
   resized,
 } from './shapes-and-places.ts';
-import type { Recording } from './recording.ts';
 
 export interface Shot {
   data: Uint8Array;
@@ -34,7 +34,7 @@ export interface Shot {
   thumb: string;
 }
 
-export interface FloatView {
+export interface BubbleView {
   look: Look;
   /** The small pictures. */
   shots: string[];
@@ -49,7 +49,7 @@ export interface FloatView {
 }
 
 /** What is kept between two starts. */
-export interface FloatPlace {
+export interface BubblePlace {
   x: number;
   y: number;
   look: 'dot' | 'tab';
@@ -61,7 +61,7 @@ export interface FloatPlace {
 }
 
 /** The window that the bubble fills. */
-export interface FloatFrame {
+export interface BubbleFrame {
   readonly bounds: Rectangle;
   setBounds(place: Rectangle, look: Look): void;
   /** Of the screen nearest to the point, without panels and docks. */
@@ -73,21 +73,21 @@ export interface FloatFrame {
   menu(entries: MenuEntry[]): void;
 }
 
-export interface FloatCall {
+export interface BubbleCall {
   conversationId: string;
   title: string;
 }
 
-interface FloatOptions {
-  frame: FloatFrame;
+interface BubbleOptions {
+  frame: BubbleFrame;
   work: BubbleWork;
   /** Of the screen at this point. */
   shot(at: Point): Promise<Shot>;
   recording(take: number): Recording | undefined;
   /** The person speaks right now. */
   isRecording(): boolean;
-  kept: FloatPlace | undefined;
-  keep(place: FloatPlace): void;
+  kept: BubblePlace | undefined;
+  keep(place: BubblePlace): void;
   /** Where recordings that nobody could hear yet outlive the app. */
   held?: HeldOptions['store'];
   primaryArea: Rectangle;
@@ -122,7 +122,7 @@ interface Draft {
 const newDraft = (): Draft => ({ shots: [], text: '', clientId: randomUUID(), autoShot: false });
 
 /** The bubble: how it looks, where it is, and what the person hands to the company with it. */
-export class FloatBar {
+export class Bubble {
   #look: Look;
   /** The remembered place; every other look follows from it. */
   #dot: Rectangle;
@@ -138,15 +138,15 @@ export class FloatBar {
   #heardNow = 0;
   /** Rises when words that are on their way are no longer wanted. */
   #hearing = 0;
-  #call?: FloatCall;
+  #call?: BubbleCall;
   /** Asked for, and not yet there. */
   #calling?: string;
-  #shade?: FloatView['shade'];
+  #shade?: BubbleView['shade'];
   #callTimer: unknown;
   readonly #held: HeldDictations;
   readonly #timers: Timers;
 
-  constructor(private readonly options: FloatOptions) {
+  constructor(private readonly options: BubbleOptions) {
     const { kept, frame, primaryArea, work, log } = options;
     this.#timers = options.timers ?? unrefTimers;
     const dot = kept ? dotAt(kept) : firstDot(primaryArea);
@@ -187,7 +187,7 @@ export class FloatBar {
   }
 
   /** `done` right after a task was sent. */
-  view(done = false): FloatView {
+  view(done = false): BubbleView {
     const title = this.#call?.title ?? (this.#calling && 'Calling…');
     return {
       look: this.#look,
@@ -201,7 +201,7 @@ export class FloatBar {
     };
   }
 
-  async act(action: FloatAction): Promise<FloatView> {
+  async act(action: BubbleAction): Promise<BubbleView> {
     return this.view((await this.#perform(action)) === true);
   }
 
@@ -230,7 +230,7 @@ export class FloatBar {
     if (gesture === 'drop') this.#endPull();
   }
 
-  setHidden(hidden: boolean): FloatView {
+  setHidden(hidden: boolean): BubbleView {
     if (hidden !== this.#hidden) {
       this.#pulling = false;
       this.#hidden = hidden;
@@ -244,13 +244,13 @@ export class FloatBar {
     await this.act({ act: !this.#hidden && this.#look === 'panel' ? 'close' : 'open' });
   }
 
-  setShade(shade: FloatView['shade']): void {
+  setShade(shade: BubbleView['shade']): void {
     this.#shade = shade;
     this.options.frame.redraw();
   }
 
   /** The live call of the window's page. */
-  setCall(call: FloatCall | null): void {
+  setCall(call: BubbleCall | null): void {
     if (call && call.conversationId === this.#calling) this.#endCalling();
     if (isDeepStrictEqual(call ?? undefined, this.#call)) return;
     this.#call = call ?? undefined;
@@ -273,7 +273,7 @@ export class FloatBar {
   }
 
   /** True when a task was sent. */
-  async #perform(action: FloatAction): Promise<unknown> {
+  async #perform(action: BubbleAction): Promise<unknown> {
     const { frame, open } = this.options;
     switch (action.act) {
       case 'view':
@@ -449,7 +449,7 @@ export class FloatBar {
       this.#note = undefined;
     } catch (error) {
       if (hearing !== this.#hearing) return;
-      log(`float bar hear failed: ${said(error)}`);
+      log(`bubble hear failed: ${said(error)}`);
       this.#held.add(sound);
       this.#note = heldNote;
     } finally {
@@ -480,7 +480,7 @@ export class FloatBar {
       return true;
     } catch (error) {
       this.#note = `Not sent: ${said(error)}`;
-      this.options.log(`float bar post failed: ${said(error)}`);
+      this.options.log(`bubble post failed: ${said(error)}`);
       return false;
     } finally {
       this.#busy = false;
@@ -494,7 +494,7 @@ export class FloatBar {
       if (chat) return this.#startCall(chat);
       this.#note = 'The task is there, but no agent has it yet whom you could call.';
     } catch (error) {
-      log(`float bar call failed: ${said(error)}`);
+      log(`bubble call failed: ${said(error)}`);
       this.#note = `The task is there, but the call did not start: ${said(error)}`;
     }
     open({ taskId });
@@ -532,7 +532,7 @@ export class FloatBar {
   async #hold(): Promise<void> {
     this.#holdShot = undefined;
     this.#holdShot = await this.options.shot(middleOf(this.#dot)).catch((error: unknown) => {
-      this.options.log(`float bar hold shot failed: ${said(error)}`);
+      this.options.log(`bubble hold shot failed: ${said(error)}`);
       return undefined;
     });
   }

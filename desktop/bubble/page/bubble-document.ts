@@ -55,7 +55,7 @@ const policy =
   "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data:; connect-src 'self'; base-uri 'none'; form-action 'none'";
 
 /** The bubble's page, whole: it loads nothing from anywhere. */
-export function floatDocument(script: string): string {
+export function bubbleDocument(script: string): string {
   return `<!doctype html>
 <html lang="en"><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${policy}"><title>To-do</title>
 <style>${style}</style>

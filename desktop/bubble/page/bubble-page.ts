@@ -1,6 +1,7 @@
 // The page in the bubble's window. It draws the view that it is given, and tells of all that the person does there.
-import type { FloatAction } from '../model/bubble-action.ts';
-import type { FloatView } from '../model/bubble.ts';
+
+import type { BubbleView } from '../model/bubble.ts';
+import type { BubbleAction } from '../model/bubble-action.ts';
 import { Dictation } from './dictation.ts';
 import { PageTake } from './page-take.ts';
 import { pullWindow } from './pull-window.ts';
@@ -14,18 +15,18 @@ const mic = element('mic');
 const close = element('close');
 const dot = element('dot');
 
-let view: FloatView = { look: 'dot', shots: [], text: '', added: 0 };
+let view: BubbleView = { look: 'dot', shots: [], text: '', added: 0 };
 /** What was typed and is still on its way. */
 let typing = 0;
 let sending: 'Sending…' | 'Calling…' | undefined;
 let doneTimer: ReturnType<typeof setTimeout> | undefined;
 
-async function tell(action: FloatAction): Promise<FloatView | undefined> {
+async function tell(action: BubbleAction): Promise<BubbleView | undefined> {
   const answer = await fetch('/act', { method: 'POST', body: JSON.stringify(action) }).catch(() => undefined);
   return answer?.ok ? answer.json() : undefined;
 }
 
-async function post(action: FloatAction): Promise<void> {
+async function post(action: BubbleAction): Promise<void> {
   const next = await tell(action);
   if (next) render(next);
 }
@@ -40,7 +41,7 @@ const dictation = new Dictation({
   changed: showWork,
 });
 
-function render(next: FloatView): void {
+function render(next: BubbleView): void {
   const opened = next.look === 'panel' && view.look !== 'panel';
   if (next.shots.join() !== view.shots.join()) element('shots').replaceChildren(...next.shots.map(thumbnail));
   view = next;

@@ -1,6 +1,6 @@
 // Runs in the app's page before its own scripts and gives it `ostrel`, its one way to the desktop process. Whatever
 // guards the runtime's port is taken from the browser here and now: a script that replaces it later changes nothing.
-import type { DesktopBridge, WindowTarget } from '../../../common/desktop/desktop-api.ts';
+import type { DesktopApi, WindowTarget } from '../../../common/desktop/desktop-api.ts';
 import type { BubbleState } from '../../../common/desktop/web-tab-record.ts';
 import type { UpdateState } from '../../../common/records/update-state.ts';
 import type { PageShell } from '../../platform/chromium/page/page-shell.ts';
@@ -10,7 +10,7 @@ import { PortRequests } from './port-requests.ts';
 import { watchKeys } from './watch-keys.ts';
 import { workspaceBrowser } from './workspace-browser.ts';
 
-export interface BridgeFacts {
+export interface DesktopApiFacts {
   platform: string;
   development: boolean;
   /** What this desktop has. */
@@ -18,7 +18,7 @@ export interface BridgeFacts {
 }
 
 /** Given by the lines before this script. */
-declare const facts: BridgeFacts;
+declare const facts: DesktopApiFacts;
 
 const titleBarHeight = 48;
 
@@ -46,7 +46,7 @@ export function install(shell: PageShell): void {
     shell.send('app:prepare-restart-ack', id, ok);
   }
 
-  const bridge: DesktopBridge = {
+  const desktopApi: DesktopApi = {
     ...ports.connector(),
     platform,
     development,
@@ -74,7 +74,7 @@ export function install(shell: PageShell): void {
       ...(has.screens && { screen: () => ask('capture:screen') as Promise<string> }),
     },
     files: {
-      pick: (kind) => ask('files:pick', kind) as ReturnType<NonNullable<NonNullable<DesktopBridge['files']>['pick']>>,
+      pick: (kind) => ask('files:pick', kind) as ReturnType<NonNullable<NonNullable<DesktopApi['files']>['pick']>>,
       pickFolder: (purpose) => ask('files:pick-folder', purpose) as Promise<never>,
       openPath: (id, reveal) => ask('files:open', id, reveal === true),
     },
@@ -93,11 +93,11 @@ export function install(shell: PageShell): void {
     onEndCall: (listener) =>
       heard.on('bubble:end-call', (chat: unknown) => void (typeof chat === 'string' && listener(chat))),
     broker: {
-      state: () => ask('broker:get') as ReturnType<NonNullable<DesktopBridge['broker']>['state']>,
-      setUp: () => ask('broker:set-up') as ReturnType<NonNullable<DesktopBridge['broker']>['setUp']>,
+      state: () => ask('broker:get') as ReturnType<NonNullable<DesktopApi['broker']>['state']>,
+      setUp: () => ask('broker:set-up') as ReturnType<NonNullable<DesktopApi['broker']>['setUp']>,
       onState: (listener) => heard.on('broker:state', listener),
     },
   };
-  for (const member of Object.values(bridge)) if (typeof member === 'object') Object.freeze(member);
-  Object.defineProperty(globalThis, 'ostrel', { value: Object.freeze(bridge), enumerable: true });
+  for (const member of Object.values(desktopApi)) if (typeof member === 'object') Object.freeze(member);
+  Object.defineProperty(globalThis, 'ostrel', { value: Object.freeze(desktopApi), enumerable: true });
 }

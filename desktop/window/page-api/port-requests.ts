@@ -1,4 +1,4 @@
-import type { DesktopBridge } from '../../../common/desktop/desktop-api.ts';
+import type { DesktopApi } from '../../../common/desktop/desktop-api.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { PageShell } from '../../platform/chromium/page/page-shell.ts';
 
@@ -27,7 +27,7 @@ export class PortRequests {
 
   constructor(private readonly shell: Pick<PageShell, 'send'>) {}
 
-  connector(): Pick<DesktopBridge, 'connect' | 'claimConnector'> {
+  connector(): Pick<DesktopApi, 'connect' | 'claimConnector'> {
     const ask = (done: Done) => this.#enqueue(done);
     return {
       connect: () =>

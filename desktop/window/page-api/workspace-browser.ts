@@ -1,4 +1,4 @@
-import type { WorkspaceBrowserBridge } from '../../../common/desktop/web-tab-record.ts';
+import type { WorkspaceBrowserApi } from '../../../common/desktop/web-tab-record.ts';
 import type { askDesktop } from './ask-desktop.ts';
 import type { listeners } from './listeners.ts';
 
@@ -6,7 +6,7 @@ import type { listeners } from './listeners.ts';
 export function workspaceBrowser(
   ask: ReturnType<typeof askDesktop>,
   heard: ReturnType<typeof listeners>,
-): WorkspaceBrowserBridge {
+): WorkspaceBrowserApi {
   heard.on('workspace-browser:press', pressAgain);
   return Object.freeze({
     command: (command) => ask('workspace-browser:command', command),
@@ -14,7 +14,7 @@ export function workspaceBrowser(
     history: (request) => ask('workspace-browser:history', request),
     onChanged: (listener) => heard.on('workspace-browser:changed', listener),
     onKey: (listener) => heard.on('workspace-browser:key', listener),
-  } as WorkspaceBrowserBridge);
+  } as WorkspaceBrowserApi);
 }
 
 /** One of the page's own shortcuts, which was pressed in a website. */

@@ -31,7 +31,7 @@ interface BridgeNeeds {
 }
 
 /** Brings what is said in a call to the agents that work beside it: into a running turn, a new one, or the next. */
-export class CallBridge {
+export class CallToAgents {
   readonly #quiet = new Map<string, unknown>();
   readonly #deliveries: LineDeliveries;
   /** The first line after those that a live voice has handed over. */

@@ -3,24 +3,24 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { testModelServer } from '../../../tests/support/test-model-server.ts';
 import type { ModelRequestInit } from '../../models/http/stream-fetch.ts';
 import { streamFetch } from '../../models/http/stream-fetch.ts';
-import { McpBridge } from './mcp-addresses.ts';
+import { McpAddresses } from './mcp-addresses.ts';
 
 /** A route, bound to a hub that answers every request with `status`. */
 async function boundRoute(status = 200) {
   const hub = await testModelServer();
   hub.intercept = () => ({ status, body: { from: 'hub' }, headers: { 'mcp-session-id': 's', 'set-cookie': 'a' } });
-  const bridge = new McpBridge();
-  onTestFinished(() => bridge.close());
-  const { key, url } = await bridge.endpoint();
+  const addresses = new McpAddresses();
+  onTestFinished(() => addresses.close());
+  const { key, url } = await addresses.endpoint();
   const lease = { url: hub.baseUrl, token: 'of-the-run' };
-  bridge.bind(key, lease);
+  addresses.bind(key, lease);
   const post = (init: ModelRequestInit = {}, tail = '') =>
     streamFetch(url + tail, { method: 'POST', body: '{}', ...init });
-  return { hub, bridge, key, lease, post };
+  return { hub, addresses, key, lease, post };
 }
 
 test('a request reaches the hub with the run’s token, and only while the run lasts', async () => {
-  const { hub, bridge, key, lease, post } = await boundRoute();
+  const { hub, addresses, key, lease, post } = await boundRoute();
   const answer = await post({ headers: { authorization: 'Bearer mine', cookie: 'b' }, body: 'x'.repeat(4 * mebibyte) });
   expect([await answer.json(), answer.headers.get('mcp-session-id'), answer.headers.get('set-cookie')]).toEqual([
     { from: 'hub' },
@@ -28,7 +28,7 @@ test('a request reaches the hub with the run’s token, and only while the run l
     null,
   ]);
   expect([hub.traffic[0]?.key, hub.traffic[0]?.headers.cookie]).toEqual(['of-the-run', undefined]);
-  bridge.unbind(key, lease);
+  addresses.unbind(key, lease);
   expect((await post()).status).toBe(401);
 });
 

@@ -9,10 +9,10 @@ import type { HubLease } from './relay-to-hub.ts';
 import { relayToHub } from './relay-to-hub.ts';
 
 /**
- * An agent learns its MCP server once for a session, but the runtime's tools are leased for one run. The bridge gives
+ * An agent learns its MCP server once for a session, but the runtime's tools are leased for one run. This gives
  * each session a lasting address and relays to the lease of the run that is under way.
  */
-export class McpBridge {
+export class McpAddresses {
   readonly #routes = new Map<string, HubLease | undefined>();
   #server?: Promise<Server>;
 

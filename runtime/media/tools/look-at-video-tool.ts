@@ -32,7 +32,7 @@ const headlessText =
   'Watching videos needs the desktop app: the frames are taken in a hidden app window, and this runtime runs without one (headless). Use media.transcribe for what is said.';
 const soundsLate = { soundsNote: 'The sounds were not recognised in time; media.listen hears them.' };
 
-export const lookTool = defineTool({
+export const lookAtVideoTool = defineTool({
   name: 'media.look',
   description:
     'Watches a stored video as keyframes with timestamps, transcript and sounds. The opening shot and the biggest scene changes come first; the sounds are tags, not a description.',

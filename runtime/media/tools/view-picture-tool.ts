@@ -34,7 +34,7 @@ const otherKindTexts: Partial<Record<MediaKind, string>> = {
   audio: 'This is a recording: media.listen hears it, media.transcribe gives what is said.',
 };
 
-export const viewTool = defineTool({
+export const viewPictureTool = defineTool({
   name: 'media.view',
   description:
     'Shows me an image, or a page of a PDF such as a scan: a stored one, a region of an image, or a file. It comes with its saved description and tags, the longest edge at most 1568 px.',

@@ -6,7 +6,7 @@ import {
   type SecuritySettings,
 } from '../../../common/security/security-settings.ts';
 import type { Services } from '../../services.ts';
-import { isMailbox } from '../../visibility/colleague-ids.ts';
+import { isMailSender } from '../../visibility/colleague-ids.ts';
 import { crowdNames, hasLeft, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { neverAlwaysForMail } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
@@ -82,7 +82,8 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
   people: {
     of: crowdFacts,
     told(services, { opened = {}, ...crowd }) {
-      const isOpen = (name: string) => !crowd.people.some(isMailbox) || !neverAlwaysForMail.some((one) => one === name);
+      const isOpen = (name: string) =>
+        !crowd.people.some(isMailSender) || !neverAlwaysForMail.some((one) => one === name);
       const detail = openedTexts(Object.fromEntries(Object.entries(opened).filter(([name]) => isOpen(name))));
       return detail.length > 0 ? { title: askerName(services, crowd), detail: detail.join(' · ') } : undefined;
     },
@@ -117,7 +118,7 @@ function crowdFacts(services: GrantServices, crowd: Crowd): unknown[] {
   const facts = [...crowd.people].sort().map((id) => {
     // A mailbox stands for those who write to its address.
     const mailbox =
-      isMailbox(id) && kv.get<{ generation?: string }>('apps', `mailidentity:${id.slice(appSource('').length)}`);
+      isMailSender(id) && kv.get<{ generation?: string }>('apps', `mailidentity:${id.slice(appSource('').length)}`);
     if (mailbox) return [id, mailbox.generation];
     return [id, people.repo.get(id)?.revokedAt ?? (hasLeft(services, id) ? 'left' : undefined)];
   });

@@ -5,7 +5,7 @@ const maxTurns = 500;
 type Answer = 'once' | 'decline';
 
 /** What the person's answers settle for the rest of a turn, by series. A turn does not outlive the app. */
-export class TurnAnswers {
+export class SettledForTurn {
   readonly #turns = new Map<string, Map<string, Answer>>();
   /** Questions that wait, with the series of all that they ask for. */
   readonly #open = new Map<string, { runId: string; series: readonly Series[] }>();

@@ -2,7 +2,7 @@ import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { isNamed } from '../../words/voice-agent.ts';
 
-export interface GateAnswer {
+export interface SwitchboardAnswer {
   /** The voice answers the person. */
   live: boolean;
   bids: { agentId: string; about: string }[];
@@ -12,10 +12,10 @@ const mostBids = 2;
 const aboutChars = 80;
 
 /** Nothing when the model gave no usable answer. It may call an agent by its name. */
-export function parseGateAnswer(
+export function parseSwitchboardAnswer(
   raw: unknown,
   listening: readonly { agentId: string; name: string }[],
-): GateAnswer | undefined {
+): SwitchboardAnswer | undefined {
   const answer = typeof raw === 'string' ? tryParseJson(raw.trim().replace(/^```(?:json)?|```$/gi, '')) : raw;
   if (!isPlainObject(answer) || typeof answer.live !== 'boolean' || !Array.isArray(answer.bids)) return undefined;
   const bids = new Map<string, string>();

@@ -10,7 +10,13 @@ import type { Services } from '../../../services.ts';
 import type { LiveCall } from '../../hub/live-call.ts';
 import { boundLiveCall } from '../../words/nearby-words.ts';
 import { mayTellWork } from '../../words/work-lines.ts';
-import { type AgentCard, type GateMoment, gateInput, gatePrompt, gateSchema } from './switchboard-texts.ts';
+import {
+  type AgentCard,
+  type SwitchboardMoment,
+  switchboardInput,
+  switchboardPrompt,
+  switchboardSchema,
+} from './switchboard-texts.ts';
 
 const purpose = 'call gate';
 const hedgeMs = 2 * secondMs;
@@ -19,19 +25,31 @@ const questionsOfSession = 20;
 const shownQuests = 3;
 
 /** Asks a small, fast model who is to speak next in a call. */
-export class GateQuestion {
+export class SwitchboardQuestion {
   readonly #sessions = new WeakMap<LiveCall, { text: TextConversation; asked: number; bound: WordsBound }>();
 
   constructor(private readonly services: Services) {}
 
-  async ask(call: LiveCall, listening: LiveCallAgent[], moment: GateMoment, signal: AbortSignal): Promise<unknown> {
+  async ask(
+    call: LiveCall,
+    listening: LiveCallAgent[],
+    moment: SwitchboardMoment,
+    signal: AbortSignal,
+  ): Promise<unknown> {
     const { services } = this;
     const bound = boundLiveCall(services, call.state);
     // Everybody sees what it says that an agent has to add.
     const mayTell = mayTellWork(services, call.state.conversationId, bound.nearby);
     const cards = listening.map((agent) => this.#card(agent, mayTell(agent.agentId)));
-    const input = services.secrets.redact(gateInput(call.state, cards, moment));
-    const request = { purpose, system: gatePrompt, schema: gateSchema, effort: 'low', signal, hedgeMs } as const;
+    const input = services.secrets.redact(switchboardInput(call.state, cards, moment));
+    const request = {
+      purpose,
+      system: switchboardPrompt,
+      schema: switchboardSchema,
+      effort: 'low',
+      signal,
+      hedgeMs,
+    } as const;
     const tier = leanTiers[purpose];
     const lean = leanAvailable(services, purpose) && (await leanPlanCall(services, { ...request, bound, input, tier }));
     if (lean) return lean.text;
@@ -54,7 +72,14 @@ export class GateQuestion {
     }
     known?.text.close();
     const history = { lines: 0, chars: 0 };
-    const asked = { purpose, label: purpose, system: gatePrompt, schema: gateSchema, effort: 'low', history } as const;
+    const asked = {
+      purpose,
+      label: purpose,
+      system: switchboardPrompt,
+      schema: switchboardSchema,
+      effort: 'low',
+      history,
+    } as const;
     const text = callVoiceText(this.services)({ ...asked, bound });
     this.#sessions.set(call, { text, asked: 1, bound });
     return text;

@@ -4,7 +4,7 @@ import { brief } from '../../../../common/text/cut-text.ts';
 
 const captionLines = 6;
 
-export const gatePrompt = `You are the switchboard of a voice call between a person and their team of AI agents.
+export const switchboardPrompt = `You are the switchboard of a voice call between a person and their team of AI agents.
 One agent (the lead) is already in the call and its voice answers. The other agents listen in the background and cost nothing until they speak.
 After each sentence of the person, and after each answer of an agent, you decide in well under a second:
 - bids: the listening agents (at most 2) who should speak next, each with its id and about – at most 80 characters in the language of the call saying what it would add ("the delivery date from the mail"). Usually none; one is common; two only when the moment plainly needs both. Never the lead or an agent not on the list.
@@ -14,7 +14,7 @@ Answer only with the JSON object {"live": true|false, "bids": [{"agentId": "..."
 
 const text = { type: 'string' } as const;
 
-export const gateSchema: JsonSchema = {
+export const switchboardSchema: JsonSchema = {
   type: 'object',
   properties: {
     live: { type: 'boolean' },
@@ -33,7 +33,7 @@ export const gateSchema: JsonSchema = {
 };
 
 /** What the switchboard is asked about: the person's sentence, or the agent that has just answered. */
-export type GateMoment = { sentence: string } | { answered: string };
+export type SwitchboardMoment = { sentence: string } | { answered: string };
 
 export interface AgentCard {
   agentId: string;
@@ -45,7 +45,7 @@ export interface AgentCard {
   quests: string[];
 }
 
-export function gateInput(state: LiveCallState, cards: readonly AgentCard[], moment: GateMoment): string {
+export function switchboardInput(state: LiveCallState, cards: readonly AgentCard[], moment: SwitchboardMoment): string {
   const nameOf = (id: string) => state.agents.find(({ agentId }) => agentId === id)?.name ?? id;
   const said = 'sentence' in moment ? `: ${moment.sentence}` : undefined;
   const lines = state.caption

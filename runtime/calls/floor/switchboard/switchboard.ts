@@ -5,23 +5,23 @@ import type { Timers } from '../../../../common/time/timers.ts';
 import type { Log } from '../../../../machine/log/log.ts';
 import type { CallHub } from '../../hub/call-hub.ts';
 import type { LiveCall } from '../../hub/live-call.ts';
-import type { GateMoment } from './switchboard-texts.ts';
 import { addressesEveryone, matchAgentNames } from './match-names.ts';
-import { type GateAnswer, parseGateAnswer } from './parse-switchboard-answer.ts';
+import { parseSwitchboardAnswer, type SwitchboardAnswer } from './parse-switchboard-answer.ts';
+import type { SwitchboardMoment } from './switchboard-texts.ts';
 
 const answerMs = 4000;
 
-interface GateNeeds {
+interface SwitchboardNeeds {
   clock: Clock;
   timers: Timers;
   log: Pick<Log, 'info'>;
   /** A small, fast model's answer, raw. */
-  ask(call: LiveCall, listening: LiveCallAgent[], moment: GateMoment, signal: AbortSignal): Promise<unknown>;
+  ask(call: LiveCall, listening: LiveCallAgent[], moment: SwitchboardMoment, signal: AbortSignal): Promise<unknown>;
   /** The chat lets it in. An agent that may come into the room is added to it. */
   mayJoin(call: LiveCall, agentId: string): boolean;
 }
 
-interface GateState {
+interface SwitchboardState {
   queue: SerialQueue;
   /** Their numbers. What was asked before the newest sentence is void, and so is a question about an older answer. */
   sentence: number;
@@ -30,12 +30,12 @@ interface GateState {
 }
 
 /** The switchboard of a call: who is to speak after a sentence of the person, and after an agent's answer. */
-export class CallGate {
-  readonly #states = new WeakMap<LiveCall, GateState>();
+export class Switchboard {
+  readonly #states = new WeakMap<LiveCall, SwitchboardState>();
 
   constructor(
     private readonly hub: CallHub,
-    private readonly needs: GateNeeds,
+    private readonly needs: SwitchboardNeeds,
   ) {
     hub.listen({
       sentence: (call, text) => this.#sentence(call, text),
@@ -86,7 +86,7 @@ export class CallGate {
     this.hub.floor.step(call, { type: 'named', agentIds });
   }
 
-  #ask(call: LiveCall, state: GateState, moment: GateMoment): void {
+  #ask(call: LiveCall, state: SwitchboardState, moment: SwitchboardMoment): void {
     const { sentence, answer: answered } = state;
     const isVoid = () => state.sentence !== sentence || call.isSilenced || !this.hub.has(call);
     const decide = async () => {
@@ -94,7 +94,7 @@ export class CallGate {
       const startedAt = this.needs.clock.now();
       const listening = call.withRole('listening');
       call.change({ gate: { pending: true } });
-      const answer = parseGateAnswer(await this.#answer(call, state, listening, moment), listening);
+      const answer = parseSwitchboardAnswer(await this.#answer(call, state, listening, moment), listening);
       if (!this.hub.has(call)) return;
       call.change({ gate: { pending: false } });
       const ms = this.needs.clock.now() - startedAt;
@@ -106,7 +106,12 @@ export class CallGate {
   }
 
   /** Nothing when the model fails or takes too long: then the voice answers. */
-  async #answer(call: LiveCall, state: GateState, listening: LiveCallAgent[], moment: GateMoment): Promise<unknown> {
+  async #answer(
+    call: LiveCall,
+    state: SwitchboardState,
+    listening: LiveCallAgent[],
+    moment: SwitchboardMoment,
+  ): Promise<unknown> {
     const asking = new AbortController();
     state.asking = asking;
     const aborted = new Promise<undefined>((resolve) => {
@@ -123,7 +128,7 @@ export class CallGate {
     }
   }
 
-  #decide(call: LiveCall, { live, bids }: GateAnswer, isSentence: boolean): void {
+  #decide(call: LiveCall, { live, bids }: SwitchboardAnswer, isSentence: boolean): void {
     const welcome = bids.filter(
       ({ agentId }) => call.agent(agentId)?.role === 'listening' && this.needs.mayJoin(call, agentId),
     );
@@ -143,7 +148,7 @@ export class CallGate {
     }
   }
 
-  #stateOf(call: LiveCall): GateState {
+  #stateOf(call: LiveCall): SwitchboardState {
     const state = this.#states.get(call) ?? { queue: new SerialQueue(), sentence: 0, answer: 0 };
     this.#states.set(call, state);
     return state;
