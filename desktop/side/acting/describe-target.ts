@@ -5,7 +5,7 @@ import { describeElement, type StepAim } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
 import { aimPress } from './aim.ts';
 import { Hand, PageAsks, personText } from './hand.ts';
-import { inTurn } from './in-turn.ts';
+import { inTurn } from './one-at-a-time.ts';
 import { focus } from './run-step.ts';
 import type { StepContext } from './step-context.ts';
 

@@ -9,8 +9,8 @@ import { drag } from './drag.ts';
 import { enterStored } from './enter-stored.ts';
 import { fill, type } from './enter-text.ts';
 import { Hand, PageAsks } from './hand.ts';
-import { inTurn } from './in-turn.ts';
 import { click, movePointer, pressAt } from './move-pointer.ts';
+import { inTurn } from './one-at-a-time.ts';
 import { answerDialog, pressKeys, readCombo } from './press-keys.ts';
 import type { StepContext } from './step-context.ts';
 

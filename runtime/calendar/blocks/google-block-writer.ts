@@ -11,7 +11,7 @@ import type { CalendarChange } from '../calendar-announcer.ts';
 import type { ReadWindow } from '../calendar-provider.ts';
 import { isLocal } from '../store/busy.ts';
 import { CalendarRepo } from '../store/calendar-repo.ts';
-import { isPrivateWork } from '../who/private-work.ts';
+import { isPrivateWork } from '../who/is-private-work.ts';
 import { type BlockEvent, blockEvent, isSameBlock } from './block-event.ts';
 import { BlocksCalendar } from './blocks-calendar.ts';
 

@@ -6,7 +6,7 @@ import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { FakeEngine } from '../../engines/fake/fake-engine.ts';
 import { billingError } from '../../engines/shared/billing-error.ts';
-import { callingCompany } from '../../models/helper-calls/calls.test-support.ts';
+import { callingCompany } from '../../models/helper-calls/helper-calls.test-support.ts';
 import { setNextRoute, wishesFor } from '../../models/next-model.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { forgetEverywhere } from '../knowledge/forget-everywhere.ts';

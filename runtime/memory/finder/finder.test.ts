@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
-import { callingCompany } from '../../models/helper-calls/calls.test-support.ts';
+import { callingCompany } from '../../models/helper-calls/helper-calls.test-support.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 import { keepThoughts } from '../thoughts.ts';
 import { storedSource } from '../words/said-by.ts';
@@ -12,8 +12,8 @@ import type { KnowledgeCandidate } from './candidate.ts';
 import { searchCatalog } from './catalog/search-catalog.ts';
 import { mergeCandidates } from './knowledge-finder.ts';
 import { wantsPublicSkills } from './library/wants-public-skills.ts';
-import { splitPages } from './pages.ts';
 import { fitOf, planQuery } from './query-plan.ts';
+import { splitPages } from './split-pages.ts';
 import { subconsciousSearch } from './subconscious-search.ts';
 
 const candidate = (id: string, score: number, more: Partial<KnowledgeCandidate> = {}): KnowledgeCandidate => ({

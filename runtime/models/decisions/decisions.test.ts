@@ -3,7 +3,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Reply } from '../../../fakes/model-server/steps.ts';
 import { tryAccount } from '../accounts/try/try-account.ts';
-import { anywhere, callingCompany } from '../helper-calls/calls.test-support.ts';
+import { anywhere, callingCompany } from '../helper-calls/helper-calls.test-support.ts';
 import type { Decision, DecisionRequest } from './decision.ts';
 
 const choice: DecisionRequest = {

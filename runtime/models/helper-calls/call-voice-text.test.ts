@@ -3,7 +3,7 @@ import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { FakeEngine } from '../../engines/fake/fake-engine.ts';
 import { callVoiceText } from './call-voice-text.ts';
-import { anywhere, callingCompany } from './calls.test-support.ts';
+import { anywhere, callingCompany } from './helper-calls.test-support.ts';
 
 const options = { purpose: 'chat', system: 'Be brief.', history: { lines: 2, chars: 8000 }, bound: anywhere };
 

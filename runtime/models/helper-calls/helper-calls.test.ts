@@ -5,7 +5,7 @@ import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { agentPlaces } from '../../security/agent-places.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import { aWindow } from '../accounts/account.test-support.ts';
-import { anywhere, callingCompany } from './calls.test-support.ts';
+import { anywhere, callingCompany } from './helper-calls.test-support.ts';
 import { timeLimit } from './helper-deadline.ts';
 import { listenRunner } from './listen-runner.ts';
 import { helperFolder, runHelperCall } from './run-helper-call.ts';

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
-import { callingCompany } from '../helper-calls/calls.test-support.ts';
+import { callingCompany } from '../helper-calls/helper-calls.test-support.ts';
 import { nextModelChoice } from '../next-model.ts';
 import type { RouteCase } from '../routing/router.test-support.ts';
 import { routerFor } from '../routing/router.test-support.ts';

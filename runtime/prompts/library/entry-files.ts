@@ -5,8 +5,8 @@ import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
 import { skillFileName } from '../skills/skill-file.ts';
 import { stripInvisible } from '../skills/strip-invisible.ts';
-import type { CatalogEntry } from './catalog-entry.ts';
-import { dayOrEmpty, hashNormalize, isRelativePath } from './catalog-entry.ts';
+import type { CatalogEntry } from './library-entry.ts';
+import { dayOrEmpty, hashNormalize, isRelativePath } from './library-entry.ts';
 import { libraryBaseUrl, libraryGet, requireLibraryBaseUrl } from './library-get.ts';
 
 type Reaching = Pick<Services, 'outside'>;

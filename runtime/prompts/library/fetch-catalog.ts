@@ -7,8 +7,8 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Outside } from '../../outside/outside.ts';
-import type { CatalogEntry } from './catalog-entry.ts';
-import { readCatalogEntry } from './catalog-entry.ts';
+import type { CatalogEntry } from './library-entry.ts';
+import { readCatalogEntry } from './library-entry.ts';
 import { catalogUrl, libraryGet, requireLibraryBaseUrl } from './library-get.ts';
 
 const maxPackedBytes = 16 * mebibyte;

@@ -5,10 +5,10 @@ import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { errorText } from '../../../common/errors.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import type { CatalogEntry } from './catalog-entry.ts';
-import { CatalogStore } from './catalog-store.ts';
 import { fetchCatalog } from './fetch-catalog.ts';
+import type { CatalogEntry } from './library-entry.ts';
 import { libraryBaseUrl } from './library-get.ts';
+import { CatalogStore } from './library-store.ts';
 
 type SyncResult = { ok: true; rows: number; changed: boolean } | { ok: false; error: string; retryInMs: number };
 

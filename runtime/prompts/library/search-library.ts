@@ -1,8 +1,8 @@
 import { clamp } from '../../../common/clamp.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
 import type { Services } from '../../services.ts';
-import type { CatalogEntry } from './catalog-entry.ts';
-import type { CatalogFilter, CatalogStore } from './catalog-store.ts';
+import type { CatalogEntry } from './library-entry.ts';
+import type { CatalogFilter, CatalogStore } from './library-store.ts';
 import { keywords, queryTerm, wordHits } from './library-words.ts';
 
 interface SearchOptions extends CatalogFilter {

@@ -14,7 +14,7 @@ import { externalAgentAuth } from '../../org/external/external-agent-auth.ts';
 import type { Services } from '../../services.ts';
 import type { RpcHub } from '../rpc/rpc-hub.ts';
 import { Admission } from './admission.ts';
-import { inTurn } from './in-turn.ts';
+import { inTurn } from './answer-in-order.ts';
 import { type Address, Listener } from './listener.ts';
 import { EventStreams } from './routes/event-streams.ts';
 import { Router } from './routes/router.ts';

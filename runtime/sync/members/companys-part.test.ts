@@ -5,7 +5,7 @@ import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { lastingGrants } from '../../security/lasting-grants/lasting-grants.ts';
 import { allowFor } from '../../security/requests/allowed-for-colleagues.ts';
-import { WaitingBadge } from '../../server/notifier/waiting-badge.ts';
+import { WaitingBadge } from '../../server/notifier/desktop-badge.ts';
 import { DueWatch } from '../../tasks/watch/due/due-watch.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';

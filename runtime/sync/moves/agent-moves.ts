@@ -17,7 +17,7 @@ import { takeUpFarStops, tellFarStops } from '../../work-stop/far-stops.ts';
 import { AgentArrivals } from './agent-arrivals.ts';
 import { AgentLeases } from './agent-leases.ts';
 import { answerHandover } from './answer-handover.ts';
-import { beginAnew } from './begin-anew.ts';
+import { beginAnew } from './begin-turn-anew.ts';
 import { noteApart } from './came-apart.ts';
 import { CarriedAlong } from './carried-along.ts';
 import { handOverTarget, homePcs } from './home-pcs.ts';

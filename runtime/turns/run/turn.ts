@@ -29,7 +29,7 @@ import { repairNotesOf } from '../repair-notes.ts';
 import type { RoutePlan } from '../route/route-plan.ts';
 import type { TurnRoute } from '../route/turn-route.ts';
 import { runRouteFields } from '../route/turn-route.ts';
-import { OpenCalls } from './open-calls.ts';
+import { OpenCalls } from './open-tool-calls.ts';
 import { Steering } from './steering.ts';
 
 /** The error of a run that a person has stopped by itself. */

@@ -1,6 +1,6 @@
 // The desktop window's link: a message port that the desktop process hands over.
 import type { desktopApi } from '../hosts.ts';
-import { followIds } from './company.ts';
+import { followIds } from './enter-company.ts';
 import type { Link, RpcClient } from './rpc-client.ts';
 
 // Taken as the page loads, so that a script which replaces them later can neither read the port nor take it over.

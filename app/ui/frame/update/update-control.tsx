@@ -11,7 +11,7 @@ import { Spinner } from '../../controls/spinner.tsx';
 import { useNow } from '../../controls/use-now.ts';
 import { updateState } from '../../data/load/store-state.ts';
 import { desktopApi } from '../../foundation/hosts.ts';
-import type { PageEvents } from '../../foundation/link/protocol.ts';
+import type { PageEvents } from '../../foundation/link/page-events.ts';
 import { usualFailure } from '../../settings/about/update-texts.ts';
 import { percentOf, updateGlyph } from './update-glyph.ts';
 

@@ -2,8 +2,8 @@ import { effect } from '@preact/signals';
 import type { WorkspaceBrowserApi } from '../../../../common/desktop/web-tab-record.ts';
 import { floating } from '../../controls/layers/floating.ts';
 import { listen, together } from '../../controls/listen.ts';
-import { writesHere } from './hands.ts';
 import { LastPicture } from './last-picture.ts';
+import { writesHere } from './where-hands-are.ts';
 
 const frameMs = 17;
 /** Hands that rested as long may be on their way to a menu. */

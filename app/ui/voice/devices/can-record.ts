@@ -1,5 +1,5 @@
 import { isPcWindow, limitedApp } from '../../foundation/platform.ts';
-import type { RecordKind } from './record-kind.ts';
+import type { RecordKind } from './recording-kind.ts';
 
 /** The page can record this here. Over plain http, browsers give it no device. */
 export function canRecord(kind: RecordKind): boolean {

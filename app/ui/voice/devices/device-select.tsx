@@ -1,6 +1,6 @@
 import { Select } from '../../controls/select/select.tsx';
 import type { DeviceChoice } from './device-chooser.ts';
-import type { RecordKind } from './record-kind.ts';
+import type { RecordKind } from './recording-kind.ts';
 
 interface DeviceSelectProps {
   kind: RecordKind;

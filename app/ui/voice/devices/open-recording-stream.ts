@@ -2,7 +2,7 @@ import { turnOnMicrophone } from '../sound/microphones.ts';
 import { openMicrophone } from '../sound/open-microphone.ts';
 import { armMedia } from './arm-media.ts';
 import { rememberedDevice } from './device-chooser.ts';
-import type { CameraFacing, RecordKind } from './record-kind.ts';
+import type { CameraFacing, RecordKind } from './recording-kind.ts';
 
 interface StreamWish {
   camera?: CameraFacing;

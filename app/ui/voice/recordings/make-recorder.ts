@@ -1,5 +1,5 @@
 import { clamp } from '../../../../common/clamp.ts';
-import type { RecordKind } from '../devices/record-kind.ts';
+import type { RecordKind } from '../devices/recording-kind.ts';
 import { type StreamRecorder, WavRecorder } from './wav-recorder.ts';
 
 const videoTypes = ['video/webm;codecs=vp8,opus', 'video/webm;codecs=vp9,opus', 'video/webm', 'video/mp4'];

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'preact/hooks';
-import type { RecordKind } from '../devices/record-kind.ts';
+import type { RecordKind } from '../devices/recording-kind.ts';
 import { Recording, type RecordingOptions } from './recording.ts';
 
 /** A recorder for as long as the view is there. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { pcm16Bytes } from '../../../../common/sound/pcm.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { canary, plantModel, withLocalSpeech } from '../../../../tests/support/speech-models.ts';
-import { callingCompany } from '../../../models/helper-calls/calls.test-support.ts';
+import { callingCompany } from '../../../models/helper-calls/helper-calls.test-support.ts';
 import { soundFile } from '../../audio/wav-file.ts';
 import { sample } from '../../samples.test-support.ts';
 import { soundFields } from './sound-labels.ts';

@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { gate } from '../../../../fakes/model-server/steps.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
-import { callingCompany } from '../../../models/helper-calls/calls.test-support.ts';
+import { callingCompany } from '../../../models/helper-calls/helper-calls.test-support.ts';
 import { soundFile } from '../../audio/wav-file.ts';
 import { mp3Seconds } from '../../facts/probe-mp3.ts';
 import { MediaRepo } from '../../media-repo.ts';

@@ -1,6 +1,6 @@
 import { cleanLine, countOf } from '../../../../common/text/cut-text.ts';
 import { dotted } from '../../../org/agent-texts/wording.ts';
-import type { CatalogEntry } from '../../../prompts/library/catalog-entry.ts';
+import type { CatalogEntry } from '../../../prompts/library/library-entry.ts';
 import { nonDocuments } from '../../../prompts/skills/skill-paths.ts';
 import { stripInvisible } from '../../../prompts/skills/strip-invisible.ts';
 

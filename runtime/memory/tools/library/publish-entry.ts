@@ -1,7 +1,7 @@
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import type { CatalogEntry } from '../../../prompts/library/catalog-entry.ts';
-import { isAllowedLicense } from '../../../prompts/library/catalog-entry.ts';
+import type { CatalogEntry } from '../../../prompts/library/library-entry.ts';
+import { isAllowedLicense } from '../../../prompts/library/library-entry.ts';
 import { shareToLibrary } from '../../../prompts/library/library-signals.ts';
 import { parseSkillFile } from '../../../prompts/skills/skill-file.ts';
 import { summarizeMarkdown } from '../../../prompts/skills/summarize-markdown.ts';

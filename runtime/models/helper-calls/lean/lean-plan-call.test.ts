@@ -6,7 +6,7 @@ import { hourMs } from '../../../../common/time/durations.ts';
 import type { Reply } from '../../../../fakes/model-server/steps.ts';
 import { gate } from '../../../../fakes/model-server/steps.ts';
 import { aWindow } from '../../accounts/account.test-support.ts';
-import { anywhere, callingCompany } from '../calls.test-support.ts';
+import { anywhere, callingCompany } from '../helper-calls.test-support.ts';
 import type { LeanRequest } from './lean-plan-call.ts';
 import { leanPlanCall } from './lean-plan-call.ts';
 

@@ -7,7 +7,7 @@ import type { ExternalAgentAuth } from '../../../org/external/external-agent-aut
 import type { Services } from '../../../services.ts';
 import { isTopic } from '../../rpc/events/topics.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
-import { hasPlace, type Places } from '../places.ts';
+import { hasPlace, type Places } from '../connection-limits.ts';
 import { RemovalWatch } from '../removal-watch.ts';
 import type { BearerGate } from './bearer-gate.ts';
 import { EventStream } from './event-stream.ts';

@@ -11,8 +11,8 @@ import type { ExternalAgentAuth } from '../../../org/external/external-agent-aut
 import { hasOldKey } from '../../../security/start-address.ts';
 import type { Services } from '../../../services.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
+import { hasPlace, type Places } from '../connection-limits.ts';
 import { withLineFacts } from '../line-facts.ts';
-import { hasPlace, type Places } from '../places.ts';
 import { RemovalWatch } from '../removal-watch.ts';
 import type { TokenChecks } from '../token-checks.ts';
 import { checkHello, type Refusal, type Welcome } from './hello.ts';

@@ -6,7 +6,7 @@ import { pickFiles } from '../../../controls/pick-files.ts';
 import { CameraPreview } from '../../../voice/devices/camera-preview.tsx';
 import { canRecord } from '../../../voice/devices/can-record.ts';
 import { DeviceSelect } from '../../../voice/devices/device-select.tsx';
-import type { RecordKind } from '../../../voice/devices/record-kind.ts';
+import type { RecordKind } from '../../../voice/devices/recording-kind.ts';
 import { useLiveWords } from '../../../voice/prompter/live-words.ts';
 import { LiveWordsLine } from '../../../voice/prompter/live-words-line.tsx';
 import { Pace } from '../../../voice/prompter/pace.tsx';

@@ -1,9 +1,9 @@
 import { errorText } from '../../../../../common/errors.ts';
 import type { Message } from '../../../../../common/records/message.ts';
 import { notePerson } from '../../../foundation/person-here.ts';
-import type { CallMicrophone } from './call-microphone.ts';
+import { TurnMeter } from './answer-wait.ts';
 import { MicLoop, type MicLoopNeeds } from './mic-loop.ts';
-import { TurnMeter } from './turn-meter.ts';
+import type { CallMicrophone } from './talk-microphone.ts';
 import { ConversationCancelled, type TalkNeeds, VoiceTalk } from './voice-talk.ts';
 
 /** Where nobody takes the app's voice out of the sound, its echo is over by then. */

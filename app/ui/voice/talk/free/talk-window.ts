@@ -23,9 +23,9 @@ import {
   type VoiceConversation,
   voiceConversations,
 } from '../talk-state.ts';
-import { openCallMicrophone } from './call-microphone.ts';
 import { CallVoiceSessions } from './call-voice-sessions.ts';
 import { hearSpeech, hearsForFree } from './hear-speech.ts';
+import { openCallMicrophone } from './talk-microphone.ts';
 import { ConversationCancelled, callEnded } from './voice-talk.ts';
 import { whileTalking } from './while-talking.ts';
 

@@ -1,4 +1,4 @@
-import type { LineReceipt } from '../../../../../../common/chats/answers.ts';
+import type { LineReceipt } from '../../../../../../common/chats/method-answers.ts';
 import type { ModelHint } from '../../../../../../common/records/message.ts';
 import { isLate } from '../../../../../../common/schedules/late.ts';
 import { temperatureText } from '../../../../../../common/text/temperature-text.ts';

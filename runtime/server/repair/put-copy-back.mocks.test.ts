@@ -5,7 +5,7 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
-import { finishReplacement, replaceDataFile } from './data-copies.ts';
+import { finishReplacement, replaceDataFile } from './put-copy-back.ts';
 
 const cuts = vi.hoisted(() => ({ before: undefined as (() => void) | undefined }));
 vi.mock('node:fs', async (original) => {

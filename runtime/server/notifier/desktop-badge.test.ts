@@ -3,7 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { askingCompany, colour } from '../../../tests/support/asking-company.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
-import { WaitingBadge } from './waiting-badge.ts';
+import { WaitingBadge } from './desktop-badge.ts';
 
 test('the badge counts unread chats and open questions, each matter once', async () => {
   const { services, chat, chatId, ask, say, ben, ida, theo } = await askingCompany();

@@ -8,7 +8,7 @@ import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { colleagueMaySeeFile } from '../../visibility/colleague-files.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
-import { shareLineFiles } from './line-files.ts';
+import { shareLineFiles } from './files-across.ts';
 import { lineHolder } from './line-holder.ts';
 
 const put = ({ services }: PlayedPc, text: string) => services.files.put(Buffer.from(text), `${text}.txt`);

@@ -5,7 +5,7 @@ import { tryParseJson } from '../../../common/json.ts';
 import { stringList } from '../../../common/text/front-matter.ts';
 import { Database } from '../../storage/database.ts';
 import { nonDocuments } from '../skills/skill-paths.ts';
-import type { CatalogEntry } from './catalog-entry.ts';
+import type { CatalogEntry } from './library-entry.ts';
 
 export interface CatalogFilter {
   kind?: CatalogEntry['kind'];

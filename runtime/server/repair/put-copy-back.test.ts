@@ -13,7 +13,7 @@ import { currentSchema, writeSchemaVersion } from '../../storage/data-file/schem
 import { databaseFile, makeDataPaths } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
-import { pruneRepairCopies, putCopyBack } from './data-copies.ts';
+import { pruneRepairCopies, putCopyBack } from './put-copy-back.ts';
 import { rescueData } from './rescue-data.ts';
 
 test.each(['whole', 'damaged'])(

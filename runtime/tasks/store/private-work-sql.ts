@@ -1,4 +1,4 @@
-// SQL conditions. `runtime/calendar/who/private-work.ts` says the same of one task at hand.
+// SQL conditions. `runtime/calendar/who/is-private-work.ts` says the same of one task at hand.
 import { securityOrigin } from '../../../common/records/is-request.ts';
 
 export const privateSpaces = "SELECT id FROM spaces WHERE kind = 'private'";
