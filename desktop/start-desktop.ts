@@ -26,7 +26,7 @@ import type { Housekeeping } from './start/housekeeping.ts';
 import type { QuitCause } from './start/launch/decide-launch.ts';
 import { SettingsMirror } from './start/settings-mirror.ts';
 import type { WayOut } from './tabs/page/ways-out.ts';
-import { desktopBroker } from './updates/broker/start-broker-setup.ts';
+import { startBrokerSetup } from './updates/broker/start-broker-setup.ts';
 import { desktopUpdates } from './updates/desktop-updates.ts';
 import { hostUpdates } from './updates/host-updates.ts';
 import type { AppStart } from './updates/prepare-updater.ts';
@@ -217,7 +217,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     development: !app.packaged,
     has: { updates: true, screens: services.screens !== undefined, websites: websites !== undefined },
   };
-  const broker = desktopBroker({
+  const broker = startBrokerSetup({
     appDir: start.appDir,
     app,
     platform: shell.platform,

@@ -16,7 +16,7 @@ import { ensureDemoAccount } from '../models/accounts/start-accounts.ts';
 import { installLauncher } from '../ot/launcher.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { keepFacesMade } from '../prompts/onboarding/face-task.ts';
-import { WaitingBadge } from '../server/notifier/desktop-badge.ts';
+import { DesktopBadge } from '../server/notifier/desktop-badge.ts';
 import { finishReplacement } from '../server/repair/put-copy-back.ts';
 import { rescueData } from '../server/repair/rescue-data.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
@@ -159,7 +159,7 @@ async function bringUp(
     if (!options.fakeEngine) services.library.warm();
     shutdown.watchers.unshift(host.onPower((event) => onPowerEvent(services, event)));
     shutdown.watchers.push(scheduleCliUpdates((provider) => updateCodingCli(services, provider)));
-    shutdown.watchers.push(new WaitingBadge(services).start());
+    shutdown.watchers.push(new DesktopBadge(services).start());
     services.dispatcher.start();
     const keepAwake = new KeepAwake(services);
     keepAwake.start();

@@ -21,7 +21,7 @@ interface Parts {
 }
 
 /** The set-up of the Windows broker, which begins with `start`. Elsewhere it is "unavailable". */
-export function desktopBroker(parts: Parts): BrokerSetup {
+export function startBrokerSetup(parts: Parts): BrokerSetup {
   const { appDir, app, platform, background, env, dialogs, link, channel, log } = parts;
   const store = join(env.ProgramFiles ?? '', 'TamselDesktopBroker');
   return new BrokerSetup({

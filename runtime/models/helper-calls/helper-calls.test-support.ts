@@ -18,7 +18,7 @@ import { nearbyWhere } from './bound-words.ts';
 export const anywhere = nearbyWhere(false);
 
 /** The real container with the real engines, whose ChatGPT plan endpoint is the scripted server `plan`. */
-export async function callingCompany(env: Environment = {}) {
+export async function companyWithModels(env: Environment = {}) {
   const plan = await testModelServer();
   const services = await testServices({}, { TAMSEL_CHAT_GPT: plan.origin, ...env });
   const { accounts, catalog, settings, clock } = services;

@@ -5,7 +5,7 @@ import type { Clock } from '../../../common/time/clock.ts';
  * The accounts that took a request lately and did not serve it, though nothing is known to be wrong with them. They are
  * asked last: their next failure would cost up to ten minutes again.
  */
-export class LateAccounts {
+export class FailedLately {
   readonly #failures = new Map<string, { count: number; until: number; quiet: boolean }>();
 
   constructor(private readonly clock: Pick<Clock, 'now'>) {}

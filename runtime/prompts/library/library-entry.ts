@@ -4,7 +4,7 @@ import { asNumber, asText } from '../../../common/json.ts';
 import { countOf, firstChars, oneLine } from '../../../common/text/cut-text.ts';
 
 /** A skill or a note of the public library. */
-export interface CatalogEntry {
+export interface LibraryEntry {
   id: string;
   kind: 'skill' | 'note';
   name: string;
@@ -44,7 +44,7 @@ const allowedLicenses = [
 ];
 
 /** Nothing for an entry that cannot be used. What becomes part of an address is checked strictly. */
-export function readCatalogEntry(raw: JsonObject): CatalogEntry | undefined {
+export function readLibraryEntry(raw: JsonObject): LibraryEntry | undefined {
   const text = (key: string, max: number) => firstChars(asText(raw[key]), max);
   const amount = (key: string) => Math.max(0, asNumber(raw[key]) ?? 0);
   const { kind } = raw;
@@ -84,7 +84,7 @@ export function dayOrEmpty(text: string): string {
   return /^\d{4}-\d\d-\d\d$/.test(text) ? text : '';
 }
 
-export function entryVersion({ hash }: CatalogEntry): string {
+export function entryVersion({ hash }: LibraryEntry): string {
   return hash.slice(0, 12);
 }
 

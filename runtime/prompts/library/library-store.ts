@@ -5,14 +5,14 @@ import { tryParseJson } from '../../../common/json.ts';
 import { stringList } from '../../../common/text/front-matter.ts';
 import { Database } from '../../storage/database.ts';
 import { nonDocuments } from '../skills/skill-paths.ts';
-import type { CatalogEntry } from './library-entry.ts';
+import type { LibraryEntry } from './library-entry.ts';
 
-export interface CatalogFilter {
-  kind?: CatalogEntry['kind'];
+export interface LibraryFilter {
+  kind?: LibraryEntry['kind'];
   noScripts?: boolean;
 }
 
-type EntryRow = Omit<CatalogEntry, 'files'> & { files: string };
+type EntryRow = Omit<LibraryEntry, 'files'> & { files: string };
 
 const schemaVersion = 2;
 
@@ -32,7 +32,7 @@ const entryColumns = `c.id, kind, c.name, c.description, license, author, repo, 
 const filtered = "(:kind = '' OR kind = :kind) AND scripts <= :scripts";
 
 /** This PC's copy of the library's catalogue, in a file of its own. Nothing in it is the company's. */
-export class CatalogStore {
+export class LibraryStore {
   readonly #db: Database;
 
   /** A file of another schema, or one that cannot be read, is made anew: the next sync fills it. */
@@ -72,13 +72,13 @@ export class CatalogStore {
     return new Map(rows.map(({ repo, n }) => [repo, n]));
   }
 
-  get(id: string): CatalogEntry | undefined {
+  get(id: string): LibraryEntry | undefined {
     const row = this.#db.get<EntryRow>(`SELECT ${entryColumns} FROM catalog c WHERE id = ?`, [id]);
     return row && entryFromRow(row);
   }
 
   /** The best matches first; `strength` is greater for a better one. */
-  matching(query: string, filter: CatalogFilter): { entry: CatalogEntry; strength: number }[] {
+  matching(query: string, filter: LibraryFilter): { entry: LibraryEntry; strength: number }[] {
     return this.#db
       .all<EntryRow & { strength: number }>(
         `SELECT ${entryColumns}, -bm25(catalog_fts, 0, 8, 4) AS strength
@@ -89,14 +89,14 @@ export class CatalogStore {
       .map(({ strength, ...row }) => ({ entry: entryFromRow(row), strength }));
   }
 
-  bestRated(filter: CatalogFilter): CatalogEntry[] {
+  bestRated(filter: LibraryFilter): LibraryEntry[] {
     const sql = `SELECT ${entryColumns} FROM catalog c WHERE ${filtered}
       ORDER BY (rating_sum + 15) / (votes + 5) DESC, gh_stars DESC LIMIT 2000`;
     return this.#db.all<EntryRow>(sql, filterParams(filter)).map(entryFromRow);
   }
 
   /** Of two entries with one id the later one stays. */
-  replaceRows(entries: readonly CatalogEntry[], sha256: string): void {
+  replaceRows(entries: readonly LibraryEntry[], sha256: string): void {
     this.#db.tx(() => {
       this.#db.exec('DELETE FROM catalog; DELETE FROM catalog_fts');
       for (const { files, owner = '', ...entry } of entries) {
@@ -131,10 +131,10 @@ function openCatalog(file: string): Database {
   }
 }
 
-function filterParams({ kind, noScripts }: CatalogFilter) {
+function filterParams({ kind, noScripts }: LibraryFilter) {
   return { kind: kind ?? '', scripts: noScripts ? 0 : 1 };
 }
 
-function entryFromRow({ files, owner, ...row }: EntryRow): CatalogEntry {
+function entryFromRow({ files, owner, ...row }: EntryRow): LibraryEntry {
   return { ...row, files: stringList(tryParseJson(files)), ...(owner && { owner }) };
 }

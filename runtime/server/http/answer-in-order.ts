@@ -7,7 +7,7 @@ const maxWaiting = 64;
  * Serves the pipelined requests of a connection one after another. An answer that waits behind another never hears
  * that its client has gone, so one begun early would keep its open file or its event stream for ever.
  */
-export function inTurn(serve: (request: IncomingMessage, response: ServerResponse) => unknown): RequestListener {
+export function answerInOrder(serve: (request: IncomingMessage, response: ServerResponse) => unknown): RequestListener {
   const waiting = new WeakMap<Socket, number>();
   const count = (socket: Socket, change: number) => {
     const total = (waiting.get(socket) ?? 0) + change;

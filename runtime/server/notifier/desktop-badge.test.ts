@@ -3,12 +3,12 @@ import { humanId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { askingCompany, colour } from '../../../tests/support/asking-company.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
-import { WaitingBadge } from './desktop-badge.ts';
+import { DesktopBadge } from './desktop-badge.ts';
 
 test('the badge counts unread chats and open questions, each matter once', async () => {
   const { services, chat, chatId, ask, say, ben, ida, theo } = await askingCompany();
   const timers = new ManualTimers(services.clock);
-  const stop = new WaitingBadge(services, timers).start();
+  const stop = new DesktopBadge(services, timers).start();
   const shown = async () => {
     await timers.pass(secondMs);
     return services.host.requests.splice(0).map(([name, badge]) => [name, badge]);

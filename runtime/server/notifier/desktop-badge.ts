@@ -8,7 +8,7 @@ import type { Services } from '../../services.ts';
 import { isClosedHere } from '../../sync/members/companys-part.ts';
 
 /** Shows on the desktop's icon how many chats and questions wait for the owner. */
-export class WaitingBadge {
+export class DesktopBadge {
   #shown = 0;
   #timer?: unknown;
 

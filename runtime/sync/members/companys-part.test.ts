@@ -5,7 +5,7 @@ import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { lastingGrants } from '../../security/lasting-grants/lasting-grants.ts';
 import { allowFor } from '../../security/requests/allowed-for-colleagues.ts';
-import { WaitingBadge } from '../../server/notifier/desktop-badge.ts';
+import { DesktopBadge } from '../../server/notifier/desktop-badge.ts';
 import { DueWatch } from '../../tasks/watch/due/due-watch.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';
@@ -65,7 +65,7 @@ test('what the company had asked of a member who is out counts and rings no more
   bus.on('notify', ({ title }) => void rung.push(title));
   const counts: unknown[] = [];
   host.setBadge = async ({ count }) => void counts.push(count);
-  const stop = new WaitingBadge(anns.services, timers).start();
+  const stop = new DesktopBadge(anns.services, timers).start();
   new DueWatch(anns.services, timers).start();
   await company.settle();
   expect(counts).toEqual([2]);

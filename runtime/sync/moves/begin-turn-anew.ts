@@ -7,7 +7,7 @@ const joinedSql = `SELECT 1 FROM context_items WHERE agent_id = :agentId AND con
  * While the PCs could not see each other, both worked for the agent. A turn that began here without what was done there would
  * do it once more: it begins anew, with the whole record.
  */
-export function beginAnew({ turns, db }: Services, agentId: string): void {
+export function beginTurnAnew({ turns, db }: Services, agentId: string): void {
   const turn = turns.mainTurn(agentId);
   if (!turn || turn.signal.aborted) return;
   const { runId, thread } = turn;

@@ -1,5 +1,5 @@
 /** The tool calls and background jobs that a turn waits for. */
-export class OpenCalls {
+export class OpenToolCalls {
   /** Hears of every call that opens or closes. */
   onChange?: () => void;
   readonly #ids = new Set<string>();

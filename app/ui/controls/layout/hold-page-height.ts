@@ -3,7 +3,7 @@ interface OnScroller {
 }
 
 /** Handlers for a `Page`: what folds away after a click does not pull the page down under the person's hand. */
-export const scrollKeeper = {
+export const holdPageHeight = {
   onClickCapture({ currentTarget: { firstElementChild: column } }: OnScroller): void {
     if (column instanceof HTMLElement) column.style.minHeight = `${column.offsetHeight}px`;
   },

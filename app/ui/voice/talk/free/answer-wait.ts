@@ -13,7 +13,7 @@ interface Turn {
 }
 
 /** Measures how long the person waits, from their last word to the answer's first. */
-export class TurnMeter {
+export class AnswerWait {
   #turn?: Turn;
 
   constructor(

@@ -6,7 +6,7 @@ import { openChosenMicrophone } from '../chosen-microphone.ts';
 
 const form = { sampleRate: audioLimits.sampleRate, blockMs: 32 };
 
-export interface CallMicrophone extends RecordingInput {
+export interface TalkMicrophone extends RecordingInput {
   /** The browser takes out what it plays itself. */
   readonly cancelsEcho: boolean;
   /** Goes on with the one that the person has chosen now. */
@@ -14,10 +14,10 @@ export interface CallMicrophone extends RecordingInput {
 }
 
 /** The microphone chosen for calls, and the next one when it is gone. */
-export async function openCallMicrophone(
+export async function openTalkMicrophone(
   onSamples: OnSamples,
   onLost: (error: unknown) => void,
-): Promise<CallMicrophone> {
+): Promise<TalkMicrophone> {
   let track: MediaStreamTrack | undefined;
   const open = async (samples: OnSamples) => {
     const microphone = await openChosenMicrophone(samples, form).catch((error) => {

@@ -25,7 +25,7 @@ import {
 } from '../talk-state.ts';
 import { CallVoiceSessions } from './call-voice-sessions.ts';
 import { hearSpeech, hearsForFree } from './hear-speech.ts';
-import { openCallMicrophone } from './talk-microphone.ts';
+import { openTalkMicrophone } from './talk-microphone.ts';
 import { ConversationCancelled, callEnded } from './voice-talk.ts';
 import { whileTalking } from './while-talking.ts';
 
@@ -102,7 +102,7 @@ function makeHost(): CallVoiceSessions {
     output: speechQueue,
     microphone: {
       problem: dictationProblem,
-      open: openCallMicrophone,
+      open: openTalkMicrophone,
       isMuted: () => microphoneMuted.peek(),
       isCutOff: () => !rpc.isOpen,
       hear: hearSpeech,
