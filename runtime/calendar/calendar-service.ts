@@ -11,7 +11,7 @@ import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { quickTask } from '../tasks/quick-add/quick-task.ts';
 import { agentRunsIn } from './agent-runs.ts';
-import { CalendarAnnouncer, type CalendarChange } from './calendar-announcer.ts';
+import { CalendarAnnouncer, type CalendarChange } from './calendar-changes.ts';
 import { ShownTodos } from './shown-todos.ts';
 import { busySpans, isFixed } from './store/busy.ts';
 import { CalendarRepo, compareIds } from './store/calendar-repo.ts';

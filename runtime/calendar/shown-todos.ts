@@ -3,7 +3,7 @@ import { dayMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
-import type { CalendarAnnouncer } from './calendar-announcer.ts';
+import type { CalendarAnnouncer } from './calendar-changes.ts';
 import type { CalendarRepo } from './store/calendar-repo.ts';
 import { todoEntry, todoOwner } from './store/todo-entry.ts';
 

@@ -4,7 +4,7 @@ import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { DueTimer, timerDelay } from '../due-timer.ts';
-import { DueAnnouncer, type DueListener } from './due-announcer.ts';
+import { DueAnnouncer, type DueListener } from './announce-due-wakes.ts';
 import { DueSchedules } from './due-schedules.ts';
 import type { NextDueFile } from './next-due-file.ts';
 import { PeriodicJobs } from './periodic-jobs.ts';

@@ -17,7 +17,7 @@ import type { LookResult, ProposedEffort } from '../mind/look-request.ts';
 import type { SubconsciousMind } from '../mind/subconscious-mind.ts';
 import { logQuietly } from '../quietly.ts';
 import { type ColleaguesTurn, noteColleaguesWords } from './colleagues-words.ts';
-import { LookPace } from './look-pace.ts';
+import { LookPace } from './look-speed.ts';
 import type { BeforeTurnInput } from './wake-text.ts';
 import { wakeText } from './wake-text.ts';
 

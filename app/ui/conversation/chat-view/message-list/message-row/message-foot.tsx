@@ -17,7 +17,7 @@ import { rpc } from '../../../../foundation/link/rpc.ts';
 import { begunOf } from '../steady-drafts.ts';
 import { answeredByTag, pickedModelTag } from './model-tags.ts';
 import { Receipt } from './receipt.tsx';
-import './message-actions.css';
+import './message-foot.css';
 import type { ComponentChildren } from 'preact';
 
 const LazyWritingMark = lazyView(
