@@ -9,7 +9,7 @@ export type CalendarChange = CalendarEntry | { removed: string };
 type ChangeListener = (change: CalendarChange) => void;
 
 /** Tells pages, and whoever copies the company's own entries elsewhere. */
-export class CalendarAnnouncer {
+export class CalendarChanges {
   readonly #listeners = new Set<ChangeListener>();
 
   constructor(private readonly services: Services) {}

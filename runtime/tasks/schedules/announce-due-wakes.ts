@@ -4,7 +4,7 @@ import type { Log } from '../../../machine/log/log.ts';
 export type DueListener = (agentIds: string[]) => void;
 
 /** Tells which agents have wakes due. All announcements of one turn of the event loop become one call. */
-export class DueAnnouncer {
+export class DueWakes {
   readonly #listeners = new Set<DueListener>();
   readonly #waiting = new Set<string>();
 

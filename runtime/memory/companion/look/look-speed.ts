@@ -4,7 +4,7 @@ import type { Services } from '../../../services.ts';
 const maxSamples = 20;
 
 /** Knows how fast each model has answered looks, and so whether a turn can afford to wait for one. */
-export class LookPace {
+export class LookSpeed {
   /** By model, in milliseconds. */
   readonly #recent = new Map<string, number[]>();
   /** The model that answered last. */

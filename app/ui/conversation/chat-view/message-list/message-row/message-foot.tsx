@@ -34,13 +34,13 @@ export interface RowFacts {
 }
 
 /** The line under a message. The tools stand on its inner side, where their coming and going moves nothing. */
-export function MessageActions({ message, suggested, held, tools }: RowFacts & { tools?: ComponentChildren }) {
+export function MessageFoot({ message, suggested, held, tools }: RowFacts & { tools?: ComponentChildren }) {
   const { state, meta, createdAt, editedAt } = message;
   const own = isOwnLine(message);
   const tag = pickedModelTag(meta.modelHint, modelName) ?? answeredByTag(message, suggested, modelName);
   if (state === 'streaming') return <StillWriting authorId={message.authorId} />;
   return (
-    <footer class="message-actions">
+    <footer class="message-foot">
       {own && tools}
       {marksOf(message).map(([name, title]) => (
         <Icon key={title} name={name} size={13} title={title} />
@@ -72,7 +72,7 @@ function waitsForTurn({ conversationId, createdAt, seq }: Line): boolean {
 /** Has the height of the line that takes its place. */
 function StillWriting({ authorId }: Pick<Line, 'authorId'>) {
   return (
-    <footer class="message-actions">
+    <footer class="message-foot">
       {rpc.isOpen ? (
         <LazyWritingMark authorId={authorId} />
       ) : (
