@@ -6,7 +6,7 @@ import type { Connector, MailConnector } from '../storage/connectors/connector.t
 import { readConnectors } from '../storage/connectors/read-connectors.ts';
 import { connectorsOf } from '../storage/connectors/written-connectors.ts';
 import { dataEntries } from '../storage/data-entries.ts';
-import { programPlaces } from './files/program-places.ts';
+import { programPlaces } from './files/connector-programs.ts';
 import { unmatchedPriceProblems, writeConnectorStatus } from './files/status-file.ts';
 import type { AppConsent } from './service/app-consent.ts';
 import type { AppItem } from './service/app-item.ts';

@@ -2,7 +2,7 @@
 // goes on with the mail's work: nobody has to guess which question a "Yes" answers.
 import type { Services } from '../services.ts';
 import { behindTask } from '../visibility/behind-task.ts';
-import { isMailbox } from '../visibility/colleague-ids.ts';
+import { isMailSender } from '../visibility/colleague-ids.ts';
 import { TasksRepo } from './store/tasks-repo.ts';
 
 /** The mailboxes with whose matter a chat goes on: also the room of a task that came by mail. */
@@ -10,5 +10,5 @@ export function mailboxesOfChat({ chats, db }: Pick<Services, 'chats' | 'db'>, c
   const own = chats.get(chatId)?.settings.mailboxes;
   if (own) return own.map(({ id }) => id);
   const task = new TasksRepo(db).get(chatId);
-  return task ? behindTask(task).filter(isMailbox) : [];
+  return task ? behindTask(task).filter(isMailSender) : [];
 }

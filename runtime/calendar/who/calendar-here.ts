@@ -6,7 +6,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { currentDaySettings } from '../../storage/current-day-settings.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { isPrivateWork } from '../../tasks/work/private-work.ts';
+import { isPrivateWork } from '../../tasks/work/is-private-work.ts';
 import { originOf } from '../../visibility/company-chats.ts';
 import type { WorkingHours } from '../free/work-window.ts';
 import type { BusyAnswer } from './busy-answer.ts';

@@ -3,7 +3,7 @@ import type { SecretVault } from '../../security/secrets/secret-vault.ts';
 import type { Connector, HttpConnector, MailConnector, MailServer } from '../../storage/connectors/connector.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import type { ImapLoginGuard } from '../mail/imap/login-guard.ts';
-import type { KeptValue, LooseLetter, MailMark, MailTarget, NewMailInfo } from '../mail/mail-target.ts';
+import type { KeptValue, LetterNotInSent, MailMark, MailTarget, NewMailInfo } from '../mail/mail-target.ts';
 import type { AppSignIn } from '../sign-in/app-sign-in.ts';
 
 export interface MailServers {
@@ -37,5 +37,5 @@ export interface TargetSources {
   /** The person's. */
   zone(): string;
   mailMark(connector: MailConnector): KeptValue<MailMark>;
-  mailLetters(connector: MailConnector): KeptValue<LooseLetter[]>;
+  lettersNotInSent(connector: MailConnector): KeptValue<LetterNotInSent[]>;
 }

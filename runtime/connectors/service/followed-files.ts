@@ -1,4 +1,4 @@
-import { forgetGrants } from '../../security/grants/grants.ts';
+import { forgetGrants } from '../../security/lasting-grants/lasting-grants.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { type ReadConnectors, readConnectors } from '../../storage/connectors/read-connectors.ts';
 import type { AppItem } from './app-item.ts';

@@ -6,7 +6,7 @@ import { marksOfItem, messageMark, peopleMark, plainSource } from '../../../comm
 import { lineReaches } from '../../org/reporting-lines.ts';
 import type { Services } from '../../services.ts';
 import { noteId, notePath } from '../../storage/memory-paths.ts';
-import { asCrowd, isMailbox, scriptId } from '../../visibility/colleague-ids.ts';
+import { asCrowd, isMailSender, scriptId } from '../../visibility/colleague-ids.ts';
 import { type ColleagueView, colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { isPrivateSpace } from '../../visibility/private-space.ts';
 import { spaceInPersonScopes } from '../../visibility/visible-agents.ts';
@@ -76,7 +76,7 @@ export function keepsForOwner(
   services: Pick<Services, 'db' | 'agents'>,
   { people, run: { agentId } }: ColleagueView,
 ): boolean {
-  const isOthers = (id: string) => !isMailbox(id) && id !== scriptId && !lineReaches(services, agentId, id);
+  const isOthers = (id: string) => !isMailSender(id) && id !== scriptId && !lineReaches(services, agentId, id);
   return isPrivateSpace(services, services.agents.get(agentId)?.spaceId) && people.some(isOthers);
 }
 

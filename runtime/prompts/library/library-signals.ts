@@ -6,13 +6,13 @@ import { sha256Hex } from '../../../machine/encodings.ts';
 import { postJson } from '../../net/outgoing/cloud-request.ts';
 import { readReceiver } from '../../outside/receiver.ts';
 import type { Services } from '../../services.ts';
-import type { CatalogEntry } from './catalog-entry.ts';
+import type { LibraryEntry } from './library-entry.ts';
 import { libraryKey } from './library-key.ts';
 
 type LibrarySignal = { kind: 'use'; entry: string } | { kind: 'rate'; entry: string; stars: number; note?: string };
 
 interface LibraryShare {
-  kind: CatalogEntry['kind'];
+  kind: LibraryEntry['kind'];
   name: string;
   description: string;
   body: string;

@@ -10,7 +10,7 @@ import { safeFileName } from '../../../machine/files/safe-file-name.ts';
 import type { Services } from '../../services.ts';
 import { worktreesDir } from '../../splits/git/worktrees/worktree-names.ts';
 import { worktreeRecords } from '../../splits/git/worktrees/worktree-record.ts';
-import { asCrowd, isMailbox } from '../../visibility/colleague-ids.ts';
+import { asCrowd, isMailSender } from '../../visibility/colleague-ids.ts';
 import type { ColleagueTurnNeeds } from '../../visibility/colleague-turn.ts';
 import { colleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { seriesOfFile, seriesOfMade } from '../requests/request-place.ts';
@@ -40,7 +40,7 @@ export function othersFolder(
   people: readonly string[],
 ): string {
   const nameOf = (id: string) => {
-    const mailbox = isMailbox(id) && services.apps.connectors().find((one) => appSource(one.id) === id);
+    const mailbox = isMailSender(id) && services.apps.connectors().find((one) => appSource(one.id) === id);
     return mailbox ? mailboxLabel(mailbox) : namesOfColleagues(services, [id]);
   };
   const crowd = asCrowd(people).sort();

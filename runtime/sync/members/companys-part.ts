@@ -1,6 +1,6 @@
 import { humanId } from '../../../common/ids.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { forgetGrantsWith } from '../../security/grants/grants.ts';
+import { forgetGrantsWith } from '../../security/lasting-grants/lasting-grants.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { ownNumbers } from '../../storage/numbers/device-numbers.ts';

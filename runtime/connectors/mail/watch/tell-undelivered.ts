@@ -5,9 +5,9 @@ import type { Services } from '../../../services.ts';
 import { sendersOf } from '../../../visibility/colleague-ids.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { wordsFor } from '../../../visibility/whose-words.ts';
+import { senderOf } from '../letter-senders.ts';
 import type { UndeliveredLetter } from '../mail-target.ts';
 import { isMadeHere } from '../mime/build-message.ts';
-import { senderOf } from '../sent-letters.ts';
 import type { WatchedMailbox } from './mail-wake-note.ts';
 
 /**

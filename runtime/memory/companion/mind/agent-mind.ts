@@ -4,7 +4,7 @@ import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import type { TextConversation } from '../../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../../services.ts';
 import { notePath } from '../../../storage/memory-paths.ts';
-import { noteReader } from '../../finder/reach.ts';
+import { noteReader } from '../../finder/note-reader.ts';
 import { inFolders } from '../../search/knowledge-query.ts';
 import { isThoughtsPath } from '../../thoughts.ts';
 

@@ -3,7 +3,7 @@ import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { readTextCapped } from '../../../../machine/files/read-text-capped.ts';
-import type { CatalogEntry } from '../../../prompts/library/catalog-entry.ts';
+import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
 import { libraryBaseUrl } from '../../../prompts/library/library-get.ts';
 import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -47,7 +47,7 @@ export const publishLibraryTool = defineTool({
 function publishSource(
   { text, skill, memory }: ReadOf<typeof fields>,
   context: ToolContext,
-): { kind: CatalogEntry['kind']; text: string; name?: string } {
+): { kind: LibraryEntry['kind']; text: string; name?: string } {
   const { services, agent } = context;
   if (text) return { kind: 'skill', text };
   if (skill) {

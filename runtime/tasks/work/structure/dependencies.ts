@@ -3,7 +3,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
-import { isPrivateWork } from '../private-work.ts';
+import { isPrivateWork } from '../is-private-work.ts';
 
 export const maxDependencies = 20;
 const maxChain = 1000;

@@ -4,7 +4,7 @@ import { skillText } from '../../../../prompts/skills/skill-registry.ts';
 import { notePath } from '../../../../storage/memory-paths.ts';
 import { catalogLine, catalogProvenance } from '../../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../../finder/catalog/search-catalog.ts';
-import { noteReader } from '../../../finder/reach.ts';
+import { noteReader } from '../../../finder/note-reader.ts';
 import { wordsOfNote } from '../../../words/said-by.ts';
 import type { CompanionTool } from '../loop-context.ts';
 import { textsOf } from '../loop-context.ts';
