@@ -5,9 +5,8 @@ import { oneLine } from '../../common/text/cut-text.ts';
 import { localDate } from '../../common/time/local-time.ts';
 import { homeNoteReader, isToldAtHome } from '../models/home/home-notes.ts';
 import type { Services } from '../services.ts';
-import { noteId } from '../storage/memory-paths.ts';
+import { folderFor, noteId } from '../storage/memory-paths.ts';
 import { personZone } from '../storage/person-zone.ts';
-import { folderFor } from '../storage/memory-paths.ts';
 import { ownSource } from './words/said-by.ts';
 
 // The companion's own keyword notes about the agent it sits beside: one memory note for each agent.

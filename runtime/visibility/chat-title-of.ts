@@ -16,7 +16,11 @@ export function chatTitleOf(
 }
 
 /** The same by chat id. Chats and members are read together, and each name once. */
-export function chatTitlesOf(services: Services, chatIds: readonly string[], viewerId: string): Map<string, string> {
+export function chatTitlesOf(
+  services: Pick<Services, 'settings' | 'agents' | 'chats' | 'people'>,
+  chatIds: readonly string[],
+  viewerId: string,
+): Map<string, string> {
   const { conversationStore } = services.chats;
   const [chats, members] = [conversationStore.getAll(chatIds), conversationStore.membersOf(chatIds)];
   const names = new Map<string, string | undefined>();

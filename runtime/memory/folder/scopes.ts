@@ -1,8 +1,8 @@
-import { homeFolder, isHomePath } from '../../storage/memory-paths.ts';
 import type { KnowledgeScope } from '../../../common/records/knowledge.ts';
 import { knowledgeScopes } from '../../../common/records/knowledge.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { hostOfAddress } from '../../net/sites.ts';
+import { homeFolder, isHomePath } from '../../storage/memory-paths.ts';
 
 // Each scope of knowledge has a fixed folder.
 

@@ -6,7 +6,7 @@ import type { KnowledgeItem, KnowledgeKind } from '../../../common/records/knowl
 import { knowledgeKinds } from '../../../common/records/knowledge.ts';
 import { savedText } from '../../../common/time/time-texts.ts';
 import type { Services } from '../../services.ts';
-import { isHiddenName, isNotePath, noteId } from '../../storage/memory-paths.ts';
+import { folderFor, isHiddenName, isNotePath, noteId } from '../../storage/memory-paths.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { DataFolderWatcher } from '../../storage/watcher/data-folder-watcher.ts';
 import type { FolderView } from '../folder/browse-folder.ts';
@@ -17,7 +17,6 @@ import type { NoteTimes } from '../folder/note-files.ts';
 import { itemNote, noteItem } from '../folder/note-item.ts';
 import { sealed } from '../folder/note-seal.ts';
 import { pinnedFolder, pinnedPath, scopeFolder } from '../folder/scopes.ts';
-import { folderFor } from '../../storage/memory-paths.ts';
 import { isOldNote } from '../folder/seal-old-notes.ts';
 import type { KnowledgeHit, KnowledgeQuery } from '../search/knowledge-query.ts';
 import { noteMatches, searchFolders } from '../search/knowledge-query.ts';

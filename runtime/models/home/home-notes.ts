@@ -1,8 +1,8 @@
 // What an agent is told whose model is at home stays there. So its notes lie in folders of their own, and every way in which a
 // note's words reach a model asks here.
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
-import { folderFor, isHomePath } from '../../storage/memory-paths.ts';
 import type { Services } from '../../services.ts';
+import { folderFor, isHomePath } from '../../storage/memory-paths.ts';
 import { modelsAway, staysNearbyOn } from '../routing/policy/bond.ts';
 import { worksAtHome } from './home-chats.ts';
 
