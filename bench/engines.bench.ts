@@ -6,7 +6,7 @@ import { CompatibleEngine } from '../runtime/engines/api/compatible/compatible-e
 import { OpenAiEngine } from '../runtime/engines/api/openai/openai-engine.ts';
 import type { Engine } from '../runtime/engines/contract/engine.ts';
 import { anAccount } from '../runtime/models/accounts/account.test-support.ts';
-import { streamFetch } from '../runtime/models/http/stream-fetch.ts';
+import { streamFetch } from '../runtime/net/outgoing/stream-fetch.ts';
 import { readAddresses } from '../runtime/outside/addresses.ts';
 import { textResult } from '../runtime/tools/tool-result.ts';
 import { medianTime, report } from './measure.ts';

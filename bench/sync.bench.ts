@@ -4,7 +4,7 @@ import { nextRound } from '../machine/next-round.ts';
 import type { Services } from '../runtime/services.ts';
 import type { Database } from '../runtime/storage/database.ts';
 import { syncKinds } from '../runtime/sync/kinds/sync-kinds.ts';
-import { markChanges } from '../runtime/sync/records/mark-changes.ts';
+import { markChanges } from '../runtime/sync/records/mark-shared-changes.ts';
 import { SyncRecords } from '../runtime/sync/records/sync-records.ts';
 import type { SyncPeer } from '../runtime/sync/sync-peer.ts';
 import { testDevice } from '../tests/support/numbered-pc.ts';

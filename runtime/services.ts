@@ -65,7 +65,6 @@ import type { PosixShellProbe } from './prompts/sections/environment/posix-shell
 import type { PromptBuilder } from './prompts/sections/prompt-builder.ts';
 import type { SkillRegistry } from './prompts/skills/skill-registry.ts';
 import type { PromptTexts } from './prompts/texts/prompt-texts.ts';
-import type { DataFolderWatcher } from './prompts/watcher/data-folder-watcher.ts';
 import type { SecretFiles } from './security/secrets/secret-files.ts';
 import type { SecretVault } from './security/secrets/secret-vault.ts';
 import type { SecurityGate } from './security/security-gate.ts';
@@ -79,6 +78,7 @@ import type { Database } from './storage/database.ts';
 import type { EventBus } from './storage/event-bus.ts';
 import type { KvStore } from './storage/kv-store.ts';
 import type { SettingsStore } from './storage/settings/settings-store.ts';
+import type { DataFolderWatcher } from './storage/watcher/data-folder-watcher.ts';
 import type { CompanySync } from './sync/company-sync.ts';
 import type { Scheduler } from './tasks/schedules/scheduler.ts';
 import type { WakeQueue } from './tasks/wakes/wake-queue.ts';

@@ -8,6 +8,10 @@ import {
   textOrUndefined,
   toJson,
 } from '../columns.ts';
+import { dayMs } from '../time/durations.ts';
+
+/** So long does the calendar show a to-do that is done. */
+export const doneWithinMs = 60 * dayMs;
 
 /** What every part of the calendar cuts or refuses by. */
 export const entryLimits = {

@@ -1,5 +1,8 @@
 import { slugOf } from '../text/slug.ts';
 
+/** In each skill's folder. */
+export const skillFileName = 'SKILL.md';
+
 /** One copy of a skill, as the registry lists it. */
 export interface SkillInfo {
   id: string;

@@ -1,3 +1,5 @@
+import type { Account } from './account.ts';
+
 export type VoiceEngineId = 'codex-live' | 'gpt-live' | 'gpt-realtime' | 'gemini-live' | 'talker';
 
 /** A voice that can speak in a call, as the person sees it. */
@@ -13,4 +15,10 @@ export interface VoiceOffer {
   why?: string;
   /** The person switched it off. */
   off?: true;
+}
+
+export interface VoiceCandidate {
+  /** Carries and pays the voice. The free one has none. */
+  account?: Account;
+  offer: VoiceOffer;
 }

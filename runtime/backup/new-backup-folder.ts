@@ -2,9 +2,9 @@ import { existsSync, readdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
-import { pathWithin } from '../security/real-path.ts';
+import { dateStamp } from '../../common/time/date-stamp.ts';
+import { pathWithin } from '../../machine/files/real-path.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
-import { dateStamp } from './date-stamp.ts';
 import { unusedPath } from './unused-path.ts';
 
 const maxPerMinute = 99;

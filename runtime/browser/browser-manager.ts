@@ -10,6 +10,7 @@ import { tryParseUrl, urlHost } from '../../common/web-hosts.ts';
 import { findTotpKeys } from '../security/secrets/totp/find-totp-keys.ts';
 import type { TotpParams } from '../security/secrets/totp/totp-key.ts';
 import type { Services } from '../services.ts';
+import type { ProfileKeeper } from '../sync/browser-states/browser-states.ts';
 import { isChallengeResponse } from './reading/is-challenge-response.ts';
 import { toldLook } from './reading/page-look.ts';
 import { PageReader } from './reading/page-reader.ts';
@@ -22,7 +23,6 @@ import {
   activePage,
   BrowserSessions,
   openPages,
-  type ProfileKeeper,
   type SessionOptions,
   takeHeldSite,
   takeNews,

@@ -1,13 +1,11 @@
+import { doneWithinMs } from '../../common/records/calendar-entry.ts';
 import type { Task } from '../../common/records/task.ts';
-import { dayMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
 import type { CalendarChanges } from './calendar-changes.ts';
 import type { CalendarRepo } from './store/calendar-repo.ts';
 import { todoEntry, todoOwner } from './store/todo-entry.ts';
-
-export const doneWithinMs = 60 * dayMs;
 
 /** Turns the changes of tasks into those of the calendar. It remembers what is shown, to tell when that leaves. */
 export class ShownTodos {

@@ -1,4 +1,4 @@
-import type { SpeechSource } from './voices/voice-engine.ts';
+import type { SpeechSource } from '../visibility/whose-voice.ts';
 
 /** Where the person sits in a call: this PC's window or a paired device. */
 export interface CallSeat {

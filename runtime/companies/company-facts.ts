@@ -6,9 +6,9 @@ import { secondMs } from '../../common/time/durations.ts';
 import { listCompanies } from '../../machine/companies/companies.ts';
 import { runningCompany } from '../../machine/companies/runtime-json.ts';
 import { linkedPcs } from '../devices/linked-pcs.ts';
+import { callCompany } from '../net/outgoing/call-company.ts';
 import { titleAtFirm } from '../org/people/title-at-firm.ts';
 import type { Services } from '../services.ts';
-import { callCompany } from './call-company.ts';
 
 const answerMs = 3 * secondMs;
 

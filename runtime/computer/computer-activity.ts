@@ -1,9 +1,9 @@
 import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError } from '../../common/errors.ts';
+import { raceAbort } from '../../common/race-abort.ts';
 import type { ComputerState } from '../../common/records/computer-state.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
-import { raceAbort } from '../tools/race-abort.ts';
 
 const place = ['computer', 'stop'] as const;
 const lingerMs = 10_000;

@@ -4,11 +4,11 @@ import type { CallerScope } from '../../common/rpc.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testServices } from '../../tests/support/test-services.ts';
+import { showToPeer } from '../devices/tools/show-to-peer.ts';
 import type { Services } from '../services.ts';
 import { ComputerUse } from './computer-use.ts';
 import { ScriptedHelper } from './scripted-helper.test-support.ts';
 import { whyNotFree } from './sharing/not-free.ts';
-import { showToPeer } from './show-to-peer.ts';
 import { everything } from './sight/sight.ts';
 
 const cody = { key: '1.1.5', id: '1.1.5', name: 'Cody' };

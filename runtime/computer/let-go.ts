@@ -1,4 +1,4 @@
-import { answerWithin } from '../browser/steps/answer-within.ts';
+import { answerWithin } from '../../common/time/answer-within.ts';
 import type { HelperClient } from './helper/helper-client.ts';
 
 const patienceMs = 1000;

@@ -1,4 +1,4 @@
-import { modelFetch } from '../models/http/model-fetch.ts';
+import { modelFetch } from '../net/outgoing/model-fetch.ts';
 import type { Services } from '../services.ts';
 import { ConnectorsService } from './connectors-service.ts';
 import { lookupMailServers } from './mail/discovery/lookup-mail-servers.ts';

@@ -1,13 +1,13 @@
 import { errorText, OstrelError } from '../../common/errors.ts';
 import type { ConnectedApp, ConnectorTarget } from '../../common/records/connected-app.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
+import { type ConnectorChange, changeConnectors } from '../storage/connectors/change-connectors.ts';
+import type { Connector, MailConnector } from '../storage/connectors/connector.ts';
+import { readConnectors } from '../storage/connectors/read-connectors.ts';
+import { connectorsOf } from '../storage/connectors/written-connectors.ts';
 import { dataEntries } from '../storage/data-entries.ts';
-import { type ConnectorChange, changeConnectors } from './files/change-connectors.ts';
-import type { Connector, MailConnector } from './files/connector.ts';
 import { programPlaces } from './files/connector-programs.ts';
-import { readConnectors } from './files/read-connectors.ts';
 import { unmatchedPriceProblems, writeConnectorStatus } from './files/status-file.ts';
-import { connectorsOf } from './files/written-connectors.ts';
 import type { AppConsent } from './service/app-consent.ts';
 import type { AppItem } from './service/app-item.ts';
 import { AppParts, type AppPartsOptions } from './service/app-parts.ts';

@@ -1,6 +1,6 @@
 import { priceRules } from '../../common/browser/price-words.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
-import { siteOf } from '../security/secrets/sites.ts';
+import { siteOf } from '../net/sites.ts';
 import { normalizeLabel, pricePattern, terms, wholeWords } from './label-words.ts';
 import { amountField, moneySigns, showsWayToPay } from './shown-payment.ts';
 import { hasFiles, hasText, pageWords, type StepFacts, shownFields } from './step-facts.ts';

@@ -1,6 +1,6 @@
 import type { FilledField, WebFacts } from '../../common/browser/element-facts.ts';
 import { domainAllowed, urlHost } from '../../common/web-hosts.ts';
-import { siteOf } from '../security/secrets/sites.ts';
+import { siteOf } from '../net/sites.ts';
 
 export type CommitCapability = 'message' | 'publish' | 'money';
 

@@ -1,5 +1,5 @@
+import { resolveRealPath } from '../../machine/files/real-path.ts';
 import type { NamedFacts } from '../security/gate/yes.ts';
-import { resolveRealPath } from '../security/real-path.ts';
 import { stateOfPath } from '../security/requests/run-places.ts';
 import { stepFingerprint } from '../security/step-fingerprint.ts';
 import type { CommitStep } from './approve-step.ts';

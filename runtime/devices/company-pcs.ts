@@ -1,9 +1,9 @@
+import { type LinkRole, linkRole } from '../../common/devices/link-role.ts';
 import { type Device, withoutPublicKey } from '../../common/records/device.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { ReadOnce } from '../storage/read-once.ts';
 import { seatOf } from '../sync/members/seat.ts';
-import { type LinkRole, linkRole } from './link-role.ts';
 
 /** Which PC this is, how the company's other PCs stand to it, and what runs on which of them. */
 export class CompanyPcs {

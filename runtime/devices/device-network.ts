@@ -4,8 +4,8 @@ import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
-import { hasBrowser } from '../browser/sessions/browser-program.ts';
 import { bodyWithin } from '../net/outgoing/bytes-within.ts';
+import { hasBrowser } from '../outside/browser-program.ts';
 import type { Services } from '../services.ts';
 import { askWhetherBack } from './company/ask-whether-back.ts';
 import { CompanyIsland } from './company/company-island.ts';
@@ -32,7 +32,6 @@ import { relayScheme } from './relay/relay-manager-requests.ts';
 import { PortMapKeeper } from './router/port-map-keeper.ts';
 import { PortMapper } from './router/port-mapper.ts';
 import { connectTool } from './tools/connect-tool.ts';
-import { registerPeerMethods } from './tools/peer-methods.ts';
 import { PcWaker } from './waking/pc-waker.ts';
 import { WakeFile } from './waking/wake-file.ts';
 import { wakeKeyOf } from './waking/wake-key.ts';
@@ -59,7 +58,6 @@ export class DeviceNetwork {
   ) {
     const { settings, outside, pcs } = services;
     const { env } = outside;
-    registerPeerMethods(services);
     this.#stops.push(forwardNotices(services), tellOtherPcs(services), clearReadNotices(services));
     this.island = new CompanyIsland(services, (deviceId) => services.pwa.revoke(deviceId));
     this.pairing = new PairingService({

@@ -1,4 +1,4 @@
-import { modelFetch } from '../models/http/model-fetch.ts';
+import { modelFetch } from '../net/outgoing/model-fetch.ts';
 import type { Services } from '../services.ts';
 import { AcpEngine } from './acp/acp-engine.ts';
 import { AnthropicEngine } from './api/anthropic/anthropic-engine.ts';

@@ -1,8 +1,8 @@
+import { type Masker, maskStrings } from '../../common/redaction/mask-strings.ts';
 import type { ToolCallResult } from '../tools/tool-result.ts';
 import type { Engine } from './contract/engine.ts';
 import type { EngineRequest, EngineResult, InputItem, PastMessage, TraceCall } from './contract/engine-request.ts';
 import type { HistoryItem } from './contract/session-requests.ts';
-import { type Masker, maskStrings } from './mask-strings.ts';
 
 /** Asked at each use, so that a masker set up later is used from then on. */
 export type MaskerProvider = () => Masker | undefined;

@@ -4,9 +4,9 @@ import { documentsBase, type Receiver } from '../../common/feedback/receiver.ts'
 import { dayMs } from '../../common/time/durations.ts';
 import { readFileSync } from '../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
+import { postJson } from '../net/outgoing/cloud-request.ts';
+import { readReceiver } from '../outside/receiver.ts';
 import type { Services } from '../services.ts';
-import { readReceiver } from './receiver.ts';
-import { postJson } from './sending/cloud-request.ts';
 
 const platformWords: Partial<Record<NodeJS.Platform, string>> = { win32: 'windows', darwin: 'mac', linux: 'linux' };
 

@@ -1,10 +1,10 @@
+import { blockFileIds } from '../../common/blocks/block-file-ids.ts';
 import type { Row } from '../../common/columns.ts';
 import { toJson } from '../../common/columns.ts';
 import { humanId } from '../../common/ids.ts';
 import type { MediaKind } from '../../common/records/media-entry.ts';
 import { keywordQuery } from '../../common/text/keywords.ts';
 import type { Database, SqlValue } from '../storage/database.ts';
-import { blockFileIds } from './block-file-refs.ts';
 
 export interface MediaViewer {
   kind: string;

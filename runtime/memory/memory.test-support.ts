@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { danasCompany } from '../../tests/support/test-company.ts';
 import type { StandIns } from '../../tests/support/test-services.ts';
-import { noteId } from './folder/memory-paths.ts';
+import { noteId } from '../storage/memory-paths.ts';
 import type { MemoryWrite } from './knowledge/note-store.ts';
 import type { KnowledgeQuery } from './search/knowledge-query.ts';
 import { storedSource } from './words/said-by.ts';

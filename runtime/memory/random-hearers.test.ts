@@ -10,11 +10,11 @@ import { timeForRuns } from '../../tests/support/time-for-runs.ts';
 import type { StructuredRequest } from '../models/helper-calls/structured-runner.ts';
 import { pinnedSection } from '../org/agent-texts/sections/pinned-section.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
-import { PeopleStore } from '../org/people/people-store.ts';
+import { notePath } from '../storage/memory-paths.ts';
+import { PeopleStore } from '../storage/people-store.ts';
 import { noteColleagues } from '../visibility/colleague-turn.ts';
 import { companionCompany } from './companion/companion.test-support.ts';
 import { noteColleaguesWords } from './companion/look/colleagues-words.ts';
-import { notePath } from './folder/memory-paths.ts';
 import { shareNotes } from './knowledge/share-notes.ts';
 
 const kim = 'ext:tg:42:Kim';

@@ -3,11 +3,10 @@ import type { Agent } from '../../common/records/agent.ts';
 import { ownersMark } from '../../common/records/note-marks.ts';
 import { oneLine } from '../../common/text/cut-text.ts';
 import { localDate } from '../../common/time/local-time.ts';
+import { homeNoteReader, isToldAtHome } from '../models/home/home-notes.ts';
 import type { Services } from '../services.ts';
+import { folderFor, noteId } from '../storage/memory-paths.ts';
 import { personZone } from '../storage/person-zone.ts';
-import { homeNoteReader, isToldAtHome } from '../visibility/home-notes.ts';
-import { noteId } from './folder/memory-paths.ts';
-import { folderFor } from './folder/scopes.ts';
 import { ownSource } from './words/said-by.ts';
 
 // The companion's own keyword notes about the agent it sits beside: one memory note for each agent.

@@ -1,8 +1,8 @@
 import type { UserKind } from '../../common/records/numbers.ts';
 import type { Database } from '../storage/database.ts';
-import { announceNumber } from './registration.ts';
-import { ownNumbers } from './stores/device-numbers.ts';
-import { addUser, userNumberOf } from './stores/user-rows.ts';
+import { ownNumbers } from '../storage/numbers/device-numbers.ts';
+import { announceNumber } from '../storage/numbers/registration.ts';
+import { addUser, userNumberOf } from '../storage/numbers/user-rows.ts';
 
 /** The number of an agent or a person, given now when it has none. */
 export function ensureUserNumber(db: Database, ref: string, kind: UserKind, addedAt: number): number {

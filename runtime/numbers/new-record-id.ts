@@ -1,11 +1,11 @@
 import { humanId, newId } from '../../common/ids.ts';
 import { formatStamp } from '../../common/stamps.ts';
 import type { Database } from '../storage/database.ts';
+import { ownNumbers } from '../storage/numbers/device-numbers.ts';
+import { stampIdsOn } from '../storage/numbers/registration.ts';
+import { takeCounter } from '../storage/numbers/stamp-counters.ts';
+import { userNumberOf } from '../storage/numbers/user-rows.ts';
 import { isMemberUser } from './member-user.ts';
-import { stampIdsOn } from './registration.ts';
-import { ownNumbers } from './stores/device-numbers.ts';
-import { takeCounter } from './stores/stamp-counters.ts';
-import { userNumberOf } from './stores/user-rows.ts';
 
 /**
  * The id of a new space, agent, chat, task, schedule or call: a stamp of its owner, else of this PC's user.

@@ -7,11 +7,11 @@ import { numberedPc, testDevice } from '../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testServices } from '../../tests/support/test-services.ts';
 import { currentSchema } from '../storage/data-file/schema-version.ts';
+import { giveNumbers } from '../storage/numbers/give-numbers.ts';
+import { countOn } from '../storage/numbers/given-before.ts';
 import { ensureUserNumber } from './ensure-user-number.ts';
-import { giveNumbers } from './give-numbers.ts';
 import { legendOf } from './legend.ts';
 import { newRecordId } from './new-record-id.ts';
-import { countOn } from './stores/given-before.ts';
 
 test('a new company makes stamps from its first start, and knows its owner by the profile name', async () => {
   const { db, numbers, settings } = await testServices();

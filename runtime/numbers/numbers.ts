@@ -3,8 +3,22 @@ import type { DeviceEntry, NumbersLists, OwnNumbers, UserEntry } from '../../com
 import { formatStamp, parseStamp } from '../../common/stamps.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Database } from '../storage/database.ts';
+import { claimDevice, isClaimed } from '../storage/numbers/claimed-devices.ts';
+import {
+  deviceEntries,
+  deviceEntryBy,
+  deviceNumbersByKey,
+  hasOtherDevice,
+  ownNumbers,
+  writeAddedBy,
+  writeCommOnly,
+} from '../storage/numbers/device-numbers.ts';
+import { giveNumbers } from '../storage/numbers/give-numbers.ts';
+import { announceNumber, registerNumbers } from '../storage/numbers/registration.ts';
+import { counterOf, raiseCounter, takeCounter } from '../storage/numbers/stamp-counters.ts';
+import { unnumberedUsers } from '../storage/numbers/user-records.ts';
+import { userNumberOf, userRow } from '../storage/numbers/user-rows.ts';
 import { ReadOnce } from '../storage/read-once.ts';
-import { giveNumbers } from './give-numbers.ts';
 import { ListsMerger, type MergerOptions, type NumberedVersions } from './merge/lists-merger.ts';
 import type { NumberingResult } from './merge/numbering-result.ts';
 import {
@@ -17,21 +31,7 @@ import {
 } from './merge/peer-lists.ts';
 import { putDevice, putUser } from './merge/put-entry.ts';
 import { copyPeople } from './merge/take-numbers.ts';
-import { announceNumber, registerNumbers } from './registration.ts';
 import { followMovedIds } from './restamp/follow-moved-ids.ts';
-import { claimDevice, isClaimed } from './stores/claimed-devices.ts';
-import {
-  deviceEntries,
-  deviceEntryBy,
-  deviceNumbersByKey,
-  hasOtherDevice,
-  ownNumbers,
-  writeAddedBy,
-  writeCommOnly,
-} from './stores/device-numbers.ts';
-import { counterOf, raiseCounter, takeCounter } from './stores/stamp-counters.ts';
-import { unnumberedUsers } from './stores/user-records.ts';
-import { userNumberOf, userRow } from './stores/user-rows.ts';
 import { userEntries, userEntry } from './user-entries.ts';
 
 const fewReads = 16;

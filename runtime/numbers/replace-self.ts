@@ -2,9 +2,9 @@ import type { Device } from '../../common/records/device.ts';
 import type { DeviceEntry } from '../../common/records/numbers.ts';
 import type { Database } from '../storage/database.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
-import { announceNumber } from './registration.ts';
-import { deviceRowBy } from './stores/device-numbers.ts';
-import { placeDevice } from './stores/listed-devices.ts';
+import { deviceRowBy } from '../storage/numbers/device-numbers.ts';
+import { placeDevice } from '../storage/numbers/listed-devices.ts';
+import { announceNumber } from '../storage/numbers/registration.ts';
 
 /** Where tables name the PC on which something lies. */
 const ownPlaces = ['accounts', 'managed_paths'];

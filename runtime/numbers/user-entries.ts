@@ -3,10 +3,10 @@ import { humanId, ownerEntryId } from '../../common/ids.ts';
 import { once } from '../../common/once.ts';
 import type { UserEntry, UserFacts } from '../../common/records/numbers.ts';
 import type { Database } from '../storage/database.ts';
+import { ownNumbers } from '../storage/numbers/device-numbers.ts';
+import { type UserRecord, userRecord, userRecords } from '../storage/numbers/user-records.ts';
+import { type UserRow, userNumberOf, userRows } from '../storage/numbers/user-rows.ts';
 import { isMemberUser } from './member-user.ts';
-import { ownNumbers } from './stores/device-numbers.ts';
-import { type UserRecord, userRecord, userRecords } from './stores/user-records.ts';
-import { type UserRow, userNumberOf, userRows } from './stores/user-rows.ts';
 
 /** The users list, each user as its own record here describes it, else as a peer's list did. */
 export function userEntries(db: Database, profileName: () => string): UserEntry[] {

@@ -3,9 +3,9 @@ import { OstrelError, throwNotFound } from '../../common/errors.ts';
 import { humanId, isHumanId, isPersonId } from '../../common/ids.ts';
 import { chainReaches } from '../../common/org/reporting-chain.ts';
 import type { Services } from '../services.ts';
+import { isActivePerson, personManagerId } from '../storage/people-store.ts';
+import { isLiveAgentId } from '../visibility/member-ids.ts';
 import { requireActivePerson } from './chats/member-checks.ts';
-import { isLiveAgentId } from './member-ids.ts';
-import { isActivePerson, personManagerId } from './people/people-store.ts';
 
 /** Whether `memberId` is `targetId` or stands anywhere below it. */
 export function lineReaches(

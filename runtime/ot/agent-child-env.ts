@@ -1,7 +1,7 @@
-import { childEnv } from '../engines/cli/child-env.ts';
 import type { Environment } from '../outside/addresses.ts';
 import { agentProof } from '../security/agent-proof.ts';
 import type { Services } from '../services.ts';
+import { childEnv } from './child-env.ts';
 import { installLauncher, launcherDir } from './launcher.ts';
 import { otVariables } from './variables.ts';
 

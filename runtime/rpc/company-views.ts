@@ -6,9 +6,9 @@ import type { RpcVariant } from '../server/rpc/rpc-registry.ts';
 import type { Services } from '../services.ts';
 import { askCompany } from '../sync/members/ask-company.ts';
 import { onceTaken } from '../sync/members/await-taken.ts';
-import { companysAgentError } from '../sync/members/company-agents.ts';
-import { originOf } from '../sync/members/company-chats.ts';
 import { holdsChange } from '../sync/members/taken-tasks.ts';
+import { companysAgentError } from '../visibility/company-agents.ts';
+import { originOf } from '../visibility/company-chats.ts';
 
 /** They name people whom only the company knows, so they wait for a record that it has yet to take up. */
 const forColleagues = ['tasks.give', 'chats.members'];

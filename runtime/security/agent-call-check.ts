@@ -5,14 +5,15 @@ import { appMethods } from '../../common/methods/apps.ts';
 import { redacted } from '../../common/redaction/redact-text.ts';
 import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
 import { type CallerScope, callingAgentId, callingRunId } from '../../common/rpc.ts';
-import type { Connector } from '../connectors/files/connector.ts';
-import { writtenConnectors } from '../connectors/files/written-connectors.ts';
-import { personName } from '../org/member-names.ts';
+import { homeProjectText } from '../org/agents/home-project-text.ts';
 import type { Services } from '../services.ts';
+import type { Connector } from '../storage/connectors/connector.ts';
+import { writtenConnectors } from '../storage/connectors/written-connectors.ts';
 import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
 import { givenText } from '../tools/given-text.ts';
 import type { Need } from '../tools/tool-definition.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
+import { personName } from '../visibility/member-names.ts';
 import { strangersReached } from '../visibility/whom-it-reaches.ts';
 import { workStopped } from '../work-stop/work-stop-switch.ts';
 import type { AgentNeed } from './agent-need.ts';
@@ -23,7 +24,7 @@ import { checkOthersChats } from './others-chats.ts';
 import { checkPrivateWork, needOfWork, workCallOf } from './persons-work.ts';
 import { checkNoRequestTodo } from './requests/request-todo.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
-import { homeProjectText, writingNeeds } from './writing-needs.ts';
+import { writingNeeds } from './writing-needs.ts';
 
 type Needs = Pick<
   Services,

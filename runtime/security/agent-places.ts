@@ -1,9 +1,9 @@
 import { basename, dirname, join, relative, sep } from 'node:path';
+import { pathWithin, realPathWithin, resolveRealPath } from '../../machine/files/real-path.ts';
 import { agentFolderPath, agentManifestPath, isAgentFolderName } from '../storage/agent-folder.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import type { ConnectorPass, ToolPass } from './gate/gate-request.ts';
-import { pathWithin, realPathWithin, resolveRealPath } from './real-path.ts';
 
 interface OpenPlaces {
   read: string[];

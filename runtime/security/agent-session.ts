@@ -1,8 +1,8 @@
 import { OstrelError } from '../../common/errors.ts';
 import type { ChangeAuthor } from '../../common/records/security-change.ts';
 import type { CallerScope } from '../../common/rpc.ts';
-import { isLiveAgentId } from '../org/member-ids.ts';
 import type { Services } from '../services.ts';
+import { isLiveAgentId } from '../visibility/member-ids.ts';
 import { agentName } from './gate/gate-names.ts';
 
 /** The agent that may change a Trust AI agreement under its own name; "forbidden" for every other caller. */

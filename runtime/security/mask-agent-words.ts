@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../common/json.ts';
+import { maskStrings } from '../../common/redaction/mask-strings.ts';
 import { callingAgentId } from '../../common/rpc.ts';
-import { maskStrings } from '../engines/mask-strings.ts';
 import type { CheckedCall } from './agent-call-check.ts';
 
 const readByOthers = /^(?:agents|chats|media|messages|modes|notes|references|schedules|skills|spaces)\./;

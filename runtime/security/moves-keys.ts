@@ -5,9 +5,9 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { asObject, type JsonObject, tryParseJson } from '../../common/json.ts';
 import { stripJsonComments } from '../../common/settings/strip-json-comments.ts';
+import { realPathWithin, resolveRealPath } from '../../machine/files/real-path.ts';
 import type { Services } from '../services.ts';
 import { dataEntries } from '../storage/data-entries.ts';
-import { realPathWithin, resolveRealPath } from './real-path.ts';
 
 /** The addresses that a change of the settings names for model accounts. */
 export function providerAddresses(patch: JsonObject): string[] {

@@ -8,8 +8,8 @@ import type { SecuritySettings } from '../../common/security/security-settings.t
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { danasCompany } from '../../tests/support/test-company.ts';
+import { runAsCaller } from '../visibility/caller.ts';
 import { noteColleagues } from '../visibility/colleague-turn.ts';
-import { runAsCaller } from './caller.ts';
 import { securityChanges } from './changes/security-changes.ts';
 import type { GateRequest } from './gate/gate-request.ts';
 import { SecurityGate } from './security-gate.ts';

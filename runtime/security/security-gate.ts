@@ -7,16 +7,18 @@ import { appKey, permissionLabels, type SecuritySettings } from '../../common/se
 import { presentTexts } from '../../common/text/present-texts.ts';
 import { visibleLine } from '../../common/text/visible-text.ts';
 import { sha256Hex } from '../../machine/encodings.ts';
+import { realPathReadings, resolveRealPath } from '../../machine/files/real-path.ts';
 import { guarded } from '../../machine/log/log.ts';
+import { whyKeptAtHome } from '../models/home/home-files.ts';
+import { hasSeenToLinesOf } from '../org/agent-texts/unread-lines.ts';
 import type { Services } from '../services.ts';
-import { hasSeenToLinesOf } from '../sync/moves/take-up-reading.ts';
 import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
 import { filesRun } from '../tools/shell/files-run.ts';
 import { commandWords } from '../tools/shell/words/command-words.ts';
+import { callerScopeNow, callingPersonId } from '../visibility/caller.ts';
 import { isMailSender } from '../visibility/colleague-ids.ts';
 import { asTheyStand, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
-import { callerScopeNow, callingPersonId } from './caller.ts';
 import { engineSecurityFor, placesFor } from './gate/colleague-rights.ts';
 import { colleagueVerdict } from './gate/colleague-verdict.ts';
 import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
@@ -24,7 +26,6 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { whyHidden } from './gate/hidden-files.ts';
-import { whyKeptAtHome } from './gate/home-files.ts';
 import { isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
 import { fileOfOthers } from './gate/others-files.ts';
@@ -34,7 +35,6 @@ import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
 import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
 import { Yes } from './gate/yes.ts';
 import { grantOf } from './lasting-grants/lasting-grants.ts';
-import { realPathReadings, resolveRealPath } from './real-path.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import {
   answerOption,

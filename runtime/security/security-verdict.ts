@@ -3,10 +3,10 @@ import { ownProgram } from '../../common/desktop/own-page.ts';
 import { allowedWebDomains, feedbackPermission, otherPcsPermission } from '../../common/security/effective-security.ts';
 import { appKey, type GateCapability, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { domainAllowed } from '../../common/web-hosts.ts';
+import { plainName, realPathReadings, realPathWithin, resolveRealPath } from '../../machine/files/real-path.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import { agentPlaces, type GatePlaces, isSetupPath } from './agent-places.ts';
 import type { GateStep } from './gate/gate-request.ts';
-import { plainName, realPathReadings, realPathWithin, resolveRealPath } from './real-path.ts';
 
 export const verdictRanks = { open: 0, ask: 1, closed: 2 } as const;
 

@@ -4,8 +4,9 @@ import { asObject, trimmed, tryParseJson } from '../../common/json.ts';
 import { mebibyte } from '../../common/sizes.ts';
 import { normalizeText } from '../../common/text/normalize-text.ts';
 import { readFileSync } from '../../machine/files/open-file.ts';
-import { writtenConnectors } from '../connectors/files/written-connectors.ts';
+import { homeProjectText } from '../org/agents/home-project-text.ts';
 import type { Services } from '../services.ts';
+import { writtenConnectors } from '../storage/connectors/written-connectors.ts';
 import type { Need } from '../tools/tool-definition.ts';
 import { isAgentManifest } from './agent-places.ts';
 import { rewritesProviders } from './moves-keys.ts';
@@ -37,8 +38,4 @@ export function writingNeeds(
 /** Once the needs of this text were met, or for the person: what it sets up may take effect. */
 export function allowWritten({ apps, paths }: Pick<Services, 'apps' | 'paths'>, path: string, text: string): void {
   apps.consent.allow(writtenConnectors(paths, path, text));
-}
-
-export function homeProjectText(home: string): string {
-  return `An agent's turns would start in ${home}, and the instructions and skills there would enter its prompt.`;
 }

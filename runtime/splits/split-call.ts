@@ -1,6 +1,6 @@
 import type { Origin } from '../../common/origin.ts';
 import type { SplitGroup } from '../../common/records/split.ts';
-import type { SplitFacts } from './split-facts.ts';
+import type { SplitFacts } from '../../common/records/split-facts.ts';
 
 /** The turn that splits. */
 export interface SplitCaller {

@@ -1,8 +1,8 @@
 import type { Agent } from '../../common/records/agent.ts';
 import type { SplitFork } from '../../common/records/split.ts';
+import type { SplitFacts } from '../../common/records/split-facts.ts';
 import type { SessionRef, SystemPrompt, ToolSpec } from '../engines/contract/engine-request.ts';
 import type { TurnRoute } from '../turns/route/turn-route.ts';
-import type { SplitFacts } from './split-facts.ts';
 
 /** A part's turn that is about to start, and asks what it begins with. */
 export interface SeedRequest {

@@ -2,6 +2,7 @@ import { throwNotFound } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import type { SplitBranch, SplitFork, SplitGroupView, SplitPart, SplitPartView } from '../../common/records/split.ts';
 import { activeGroupStatuses, hasEnded } from '../../common/records/split.ts';
+import type { PartNote, PartRunEnd, SplitFacts } from '../../common/records/split-facts.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
@@ -31,7 +32,6 @@ import {
 import { sendResultsAlong } from './results-along.ts';
 import type { ActiveGroup, SplitCall, SplitCaller, SplitQuery, SplitTarget, SplitWait } from './split-call.ts';
 import { SplitCore } from './split-core.ts';
-import type { PartNote, PartRunEnd, SplitFacts } from './split-facts.ts';
 import type { SplitPatch } from './split-store.ts';
 import type { WaitEnd } from './split-waits.ts';
 import type { SplitWorktrees } from './split-worktrees.ts';

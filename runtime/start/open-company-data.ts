@@ -13,6 +13,7 @@ import { UpgradeError } from '../storage/data-file/upgrade-error.ts';
 import { databaseFile } from '../storage/data-paths.ts';
 import type { Database } from '../storage/database.ts';
 import { startLogThread } from '../storage/log-thread/log-thread.ts';
+import { markSharedChanges } from '../sync/records/mark-shared-changes.ts';
 import type { BuildOptions } from './build-services.ts';
 
 /** The data file and this PC's identity in it, which every service needs first. A failure leaves nothing open. */
@@ -30,7 +31,9 @@ export async function openCompanyData(
     const found = followMovedData(db, { file, machine, usedAt, now: clock.now() });
     if (found !== 'here') log.warn('the data file was put here by others', { found });
   };
-  const db = openDataFile({ file, dataDir: paths.data, version, now: () => clock.now(), log, settleIn });
+  const now = () => clock.now();
+  const markChanges = markSharedChanges;
+  const db = openDataFile({ file, dataDir: paths.data, version, now, log, settleIn, markChanges });
   db.onDamage = (error) => {
     // Whatever meets it next would write the same.
     db.onDamage = undefined;

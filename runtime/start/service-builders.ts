@@ -62,7 +62,6 @@ import { PosixShellProbe } from '../prompts/sections/environment/posix-shell-pro
 import { PromptBuilder } from '../prompts/sections/prompt-builder.ts';
 import { SkillRegistry } from '../prompts/skills/skill-registry.ts';
 import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
-import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { trackSecurityChanges } from '../security/changes/track-security-changes.ts';
 import { buildVault } from '../security/secrets/build-vault.ts';
 import { SecretFiles } from '../security/secrets/secret-files.ts';
@@ -76,6 +75,7 @@ import { buildSplits } from '../splits/build-splits.ts';
 import { watchPages } from '../storage/custom/pages.ts';
 import { watchTheme } from '../storage/custom/theme.ts';
 import { SettingsStore } from '../storage/settings/settings-store.ts';
+import { DataFolderWatcher } from '../storage/watcher/data-folder-watcher.ts';
 import { CompanySync } from '../sync/company-sync.ts';
 import { NextDueFile } from '../tasks/schedules/next-due-file.ts';
 import { Scheduler } from '../tasks/schedules/scheduler.ts';
@@ -83,7 +83,6 @@ import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import { EvidenceChecker } from '../tasks/watch/evidence/evidence-checker.ts';
 import { Ownership } from '../tasks/watch/ownership.ts';
 import { TaskService } from '../tasks/work/task-service.ts';
-import { registerBuiltinTools } from '../tools/builtin-tools.ts';
 import { McpServer } from '../tools/mcp/mcp-server.ts';
 import { ToolRegistry } from '../tools/tool-registry.ts';
 import { Dispatcher } from '../turns/dispatcher.ts';
@@ -95,6 +94,7 @@ import { RunningTurns } from '../turns/running-turns.ts';
 import { SessionSweeper } from '../turns/sessions/session-sweeper.ts';
 import { WorkStopSwitch } from '../work-stop/work-stop-switch.ts';
 import type { BuildOptions } from './build-services.ts';
+import { registerBuiltinTools } from './builtin-tools.ts';
 
 /** What stands before the first service is built. */
 export type Ground = Pick<Services, 'clock' | 'log' | 'paths' | 'host' | 'outside' | 'identity' | 'db' | 'kv' | 'bus'>;

@@ -14,10 +14,10 @@ import { EngineRegistry } from '../engines/engine-registry.ts';
 import { FakeEngine } from '../engines/fake/fake-engine.ts';
 import { ChatService } from '../org/chats/chat-service.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
-import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { currentSchema } from '../storage/data-file/schema-version.ts';
 import { databaseFile } from '../storage/data-paths.ts';
 import { readInstall } from '../storage/installs/install-record.ts';
+import { DataFolderWatcher } from '../storage/watcher/data-folder-watcher.ts';
 import { startRuntime } from './start-runtime.ts';
 
 async function start(app: { start?: string } = {}, dataDir = tempFolder()) {

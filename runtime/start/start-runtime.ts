@@ -13,9 +13,9 @@ import { updateCodingCli } from '../engines/cli/updates/update-coding-cli.ts';
 import { prunePaidMarks } from '../media/hearing/paid-marks.ts';
 import { SpeechAutoInstall } from '../media/speech/install/speech-auto-install.ts';
 import { ensureDemoAccount } from '../models/accounts/start-accounts.ts';
+import { keepFacesMade } from '../org/agents/face-task.ts';
 import { installLauncher } from '../ot/launcher.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
-import { keepFacesMade } from '../prompts/onboarding/face-task.ts';
 import { DesktopBadge } from '../server/notifier/desktop-badge.ts';
 import { finishReplacement } from '../server/repair/put-copy-back.ts';
 import { rescueData } from '../server/repair/rescue-data.ts';
@@ -27,7 +27,6 @@ import { isRescuable } from '../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import { chooseWorkspace } from '../storage/workspace/choose-workspace.ts';
 import { notePlaces } from '../storage/workspace/former-places.ts';
-import { takeUsedFiles } from '../storage/workspace/take-used-files.ts';
 import { startSync } from '../sync/start-sync.ts';
 import { beginWork } from './begin-work.ts';
 import { buildNetwork, type NetworkParts } from './build-network.ts';
@@ -38,6 +37,7 @@ import { openCompany } from './open-company.ts';
 import { reconcile } from './reconcile.ts';
 import { restoreIfStaged } from './restore-if-staged.ts';
 import { Shutdown } from './shutdown.ts';
+import { takeUsedFiles } from './used-files/take-used-files.ts';
 
 export interface StartOptions extends CommandLine {
   host: HostAdapter;

@@ -1,9 +1,9 @@
 import { daySettings } from '../../common/settings/day-settings.ts';
 import type { DaySettings } from '../../common/settings/settings.ts';
-import type { Services } from '../services.ts';
+import type { SettingsStore } from './settings/settings-store.ts';
 
 /** The person's working day; the usual one when the settings cannot be read. */
-export function currentDaySettings({ settings }: Pick<Services, 'settings'>): DaySettings {
+export function currentDaySettings({ settings }: { settings: SettingsStore }): DaySettings {
   try {
     return daySettings(settings.get());
   } catch {

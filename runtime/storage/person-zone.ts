@@ -1,10 +1,10 @@
 import { resolveZone } from '../../common/time/zone.ts';
-import type { Services } from '../services.ts';
+import type { SettingsStore } from './settings/settings-store.ts';
 
 /** The zone of every text that a person or an agent reads. */
-export function personZone(services: Pick<Services, 'settings'>): string {
+export function personZone({ settings }: { settings: SettingsStore }): string {
   try {
-    return resolveZone(services.settings.get().profile.timezone);
+    return resolveZone(settings.get().profile.timezone);
   } catch {
     return resolveZone();
   }

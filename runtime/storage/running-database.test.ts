@@ -2,6 +2,7 @@ import { linkSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { copyFile, readFileSync as readChecked } from '../../machine/files/open-file.ts';
+import { readTextCapped } from '../../machine/files/read-text-capped.ts';
 import { readTextFile, readTextFileAsync } from '../../machine/files/read-text-file.ts';
 import { readHead } from '../../machine/files/read-window.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
@@ -10,7 +11,6 @@ import { databaseAt } from '../../tests/support/database-at.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { readBytes, sha256OfFile } from '../media/store/file-pieces.ts';
-import { readTextCapped } from '../prompts/skills/read-text-capped.ts';
 import { currentSchema } from './data-file/schema-version.ts';
 import { databaseFile } from './data-paths.ts';
 

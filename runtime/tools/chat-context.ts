@@ -4,10 +4,10 @@ import { externalLabel, isExternalId } from '../../common/chats/external-ids.ts'
 import { OstrelError } from '../../common/errors.ts';
 import { humanId, isPersonId, systemId } from '../../common/ids.ts';
 import type { Conversation, Member } from '../../common/records/conversation.ts';
-import { isHumanMemberId } from '../org/member-ids.ts';
-import { knownMemberName } from '../org/member-names.ts';
 import type { Services } from '../services.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
+import { isHumanMemberId } from '../visibility/member-ids.ts';
+import { knownMemberName } from '../visibility/member-names.ts';
 
 /** What these rules read of a tool call's context. */
 interface ChatToolContext {

@@ -3,19 +3,19 @@ import { join, relative } from 'node:path';
 import { expect, test } from 'vitest';
 import { errorText } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
+import type { SplitFacts } from '../../common/records/split-facts.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { holdForTest } from '../../tests/support/held-file.ts';
 import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
+import { testSite } from '../browser/web/site.test-support.ts';
 import { appToolDefinitions } from '../connectors/app-tools/app-tool-definitions.ts';
 import type { AppToolHost } from '../connectors/app-tools/app-tool-host.ts';
-import type { Connector } from '../connectors/files/connector.ts';
 import { SecurityGate } from '../security/security-gate.ts';
-import type { SplitFacts } from '../splits/split-facts.ts';
+import type { Connector } from '../storage/connectors/connector.ts';
 import { addProbe, writeFiles } from './tools.test-support.ts';
-import { testSite } from './web/site.test-support.ts';
 
 test('in Secure mode every way out is refused or put to the person', async () => {
   const { services, mara, ann } = await testCompany();

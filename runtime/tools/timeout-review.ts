@@ -1,14 +1,14 @@
 import { clamp } from '../../common/clamp.ts';
 import type { JsonObject } from '../../common/json.ts';
+import { raceAbort } from '../../common/race-abort.ts';
 import type { Agent } from '../../common/records/agent.ts';
+import { maskStrings } from '../../common/redaction/mask-strings.ts';
 import { cutText, lastChars } from '../../common/text/cut-text.ts';
 import { minuteMs } from '../../common/time/durations.ts';
+import { timeLimit } from '../../common/time/time-limit.ts';
 import { guarded } from '../../machine/log/log.ts';
-import { maskStrings } from '../engines/mask-strings.ts';
-import { timeLimit } from '../models/helper-calls/helper-deadline.ts';
 import type { Services } from '../services.ts';
 import { maskText } from './pipeline/masking.ts';
-import { raceAbort } from './race-abort.ts';
 
 /** A call that has run past its time. */
 export interface OverdueCall {

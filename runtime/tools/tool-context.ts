@@ -1,9 +1,9 @@
 import type { Origin } from '../../common/origin.ts';
 import type { Agent } from '../../common/records/agent.ts';
+import type { SplitFacts } from '../../common/records/split-facts.ts';
 import type { GateCapability } from '../../common/security/security-settings.ts';
 import type { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
-import type { SplitFacts } from '../splits/split-facts.ts';
 import type { Need } from './tool-definition.ts';
 
 /** The turn a tool is called from. */

@@ -9,7 +9,7 @@ import { readDoors } from '../../tests/support/read-doors.ts';
 import { settled } from '../../tests/support/test-turns.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
 import { connectTool } from '../devices/tools/connect-tool.ts';
-import { builtinToolGroups } from './builtin-tools.ts';
+import { builtinToolGroups } from '../start/builtin-tools.ts';
 import { privateCompany, privateWords } from './private-company.test-support.ts';
 import type { ToolDefinition } from './tool-definition.ts';
 

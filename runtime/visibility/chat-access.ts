@@ -1,6 +1,6 @@
 import { type Conversation, conversationFromRow, type Member, type Stay } from '../../common/records/conversation.ts';
-import { ConversationStore } from '../org/chats/stores/conversation-store.ts';
-import { maxUnread, noticedLine } from '../org/chats/stores/line-conditions.ts';
+import { ConversationStore } from '../storage/chats/conversation-store.ts';
+import { maxUnread, noticedLine } from '../storage/chats/line-conditions.ts';
 import type { Database } from '../storage/database.ts';
 import { isActiveCeo, openToCeo } from './ceo-chats.ts';
 

@@ -2,8 +2,8 @@ import { OstrelError } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
 import type { Person } from '../../common/records/person.ts';
-import { isActivePerson } from '../org/people/people-store.ts';
 import type { Services } from '../services.ts';
+import { isActivePerson } from '../storage/people-store.ts';
 import { idFromColleague } from './ids-for-colleague.ts';
 import { spaceInPersonScopes } from './visible-agents.ts';
 

@@ -1,6 +1,6 @@
+import { blockFileIds } from '../../common/blocks/block-file-ids.ts';
 import { isFileId } from '../../common/ids.ts';
 import type { StoredFile } from '../../common/records/stored-file.ts';
-import { blockFileIds } from '../media/block-file-refs.ts';
 import type { Database } from '../storage/database.ts';
 import { readsAt, readsFrom } from './chat-access.ts';
 import { colleagueUploaded, type FileNaming } from './colleague-uploads.ts';

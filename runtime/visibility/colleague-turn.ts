@@ -10,7 +10,7 @@ import type { Task } from '../../common/records/task.ts';
 import { rootTaskId } from '../../common/tasks/task-state.ts';
 import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
-import { forColleagues } from '../turns/journal/run-item-store.ts';
+import { forColleagues } from '../storage/runs/run-item-store.ts';
 import { colleagueChatAccess } from './chat-access.ts';
 import { colleagueMaySeeFile, type FileSight } from './colleague-files.ts';
 import { asCrowd, isMailSender, isOutsider, scriptId } from './colleague-ids.ts';

@@ -4,7 +4,7 @@ import { ownerEntryId } from '../../common/ids.ts';
 import type { Task } from '../../common/records/task.ts';
 import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
-import { companyPcOf, originOf } from '../sync/members/company-chats.ts';
+import { companyPcOf, originOf } from './company-chats.ts';
 import { outsiderReadsFrom } from './outsider-access.ts';
 import { colleagueCanSeeTask } from './readable-tasks.ts';
 

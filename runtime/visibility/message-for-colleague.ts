@@ -1,9 +1,9 @@
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { CallRecord } from '../../common/records/call.ts';
 import type { LineCall, Message, StatusLine } from '../../common/records/message.ts';
-import { knownMemberName } from '../org/member-names.ts';
 import type { Services } from '../services.ts';
 import { idForColleague } from './ids-for-colleague.ts';
+import { knownMemberName } from './member-names.ts';
 
 const memberIdDetails = ['memberId', 'by', 'authorId'];
 const memberChangeVerbs = new Map([

@@ -1,7 +1,7 @@
 import type { Database, SqlValue } from '../storage/database.ts';
-import { isPrivateTask } from '../tasks/store/private-work-sql.ts';
 import { isActiveCeo } from './ceo-chats.ts';
 import { readsFrom } from './chat-access.ts';
+import { isPrivateTask } from './private-work-sql.ts';
 
 const originChat = `CASE WHEN t.source GLOB 'chat:*' THEN substr(t.source, 6)
   WHEN COALESCE(t.source, '') = '' THEN t.conversation_id END`;

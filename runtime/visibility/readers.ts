@@ -1,6 +1,6 @@
 import type { Agent } from '../../common/records/agent.ts';
 import { hasJoined, type Person } from '../../common/records/person.ts';
-import { ConversationStore } from '../org/chats/stores/conversation-store.ts';
+import { ConversationStore } from '../storage/chats/conversation-store.ts';
 import type { Database } from '../storage/database.ts';
 import { agentsVisibleTo, spaceInPersonScopes } from './visible-agents.ts';
 

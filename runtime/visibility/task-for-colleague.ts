@@ -4,9 +4,9 @@ import { chatOrigin, type Origin, originChatId } from '../../common/origin.ts';
 import type { Task, TaskView } from '../../common/records/task.ts';
 import type { TaskLedger } from '../../common/records/task-ledger.ts';
 import { lastStandingChange } from '../../common/tasks/changes.ts';
-import { chatTitleOf } from '../org/chats/chat-title-of.ts';
 import type { Services } from '../services.ts';
 import { colleagueChatAccess } from './chat-access.ts';
+import { chatTitleOf } from './chat-title-of.ts';
 import { idForColleague } from './ids-for-colleague.ts';
 import { colleagueCanSeeTask } from './readable-tasks.ts';
 

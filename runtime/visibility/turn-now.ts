@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { isScript } from '../../common/rpc.ts';
-import { callerScopeNow } from '../security/caller.ts';
+import { callerScopeNow } from './caller.ts';
 import { scriptId } from './colleague-ids.ts';
 
 type Ids = () => readonly string[];

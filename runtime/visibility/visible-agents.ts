@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../common/columns.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import type { Person } from '../../common/records/person.ts';
-import { ConversationStore } from '../org/chats/stores/conversation-store.ts';
+import { ConversationStore } from '../storage/chats/conversation-store.ts';
 import type { Database } from '../storage/database.ts';
 import { idForColleague } from './ids-for-colleague.ts';
 

@@ -1,10 +1,10 @@
 import { toJson } from '../../common/columns.ts';
 import type { Message } from '../../common/records/message.ts';
 import { readSeqOf } from '../org/agent-texts/unread.ts';
+import { passOver } from '../org/agent-texts/unread-lines.ts';
 import { addressedSeqs } from '../org/delivery/addressed-marks.ts';
 import { isMeantFor } from '../org/delivery/meant-for.ts';
 import type { Services } from '../services.ts';
-import { passOver } from '../sync/moves/take-up-reading.ts';
 import { noteStopped } from '../turns/end/seen-to.ts';
 import { endBegunWork } from './end-stopped-work.ts';
 

@@ -1,10 +1,10 @@
 import { systemId } from '../../common/ids.ts';
 import type { Run } from '../../common/records/run.ts';
+import { unreadLines } from '../org/agent-texts/unread-lines.ts';
 import { endOrders } from '../org/delivery/call-orders.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import { chatsOfTask } from '../org/task-rooms/task-room.ts';
 import type { Services } from '../services.ts';
-import { unreadLines } from '../sync/moves/take-up-reading.ts';
 import type { Wake } from '../tasks/wakes/wake.ts';
 import { isPersonWaiting } from '../turns/answer/answer-rule.ts';
 import { idsOf, subjectOf } from '../turns/dispatch/claim-work.ts';

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError } from '../../common/errors.ts';
 import type { WorkState } from '../../common/records/work-state.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
-import { overruledRemover } from '../devices/company/own-removal.ts';
+import { overruledRemover, removedPlace } from '../devices/company/own-removal.ts';
 import type { Services } from '../services.ts';
 import { isMembersPc } from '../sync/members/companys-part.ts';
 import { type AgentWork, agentWork } from './agent-work.ts';
@@ -42,8 +42,6 @@ const byRemoval = {
 const place = ['work', 'stop'] as const;
 /** When Resume was last pressed: a Stop from before it, told later by another PC, is over. */
 const resumedPlace = ['work', 'resumed'] as const;
-/** Holds this PC's own key: whoever gets a backup of it is another PC. */
-export const removedPlace = ['work', 'removed'] as const;
 /** The person left the company by themselves. */
 const byPersonPlace = ['work', 'byPerson'] as const;
 /** The company has yet to hear that this PC left it. */

@@ -4,6 +4,7 @@ import { openDataFile } from '../../runtime/storage/data-file/open-data-file.ts'
 import { databaseFile } from '../../runtime/storage/data-paths.ts';
 import { KvStore } from '../../runtime/storage/kv-store.ts';
 import { startLogThread } from '../../runtime/storage/log-thread/log-thread.ts';
+import { markSharedChanges } from '../../runtime/sync/records/mark-shared-changes.ts';
 import { memoryLog } from './memory-log.ts';
 
 const [dataDir = '', workerFile = ''] = process.argv.slice(2);
@@ -13,6 +14,7 @@ const db = openDataFile({
   version: '1.0.0',
   now: Date.now,
   log: memoryLog(),
+  markChanges: markSharedChanges,
 });
 startLogThread(db, workerFile);
 const kv = new KvStore(db);

@@ -3,8 +3,8 @@ import { humanId } from '../../common/ids.ts';
 import { personFromRow } from '../../common/records/person.ts';
 import type { NewChat } from '../../runtime/org/chats/create-chat.ts';
 import type { NewLine } from '../../runtime/org/chats/lines/send-line.ts';
-import { PeopleStore } from '../../runtime/org/people/people-store.ts';
 import type { Environment } from '../../runtime/outside/addresses.ts';
+import { PeopleStore } from '../../runtime/storage/people-store.ts';
 import { type StandIns, testServices } from './test-services.ts';
 
 /** The real container with the manager Mara, her reports Ben and Ida, Theo who works alone, and the colleague Ann. */

@@ -2,9 +2,9 @@ import { existsSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import { countOn } from '../../numbers/stores/given-before.ts';
 import { Database } from '../../storage/database.ts';
-import { noteGap } from './gap-in-records.ts';
+import { noteGap } from '../../storage/gap-in-records.ts';
+import { countOn } from '../../storage/numbers/given-before.ts';
 import { carryOverIdentity, forgetIdentity, keepIdentityOfBackup } from './keep-identity.ts';
 import { forgetPlace } from './moved-data.ts';
 

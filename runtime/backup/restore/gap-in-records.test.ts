@@ -3,10 +3,10 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
+import { gapLine, isInGap, noteGap } from '../../storage/gap-in-records.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { backUp, withDatabase, writtenCompany } from '../company.test-support.ts';
 import { applyStagedRestore } from './apply-staged-restore.ts';
-import { gapLine, isInGap, noteGap } from './gap-in-records.ts';
 import { stageRestore } from './restore-marker.ts';
 
 test('agents that would order a second time are told what their restored records do not know', async () => {

@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
-import { givenBefore } from '../../numbers/stores/given-before.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
 import { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
+import { givenBefore } from '../../storage/numbers/given-before.ts';
 import { movedHere } from './after-restore.ts';
 import { followMovedData, forgetPlace } from './moved-data.ts';
 

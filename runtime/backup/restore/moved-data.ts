@@ -1,9 +1,9 @@
 import { statfsSync, statSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
-import { countFarOn } from '../../numbers/stores/given-before.ts';
 import type { Database } from '../../storage/database.ts';
+import { noteGap } from '../../storage/gap-in-records.ts';
 import { KvStore } from '../../storage/kv-store.ts';
-import { noteGap } from './gap-in-records.ts';
+import { countFarOn } from '../../storage/numbers/given-before.ts';
 import { forgetIdentity } from './keep-identity.ts';
 
 /** Where a data file lay when it was last opened. What is not known is left out. */

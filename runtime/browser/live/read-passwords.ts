@@ -1,6 +1,6 @@
 import type { Frame, Page } from 'playwright-core';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
-import { answerWithin } from '../steps/answer-within.ts';
 
 const answerMs = 1500;
 const read = `[...document.querySelectorAll('input[type=password]')].map((field) => field.value)`;

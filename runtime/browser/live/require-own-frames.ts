@@ -1,8 +1,8 @@
 import type { CDPSession, Frame, Page } from 'playwright-core';
 import type { InputCommand } from '../../../common/browser/input-commands.ts';
 import { isOnSite, requireOnSite } from '../../../common/browser/shown-site.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
-import { answerWithin } from '../steps/answer-within.ts';
 
 const answerMs = 1000;
 /** Of a frame that another process draws. */

@@ -1,8 +1,8 @@
 import type { AgentBrowserFrame, AgentBrowserState } from '../../../common/records/live-view.ts';
+import { FramePuller } from '../../pane/live/frame-puller.ts';
 import type { Services } from '../../services.ts';
 import { afterTakeover } from '../takeover/after-takeover.ts';
 import { BrowserLiveView } from './browser-live-view.ts';
-import { FramePuller } from './frame-puller.ts';
 import { seenOn } from './seen-on.ts';
 
 export type BrowserPull = FramePuller<AgentBrowserState, AgentBrowserFrame>;

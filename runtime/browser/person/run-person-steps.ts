@@ -9,7 +9,7 @@ import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { approveText } from '../../consent/approve-password.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
 import { entersText, pressKind } from '../../consent/step-kinds.ts';
-import { registrableDomain, siteOf } from '../../security/secrets/sites.ts';
+import { registrableDomain, siteOf } from '../../net/sites.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { wasRead } from '../act/commit-check.ts';

@@ -4,6 +4,7 @@ import { retold, type ToldText, told, toldLines } from '../../../common/browser/
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { surfaceName } from '../../../common/pointer/surface.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -14,7 +15,6 @@ import { toldAddress } from '../reading/page-look.ts';
 import type { BatchResult, BrowserUse, PageState } from '../reading/page-state.ts';
 import { holdsSecret } from '../reading/secret-fields.ts';
 import { type BrowserId, browserOfTurn, isApart } from '../sessions/whose-browser.ts';
-import { answerWithin } from '../steps/answer-within.ts';
 import { waitForPage } from '../waits/wait-for-page.ts';
 import type { BrowserPlace, LogWish, StepsCall, Wish } from './browser-place.ts';
 import { enterOwnTab, passOwnPage, useOf } from './enter-own-tab.ts';

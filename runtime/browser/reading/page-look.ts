@@ -2,8 +2,8 @@ import type { Page } from 'playwright-core';
 import type { AgentView } from '../../../common/browser/agent-view.ts';
 import { retold, type ToldText } from '../../../common/browser/told-text.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { PageLook } from '../sessions/browser-session.ts';
-import { answerWithin } from '../steps/answer-within.ts';
 
 const titleMs = 1500;
 const longestTitle = 300;

@@ -15,9 +15,9 @@ import {
   readTouched,
   type Touch,
 } from '../../../common/in-page/touched-element.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { clickActions, keyActions } from '../../consent/step-kinds.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
-import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { type ActedOn, clickedPlace, type Scripted } from '../steps/clicked-place.ts';
 import { resolveTarget } from '../steps/resolve-target.ts';

@@ -6,7 +6,7 @@ import { pageScript } from '../../../common/in-page/page-script.ts';
 import { secretFieldEngine } from '../../../common/in-page/secret-field-engine.ts';
 import { secretFieldParts } from '../../../common/in-page/secret-fields.ts';
 import { type SecretFieldValues, secretKeeper, writtenFields } from '../../../common/in-page/secret-keeper.ts';
-import { answerWithin } from '../steps/answer-within.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { addressOf, pathOf } from './frame-path.ts';
 
 const engine = 'secret-field';

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { writtenText } from '../../../common/browser/written-text.ts';
 import { tryParseJson } from '../../../common/json.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
-import { answerWithin } from '../steps/answer-within.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 
 const answerMs = 1500;
 const mostFields = 100;

@@ -1,6 +1,6 @@
 import type { Frame, Page } from 'playwright-core';
 import { type AgentView, closedFrameText } from '../../../common/browser/agent-view.ts';
-import { answerWithin } from '../steps/answer-within.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { pathOf } from './frame-path.ts';
 
 const answerMs = 2000;

@@ -1,8 +1,8 @@
 import type { BrowserContext } from 'playwright-core';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { thisSystem } from '../../../machine/processes/process-system.ts';
 import { TreeKiller } from '../../../machine/processes/tree-killer.ts';
-import { answerWithin } from '../steps/answer-within.ts';
 
 const closeMs = 5000;
 /** The runtime itself has little time to end. */

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
+import { hasBrowser, requireBrowser } from '../../outside/browser-program.ts';
 import { outsideOf } from '../../outside/outside.ts';
-import { hasBrowser, requireBrowser } from './browser-program.ts';
 
 test('the disk is searched for a browser once a minute, and whenever one is to start', () => {
   const clock = new ManualClock();

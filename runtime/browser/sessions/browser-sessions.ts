@@ -8,20 +8,21 @@ import { SitePasses } from '../../../common/browser/site-passes.ts';
 import { retold, type ToldText, toldLines } from '../../../common/browser/told-text.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import type { BrowserProgram } from '../../../machine/processes/find-browser.ts';
+import { requireBrowser } from '../../outside/browser-program.ts';
 import type { Services } from '../../services.ts';
+import { PassingProfiles, profileFolder } from '../../storage/profile-folder.ts';
+import type { ProfileKeeper } from '../../sync/browser-states/browser-states.ts';
 import { followFrames } from '../reading/frame-path.ts';
-import { answerWithin } from '../steps/answer-within.ts';
 import { ArrivingTabs } from './arriving-tabs.ts';
 import { BrowserLogs } from './browser-logs.ts';
 import { closeBrowser, processOf } from './browser-process.ts';
-import { requireBrowser } from './browser-program.ts';
 import type { BrowserChange, BrowserSession, BrowserView } from './browser-session.ts';
 import { leavePage } from './leave-page.ts';
 import { observeSecretFields } from './observe-secret-fields.ts';
 import { PageQuestions } from './page-questions.ts';
-import { PassingProfiles, profileFolder } from './profile-folder.ts';
 import { saveDownload } from './save-download.ts';
 import { SiteGuard, type SiteRules } from './site-guard.ts';
 import { agentOfBrowser, isApart } from './whose-browser.ts';
@@ -45,13 +46,6 @@ export interface SessionOptions {
   actionTimeoutMs?: number;
   /** How many browsers apart are open at a time, since anybody may write to an agent. */
   mostApart?: number;
-}
-
-/** Keeps an agent's sign-ins alike on all PCs that it works on. Neither step fails. */
-export interface ProfileKeeper {
-  /** Before the agent uses its browser. */
-  opened(agentId: string, context: BrowserContext): Promise<void>;
-  closing(agentId: string, context: BrowserContext, reason: 'closed' | 'shutdown'): Promise<void>;
 }
 
 type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside' | 'host'>;

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Frame, Page } from 'playwright-core';
 import { errorText } from '../../../common/errors.ts';
-import { answerWithin } from '../steps/answer-within.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 
 const lookMs = 500;
 const answerMs = 3000;

@@ -3,8 +3,8 @@ import { extname, join } from 'node:path';
 import type { Download } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { pathWithin } from '../../../machine/files/real-path.ts';
 import { guardedAsync, type Log } from '../../../machine/log/log.ts';
-import { pathWithin } from '../../security/real-path.ts';
 import { freeDiskBytes } from '../../storage/free-disk-bytes.ts';
 
 const longestName = 200;

@@ -4,12 +4,12 @@ import type { BrowserContext, Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import { clamp } from '../../../common/clamp.ts';
 import { asObject, tryParseJson } from '../../../common/json.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { BrowserProgram } from '../../../machine/processes/find-browser.ts';
 import type { Outside } from '../../outside/outside.ts';
 import { registerSecretFields } from '../reading/secret-fields.ts';
-import { answerWithin } from '../steps/answer-within.ts';
 
 const size = { width: 1280, height: 860 };
 const away = -32_000;

@@ -1,8 +1,8 @@
 import type { ElementHandle, Page } from 'playwright-core';
 import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { guardElement, type TargetedStep } from '../reading/read-element.ts';
-import { answerWithin } from './answer-within.ts';
 import { resolveTarget } from './resolve-target.ts';
 
 const changedText =

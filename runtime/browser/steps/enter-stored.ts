@@ -7,10 +7,10 @@ import { enterText } from '../../../common/in-page/enter-text.ts';
 import { formHosts } from '../../../common/in-page/form-hosts.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
 import { typeText } from '../../../common/in-page/type-text.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { coverField, isSecretFieldElement } from '../reading/secret-fields.ts';
 import { goneError } from './action-error.ts';
-import { answerWithin } from './answer-within.ts';
 import type { BrowserStep } from './browser-step.ts';
 import { resolveTarget } from './resolve-target.ts';
 

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
 import { arrivalPause, motionSeed, planMotion, pointerPace, pressMs } from '../../../common/pointer/plan-motion.ts';
 import type { MotionStyle, Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
-import { answerWithin } from './answer-within.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { StepPoint } from './browser-step.ts';
 
 const places = new WeakMap<Page, Point>();

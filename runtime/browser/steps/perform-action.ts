@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { throwBadRequest } from '../../../common/errors.ts';
-import { answerWithin } from './answer-within.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { BrowserAction, BrowserStep } from './browser-step.ts';
 import { type ActedOn, clickedPlace } from './clicked-place.ts';
 import { reloadPage } from './reload-page.ts';

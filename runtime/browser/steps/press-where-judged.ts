@@ -1,8 +1,8 @@
 import type { ElementHandle, JSHandle, Locator } from 'playwright-core';
 import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { clickedPage, type TargetedStep } from '../reading/read-element.ts';
-import { answerWithin } from './answer-within.ts';
 
 interface Press {
   step: TargetedStep;

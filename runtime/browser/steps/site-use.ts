@@ -1,5 +1,5 @@
 import type { BrowserContext, Page } from 'playwright-core';
-import { registrableDomain } from '../../security/secrets/sites.ts';
+import { registrableDomain } from '../../net/sites.ts';
 
 interface Use {
   page: Page;

@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
-import { siteHost } from '../../security/secrets/sites.ts';
+import { siteHost } from '../../net/sites.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import type { TakeoverEnd } from './browser-takeovers.ts';

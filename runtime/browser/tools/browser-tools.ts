@@ -1,7 +1,7 @@
+import { hasBrowser } from '../../outside/browser-program.ts';
 import { allowsElsewhere } from '../../tools/offer/availability.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { actTool, batchTool } from '../act/act-tools.ts';
-import { hasBrowser } from '../sessions/browser-program.ts';
 import { waitTool } from '../waits/wait-tool.ts';
 import { evalTool } from './eval-tool.ts';
 import { consoleTool, networkTool } from './log-tools.ts';

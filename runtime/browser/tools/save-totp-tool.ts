@@ -2,7 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { SecretInfo } from '../../../common/records/secret.ts';
 import { secretHandle } from '../../../common/secrets/secret-handles.ts';
-import { registrableDomain, siteHost } from '../../security/secrets/sites.ts';
+import { registrableDomain, siteHost } from '../../net/sites.ts';
 import { otpauthUrl } from '../../security/secrets/totp/totp-key.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';

@@ -2,7 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { is } from '../../../common/fields/is.ts';
 import { secretHandle } from '../../../common/secrets/secret-handles.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
-import { siteHost } from '../../security/secrets/sites.ts';
+import { siteHost } from '../../net/sites.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';

@@ -2,7 +2,7 @@ import { resolveSrv } from 'node:dns/promises';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
-import { modelFetch } from '../../models/http/model-fetch.ts';
+import { modelFetch } from '../../net/outgoing/model-fetch.ts';
 import type { Services } from '../../services.ts';
 import type { CalendarSourceRepo } from '../sources/calendar-source-repo.ts';
 import { storeSource } from '../sources/store-source.ts';

@@ -3,7 +3,7 @@ import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts'
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { modelFetch } from '../../models/http/model-fetch.ts';
+import { modelFetch } from '../../net/outgoing/model-fetch.ts';
 import type { Services } from '../../services.ts';
 import { CalDavClient, type DavAnswer, type DavRequest, davError } from './dav-client.ts';
 import { calendarToWrite, type DavCalendar, listCalendars } from './discover-caldav.ts';

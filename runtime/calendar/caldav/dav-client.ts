@@ -1,11 +1,11 @@
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { baseDomain, tryParseUrl } from '../../../common/web-hosts.ts';
-import type { ModelFetch } from '../../models/http/stream-fetch.ts';
 import { isBadCertificate } from '../../net/outgoing/bad-certificate.ts';
 import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import { isMoved } from '../../net/outgoing/redirects.ts';
 import { isPlainLoopback } from '../../net/outgoing/safe-url.ts';
+import type { ModelFetch } from '../../net/outgoing/stream-fetch.ts';
 import { readBoundedBody } from '../ics/read-bounded-body.ts';
 
 const davLimits = { bytes: 10_000_000, timeoutMs: 30 * secondMs, redirects: 5 } as const;

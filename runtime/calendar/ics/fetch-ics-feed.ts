@@ -1,5 +1,5 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+import type { ModelFetch } from '../../net/outgoing/stream-fetch.ts';
 import { calendarLink } from './calendar-link.ts';
 import { icsLimits } from './ics-limits.ts';
 import { readBoundedBody } from './read-bounded-body.ts';

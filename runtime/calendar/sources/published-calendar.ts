@@ -1,8 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { isPersonId } from '../../../common/ids.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
-import type { ModelFetch } from '../../models/http/stream-fetch.ts';
 import { publicFetch } from '../../net/outgoing/public-fetch.ts';
+import type { ModelFetch } from '../../net/outgoing/stream-fetch.ts';
 import type { Services } from '../../services.ts';
 import type { CalendarProvider, ReadResult, ReadWindow } from '../calendar-provider.ts';
 import { fetchIcsFeed } from '../ics/fetch-ics-feed.ts';

@@ -6,10 +6,10 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { currentDaySettings } from '../../storage/current-day-settings.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { originOf } from '../../sync/members/company-chats.ts';
+import { isPrivateWork } from '../../tasks/work/is-private-work.ts';
+import { originOf } from '../../visibility/company-chats.ts';
 import type { WorkingHours } from '../free/work-window.ts';
 import type { BusyAnswer } from './busy-answer.ts';
-import { isPrivateWork } from './is-private-work.ts';
 
 const maxTitle = 120;
 

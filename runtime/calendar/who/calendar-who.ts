@@ -1,5 +1,5 @@
 import { humanId, isPersonId, ownerEntryId } from '../../../common/ids.ts';
-import { linkRole } from '../../devices/link-role.ts';
+import { placeOfCalendar } from '../../org/people/place-of-calendar.ts';
 import type { Services } from '../../services.ts';
 import { emailAddressOf } from './email-address.ts';
 import { roomIdOf } from './room-id.ts';
@@ -34,15 +34,9 @@ function roomTarget({ calendar }: Services, who: string): CalendarTarget {
 
 /** Somebody's own PC knows more than what is kept here for them. */
 function personTarget(services: Services, who: string, name: string): CalendarTarget {
-  const isTheirs = (device: Parameters<typeof linkRole>[0]) =>
-    who === ownerEntryId ? linkRole(device) === 'employer' : device.personId === who;
-  const pcs = services.pcs
-    .linked()
-    .filter(isTheirs)
-    .map(({ id, name: pc }) => ({ deviceId: id, pc, online: services.devices.isOnline(id) }));
-  const pc = pcs.find(({ online }) => online) ?? pcs[0];
-  if (pc) return { who, name, where: 'linked', ...pc };
-  if (services.calendar.repo.owns(who)) return { who, name, where: 'here', ownerId: who };
+  const place = placeOfCalendar(services, who);
+  if (place.where === 'linked') return { who, name, ...place };
+  if (place.where === 'here') return { who, name, where: 'here', ownerId: who };
   const reason = `${name} has no calendar I can reach from here (no linked PC of theirs, no calendar on this PC).`;
   return { who, name, where: 'none', reason };
 }

@@ -1,10 +1,10 @@
 import type { WebSocket } from 'ws';
 import { audioPortFormat } from '../../../common/calls/call-constants.ts';
 import { errorText, OstrelError, throwNotFound } from '../../../common/errors.ts';
+import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { engineLabels, voiceTransports } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
-import type { VoiceCandidate } from '../voices/voice-engine.ts';
-import { engineLabels, voiceTransports } from '../voices/voice-offers.ts';
 import { type AttachFrame, type PortSource, parseControlFrame } from './control-frame.ts';
 import { liveLeg } from './live-leg.ts';
 import type { PortEvent, PortLeg, PortProgram } from './port-leg.ts';

@@ -1,5 +1,5 @@
 import { isPlainObject, tryParseJson } from '../../../common/json.ts';
-import type { SpeechSource } from '../voices/voice-engine.ts';
+import type { SpeechSource } from '../../visibility/whose-voice.ts';
 
 const mostChars = 2000;
 const id = /^[\w.:-]{1,128}$/;

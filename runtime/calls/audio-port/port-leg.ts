@@ -1,8 +1,8 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { Services } from '../../services.ts';
+import { isPersonSource } from '../../visibility/whose-voice.ts';
 import type { CallSeat } from '../call-seat.ts';
 import { audioPortKey } from '../voices/voice-hub.ts';
-import { isPersonSource } from '../words/whose-voice.ts';
 import type { PortSource } from './control-frame.ts';
 
 /** It joins calls, and neither answers a ring nor takes a call over: only people do. */

@@ -1,16 +1,10 @@
 import { firstChars } from '../../../common/text/cut-text.ts';
+import type { SpeechSource } from '../../visibility/whose-voice.ts';
+import { isPersonSource, wordsOfSource } from '../../visibility/whose-voice.ts';
 import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
 import { heardText } from '../voices/spoken-lines.ts';
-import type {
-  AnswerFacts,
-  SaidFacts,
-  Saying,
-  SpeechSource,
-  VoiceEvents,
-  VoiceSession,
-} from '../voices/voice-engine.ts';
+import type { AnswerFacts, SaidFacts, Saying, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
 import { wordCount } from '../words/call-line-text.ts';
-import { isPersonSource, wordsOfSource } from '../words/whose-voice.ts';
 import type { CallHub } from './call-hub.ts';
 import { type LiveCall, mainVoice } from './live-call.ts';
 

@@ -1,14 +1,15 @@
 import { callMovedReason } from '../../../common/calls/call-constants.ts';
+import { withExplanation, withSummary } from '../../../common/calls/record-changes.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CallAttendance, CallRole, CallVoice, LiveCallState } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import type { SpeechSource } from '../../visibility/whose-voice.ts';
+import { isPersonSource, sourceName, wordsOfSource, wordsOfStranger } from '../../visibility/whose-voice.ts';
 import { colleaguesIn, nobodysWords, ownersWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import { FloorControl } from '../floor/floor-control.ts';
-import { withExplanation, withSummary } from '../log/record-changes.ts';
-import type { Saying, SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
+import type { Saying, VoiceSession } from '../voices/voice-engine.ts';
 import { wordCount } from '../words/call-line-text.ts';
 import { knockText, notStopped } from '../words/talker/talker-notes.ts';
-import { isPersonSource, sourceName, wordsOfSource, wordsOfStranger } from '../words/whose-voice.ts';
 import { AttachedVoice } from './attached-voice.ts';
 import { attendanceAt } from './attendance.ts';
 import { withCaption } from './captions.ts';

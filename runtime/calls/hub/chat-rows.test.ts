@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Message } from '../../../common/records/message.ts';
+import { emitArrived } from '../../storage/arrived.ts';
 import { EventBus } from '../../storage/event-bus.ts';
-import { emitArrived } from '../../sync/arrived.ts';
 import { ChatRows } from './chat-rows.ts';
 import { PlayedCall } from './random-calls/play-call.test-support.ts';
 

@@ -1,8 +1,8 @@
 import type { CallRecord, LiveCallState } from '../../../common/records/call.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
+import type { SpeechSource } from '../../visibility/whose-voice.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
-import type { SpeechSource } from '../voices/voice-engine.ts';
 import type { CommandWords } from './commands/match-command.ts';
 import type { LiveCall, RecordChange } from './live-call.ts';
 

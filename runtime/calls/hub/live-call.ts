@@ -1,7 +1,8 @@
 import type { CallRecord, CallRole, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
-import type { SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
+import type { SpeechSource } from '../../visibility/whose-voice.ts';
+import type { VoiceSession } from '../voices/voice-engine.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
 import { captionOf, withCaption } from './captions.ts';
 import type { Mouths } from './mouths.ts';

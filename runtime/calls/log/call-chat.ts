@@ -3,8 +3,8 @@ import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { companyPcOf } from '../../sync/members/company-chats.ts';
 import { isClosedHere } from '../../sync/members/companys-part.ts';
+import { companyPcOf } from '../../visibility/company-chats.ts';
 
 /** Where earlier versions kept the id of the calls chat, which other PCs then did not know for one. */
 const earlierKey = ['calls', 'chat'] as const;

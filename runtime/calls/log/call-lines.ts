@@ -2,8 +2,8 @@ import { humanId } from '../../../common/ids.ts';
 import type { CallLine, CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import { knownMemberName, memberDisplayName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { knownMemberName, memberDisplayName } from '../../visibility/member-names.ts';
 
 const linesKept = 120;
 const maxChars = 1000;

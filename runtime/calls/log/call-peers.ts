@@ -1,20 +1,20 @@
 import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { type CallSignal, readCallSignal } from '../../../common/calls/call-signal.ts';
+import { withLeaving } from '../../../common/calls/record-devices.ts';
 import { dropUndefined } from '../../../common/columns.ts';
+import { linkRole } from '../../../common/devices/link-role.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { callForMember } from '../ring/call-owner.ts';
 import { stayOut } from '../ring/stays-out.ts';
 import type { CallService } from './call-service.ts';
 import { joinNoteLine, readJoinNote } from './join-note.ts';
-import { withLeaving } from './record-devices.ts';
 
 const signalMs = 5 * secondMs;
 const windowKey = 'pc';

@@ -1,4 +1,6 @@
 import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
+import { withLeft, withShare, withSummary } from '../../../common/calls/record-changes.ts';
+import { heldBy, withoutRing } from '../../../common/calls/record-devices.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import type { CallParticipant, CallRecord, CallShare, CallSummary } from '../../../common/records/call.ts';
@@ -15,8 +17,6 @@ import { LostPcs } from './lost-pcs.ts';
 import { type EndListener, type OpenCall, OpenCalls, type StartListener } from './open-calls.ts';
 import { participantOf } from './participant.ts';
 import { callPersonId } from './person-id.ts';
-import { withLeft, withShare, withSummary } from './record-changes.ts';
-import { heldBy, withoutRing } from './record-devices.ts';
 import { sharesOf } from './shares.ts';
 
 interface StartOptions {

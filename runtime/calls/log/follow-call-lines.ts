@@ -1,4 +1,5 @@
 import { callKey, isCallParticipant } from '../../../common/calls/call-participants.ts';
+import { withJoining, withLeaving, withoutOneOfTwo } from '../../../common/calls/record-devices.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
@@ -9,7 +10,6 @@ import { callIdOf, textOf, withLines, withText } from './call-lines.ts';
 import type { CallRows } from './call-rows.ts';
 import { type JoinNote, joinNoteOf } from './join-note.ts';
 import type { OpenCalls } from './open-calls.ts';
-import { withJoining, withLeaving, withoutOneOfTwo } from './record-devices.ts';
 
 /** Keeps the records of calls in step with what happens in their chats. Gives the function that ends it. */
 export function followCallLines(services: Services, rows: CallRows, open: OpenCalls): () => void {

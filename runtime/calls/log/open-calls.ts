@@ -1,3 +1,4 @@
+import { withoutHolder, withoutOneOfTwo } from '../../../common/calls/record-devices.ts';
 import { humanId } from '../../../common/ids.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
@@ -9,7 +10,6 @@ import type { CallSeat } from '../call-seat.ts';
 import { CallLeg } from './call-leg.ts';
 import type { CallRow, CallRows } from './call-rows.ts';
 import { sendJoinNote } from './join-note.ts';
-import { withoutHolder, withoutOneOfTwo } from './record-devices.ts';
 
 const departuresKept = 50;
 const closedKept = 50;

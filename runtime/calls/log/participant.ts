@@ -2,8 +2,8 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { CallParticipant } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import { sourceName } from '../../visibility/whose-voice.ts';
 import type { CallSeat } from '../call-seat.ts';
-import { sourceName } from '../words/whose-voice.ts';
 
 /** How a device of this PC stands in the records of calls. These alone say who is in a call. */
 export function participantOf(

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { callParticipants } from '../../../common/calls/call-participants.ts';
+import { heldBy } from '../../../common/calls/record-devices.ts';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
@@ -8,7 +9,6 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
 import { callingCompany, connection, inCall } from './calls.test-support.ts';
 import { joinNoteLine } from './join-note.ts';
-import { heldBy } from './record-devices.ts';
 
 const [runs, firstRun] = [Number(process.env.RUNS ?? 40), Number(process.env.FIRST_RUN ?? 1)];
 const keys = ['pc', 'phone', 'tablet'];

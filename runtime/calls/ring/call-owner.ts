@@ -5,8 +5,8 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
 import type { Services } from '../../services.ts';
-import { companyPcOf } from '../../sync/members/company-chats.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
+import { companyPcOf } from '../../visibility/company-chats.ts';
 import { ringOwnerInto } from './ring-into-call.ts';
 
 const answerMs = 10 * secondMs;

@@ -10,8 +10,8 @@ import type {
   RingAlert,
 } from '../../../common/records/call.ts';
 import { brief } from '../../../common/text/cut-text.ts';
-import { knownMemberName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { knownMemberName } from '../../visibility/member-names.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import { phoneAlerts } from './ring-alerts.ts';
 

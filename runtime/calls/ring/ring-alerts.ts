@@ -1,8 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { RingNotice } from '../../../common/notices.ts';
 import type { CallRing, RingAlert } from '../../../common/records/call.ts';
-import { knownMemberName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { knownMemberName } from '../../visibility/member-names.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import { isNightNow, ringAlert } from './ring-alert.ts';
 

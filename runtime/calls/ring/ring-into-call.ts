@@ -1,12 +1,12 @@
+import { withCalled } from '../../../common/calls/record-changes.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { CalledPerson, CallRing, RingAlert } from '../../../common/records/call.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { PushTarget } from '../../devices/push/web-push.ts';
-import { knownMemberName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { knownMemberName } from '../../visibility/member-names.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { callPersonId } from '../log/person-id.ts';
-import { withCalled } from '../log/record-changes.ts';
 import { alertNow } from './ring-alerts.ts';
 import { personsTargets, pushRing, type RungTarget, ringBody, ringMs, ringTag } from './ring-push.ts';
 import { stayOut } from './stays-out.ts';

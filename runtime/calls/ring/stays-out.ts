@@ -1,8 +1,8 @@
+import { withCallEnd } from '../../../common/calls/record-changes.ts';
+import { isAlone } from '../../../common/calls/record-devices.ts';
 import type { CalledPerson } from '../../../common/records/call.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { withCallEnd } from '../log/record-changes.ts';
-import { isAlone } from '../log/record-devices.ts';
 
 const words = { declined: 'declined the call', missed: 'did not answer' };
 

@@ -4,12 +4,12 @@ import { newId } from '../../../common/ids.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { PulledVoice } from '../../../common/methods/calls.ts';
 import type { Timers } from '../../../common/time/timers.ts';
+import { type RealtimeRoute, realtimeRoute, realtimeRouteError } from '../../models/voices/realtime-route.ts';
+import { socketOffer } from '../../models/voices/voice-candidates.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
 import { requireCallChat } from '../log/call-chat.ts';
 import type { HeldVoice, VoiceLeg } from '../voices/held-voice.ts';
-import { type RealtimeRoute, realtimeRoute, realtimeRouteError } from '../voices/realtime-route.ts';
-import { socketOffer } from '../voices/voice-candidates.ts';
 import { RealtimeSession } from './realtime-session.ts';
 
 const mostAudioChars = 32_768;

@@ -1,14 +1,14 @@
+import { leftToHolder } from '../../../common/calls/record-changes.ts';
+import { heldSince } from '../../../common/calls/record-devices.ts';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
 import type { ConversationOpener, TextConversation } from '../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../services.ts';
-import { leftToHolder } from '../log/record-changes.ts';
-import { heldSince } from '../log/record-devices.ts';
+import { callVoiceText } from '../../turns/sessions/call-voice-text.ts';
 import { momentText } from '../words/talker/talker-notes.ts';
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
 import { workLinesFor } from '../words/work-lines.ts';

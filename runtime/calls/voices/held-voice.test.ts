@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { HeldVoice } from './held-voice.ts';
-import type { VoiceCandidate, VoiceSession } from './voice-engine.ts';
+import type { VoiceSession } from './voice-engine.ts';
 
 test('a connection hears each thing once, and a new one all that still holds', async () => {
   const candidate = { offer: { id: 'gpt-live' } } as VoiceCandidate;

@@ -1,17 +1,12 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
+import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
-import { isPersonSource } from '../words/whose-voice.ts';
+import { voiceTransports } from '../../models/voices/voice-offers.ts';
+import type { SpeechSource } from '../../visibility/whose-voice.ts';
+import { isPersonSource } from '../../visibility/whose-voice.ts';
 import { stoppedRules } from '../work/call-stops.ts';
-import type {
-  SpeechSource,
-  VoiceCandidate,
-  VoiceConfig,
-  VoiceEngine,
-  VoiceEvents,
-  VoiceSession,
-} from './voice-engine.ts';
-import { voiceTransports } from './voice-offers.ts';
+import type { VoiceConfig, VoiceEngine, VoiceEvents, VoiceSession } from './voice-engine.ts';
 
 const informsKept = 20;
 const untoldKept = 5;

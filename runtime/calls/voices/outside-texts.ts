@@ -1,9 +1,9 @@
 import { brief } from '../../../common/text/cut-text.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
-import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
-import { sourceName } from '../words/whose-voice.ts';
-import type { SpeechSource } from './voice-engine.ts';
+import { personName } from '../../visibility/member-names.ts';
+import type { SpeechSource } from '../../visibility/whose-voice.ts';
+import { sourceName } from '../../visibility/whose-voice.ts';
 
 /** For a voice that speaks with a caller or hears an app, and not with the person. */
 export function outsideInstructions(services: Services, agentId: string): string {

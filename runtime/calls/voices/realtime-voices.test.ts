@@ -7,11 +7,11 @@ import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import type { SpendLedger } from '../../models/spend/spend-ledger.ts';
+import { socketOffer } from '../../models/voices/voice-candidates.ts';
 import type { Calls } from '../calls.ts';
 import { geminiLive } from '../providers/gemini-live.ts';
 import { gptRealtime } from '../providers/gpt-realtime.ts';
 import { billedVoice } from './billed-voice.ts';
-import { socketOffer } from './voice-candidates.ts';
 import type { VoiceEngine, VoiceEvents } from './voice-engine.ts';
 
 type Told = [keyof VoiceEvents, ...unknown[]];

@@ -2,10 +2,11 @@ import { humanId, systemId } from '../../../common/ids.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import type { Services } from '../../services.ts';
+import type { SpeechSource } from '../../visibility/whose-voice.ts';
+import { isPersonSource, sourceName } from '../../visibility/whose-voice.ts';
 import { behindVoice } from '../words/behind-voice.ts';
-import { isPersonSource, sourceName } from '../words/whose-voice.ts';
 import type { HeldVoice } from './held-voice.ts';
-import type { SpeechSource, VoiceEvents } from './voice-engine.ts';
+import type { VoiceEvents } from './voice-engine.ts';
 
 /**
  * What a live voice heard and said stands in the call's chat, as far as it was heard. The free voice writes its own lines.

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { LiveVoice } from '../../../fakes/live-voice/live-voice.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { voiceCandidates } from './voice-candidates.ts';
+import { voiceCandidates } from '../../models/voices/voice-candidates.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 import { voiceEngineFor } from './voice-engine-for.ts';
 

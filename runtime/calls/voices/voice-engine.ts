@@ -1,17 +1,6 @@
 // What every voice of a call can do, and what it tells. Sound is 16-bit PCM, mono, 24,000 samples a second.
 
-import type { Account } from '../../../common/records/account.ts';
 import type { VoiceTransport } from '../../../common/records/call.ts';
-import type { VoiceOffer } from '../../../common/records/voice-offer.ts';
-
-export interface VoiceCandidate {
-  /** Carries and pays the voice. The free one has none. */
-  account?: Account;
-  offer: VoiceOffer;
-}
-
-/** "person-mic" and "person" are the person; "caller:<name>" and "app:<name>" come through the Audio Port. */
-export type SpeechSource = 'person-mic' | 'person' | `caller:${string}` | `app:${string}`;
 
 export interface VoiceConfig {
   instructions: string;

@@ -3,8 +3,8 @@ import type { VoiceFailure } from '../../../common/records/call.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { engineLabels } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
-import { engineLabels } from './voice-offers.ts';
 
 const failuresKept = 10;
 const whyChars = 300;

@@ -1,23 +1,29 @@
 import { attempt } from '../../../common/attempt.ts';
+import { withLiveVoice } from '../../../common/calls/record-changes.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { StartedCall } from '../../../common/methods/calls.ts';
-import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
+import type { VoiceCandidate, VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { pickedVoice, voiceCandidates } from '../../models/voices/voice-candidates.ts';
+import {
+  autoVoice,
+  type OfferedVoices,
+  offeredVoices,
+  voiceChoice,
+  voiceTransports,
+} from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
 import { mainVoice } from '../hub/live-call.ts';
-import { withLiveVoice } from '../log/record-changes.ts';
 import { boundCall, boundLiveCall } from '../words/nearby-words.ts';
 import { callAgentsOf, voiceAgentOf } from '../words/voice-agent.ts';
 import type { HeldVoice, VoiceLeg } from './held-voice.ts';
 import { HeldVoices } from './held-voices.ts';
 import { requireHolder, requireVoice } from './require-holder.ts';
-import { pickedVoice, voiceCandidates } from './voice-candidates.ts';
 import { VoiceEnds } from './voice-ends.ts';
-import type { VoiceCandidate, VoiceEvents } from './voice-engine.ts';
+import type { VoiceEvents } from './voice-engine.ts';
 import { voiceEngineFor } from './voice-engine-for.ts';
 import { noteInCall, otherVoiceNote } from './voice-failures.ts';
-import { autoVoice, type OfferedVoices, offeredVoices, voiceChoice, voiceTransports } from './voice-offers.ts';
 import { anyDevice, VoiceOpener } from './voice-opener.ts';
 import type { Opening } from './voice-plan.ts';
 import { VoiceWatch } from './voice-watch.ts';

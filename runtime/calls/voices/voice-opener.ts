@@ -1,13 +1,14 @@
 import { callMovedReason } from '../../../common/calls/call-constants.ts';
 import { isOnlyAccountName } from '../../../common/dictation/account-words.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
 import { accountTerms } from '../../media/hearing/dictation-context.ts';
 import type { Services } from '../../services.ts';
 import { mainVoice } from '../hub/live-call.ts';
 import { HeldVoice, type HeldVoiceNeeds } from './held-voice.ts';
 import type { HeldVoices } from './held-voices.ts';
 import { joinCall } from './join-call.ts';
-import type { VoiceCandidate, VoiceEvents } from './voice-engine.ts';
+import type { VoiceEvents } from './voice-engine.ts';
 import { voiceEngineFor } from './voice-engine-for.ts';
 import { type MissedVoice, noteVoiceFailure } from './voice-failures.ts';
 import { type Opening, voicePlan } from './voice-plan.ts';

@@ -1,15 +1,15 @@
 import { voiceFor } from '../../../common/models/realtime-voices.ts';
 import type { CallVoice } from '../../../common/records/call.ts';
+import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
 import { vocabularyOf } from '../../media/hearing/dictation-context.ts';
+import { voiceTransports } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
+import { isPersonSource } from '../../visibility/whose-voice.ts';
 import { type LiveCall, mainVoice } from '../hub/live-call.ts';
 import { voiceBrief } from '../words/brief/voice-brief.ts';
 import { voiceAgentOf } from '../words/voice-agent.ts';
-import { isPersonSource } from '../words/whose-voice.ts';
 import type { VoiceLeg, VoicePlan } from './held-voice.ts';
 import { outsideInstructions } from './outside-texts.ts';
-import type { VoiceCandidate } from './voice-engine.ts';
-import { voiceTransports } from './voice-offers.ts';
 
 const mouthVoices = 'cove cedar ash echo ballad verse marin coral sage shimmer alloy'.split(' ');
 

@@ -1,4 +1,5 @@
 import { allowedAccounts } from '../../../common/models/accounts/paid-use.ts';
+import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
@@ -7,7 +8,6 @@ import { mainVoice } from '../hub/live-call.ts';
 import type { HeldVoice } from './held-voice.ts';
 import type { HeldVoices } from './held-voices.ts';
 import type { VoiceEnds } from './voice-ends.ts';
-import type { VoiceCandidate } from './voice-engine.ts';
 
 const muteMs = 3 * secondMs;
 const mostConnections = 3;

@@ -1,6 +1,6 @@
 import { brief, countOf, oneLine } from '../../../common/text/cut-text.ts';
+import { inQuotes } from '../../../common/text/in-quotes.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
-import { inQuotes } from './in-quotes.ts';
 
 /** Something said or written in a running call, as the hub keeps it. */
 export interface LineInCall {

@@ -3,10 +3,10 @@ import type { LiveCallState } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { chatModelHintFor } from '../../models/chat-model-choice.ts';
 import { nearbyWhere, type WordsBound } from '../../models/helper-calls/bound-words.ts';
+import { worksAtHome } from '../../models/home/home-chats.ts';
+import { isNearbyLine } from '../../models/home/nearby-line.ts';
 import { staysNearbyOn } from '../../models/routing/policy/bond.ts';
 import type { Services } from '../../services.ts';
-import { worksAtHome } from '../../visibility/home-chats.ts';
-import { isNearbyLine } from '../../visibility/words-nearby.ts';
 
 /** What the agent's work knows is for models on this PC or in its network, and the person chose no other helper model. */
 export function staysNearby(services: Services, agentId: string): boolean {

@@ -1,8 +1,8 @@
 import { directPairOf } from '../../../common/chats/direct-pair.ts';
+import { linkRole } from '../../../common/devices/link-role.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { brief } from '../../../common/text/cut-text.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 
 export type NamedRole = Pick<Agent, 'name' | 'role'>;

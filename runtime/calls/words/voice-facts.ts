@@ -1,12 +1,12 @@
 import { splitHowIWork } from '../../../common/org/instruction-sections.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
+import { inQuotes } from '../../../common/text/in-quotes.ts';
 import { languageName } from '../../../common/text/language-name.ts';
 import { lookUp } from '../../org/agent-texts/look-up.ts';
-import { personName } from '../../org/member-names.ts';
 import { withoutComments } from '../../prompts/sections/standing-text.ts';
 import type { Services } from '../../services.ts';
 import { othersIn } from '../../turns/input/speakers.ts';
-import { inQuotes } from './in-quotes.ts';
+import { personName } from '../../visibility/member-names.ts';
 
 const ownTextChars = 2500;
 

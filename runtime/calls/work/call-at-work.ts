@@ -1,7 +1,7 @@
 import type { CallRecord, CallRole, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
-import type { SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
+import type { Answering, SpeechSource } from '../../visibility/whose-voice.ts';
+import type { VoiceSession } from '../voices/voice-engine.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
-import type { Answering } from '../words/whose-voice.ts';
 
 /** What the agents' work needs of a live call. */
 export interface CallAtWork extends Answering {

@@ -3,6 +3,7 @@ import type { Services } from '../../services.ts';
 import { belongToTurn, type Speakers } from '../../turns/input/speakers.ts';
 import type { Turn } from '../../turns/run/turn.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { isPersonSource, wordsOfSource } from '../../visibility/whose-voice.ts';
 import {
   answersIn,
   colleaguesIn,
@@ -12,7 +13,6 @@ import {
   type WhoseWords,
 } from '../../visibility/whose-words.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
-import { isPersonSource, wordsOfSource } from '../words/whose-voice.ts';
 import type { CallAtWork } from './call-at-work.ts';
 
 export function isHeard({ who }: Pick<LineInCall, 'who'>): boolean {

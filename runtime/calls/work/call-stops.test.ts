@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { withExplanation } from '../../../common/calls/record-changes.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { ownersWords, wordsFor } from '../../visibility/whose-words.ts';
-import { withExplanation } from '../log/record-changes.ts';
 import { spokenCall } from '../talker/talker.test-support.ts';
 import { workingCall } from './call-work.test-support.ts';
 

@@ -1,4 +1,5 @@
 import { workStopHoldMs } from '../../../common/calls/call-constants.ts';
+import { withStop, withStopLeft } from '../../../common/calls/record-changes.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { CallStop } from '../../../common/records/call.ts';
@@ -7,10 +8,10 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
 import { isOrderWaiting, waitingOrders } from '../../org/delivery/call-orders.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
-import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { workEverywhere } from '../../turns/agent-activity.ts';
 import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
+import { personName } from '../../visibility/member-names.ts';
 import {
   colleaguesIn,
   joinedWords,
@@ -22,7 +23,6 @@ import {
 } from '../../visibility/whose-words.ts';
 import { wasThere } from '../hub/attendance.ts';
 import type { CallRow } from '../log/call-rows.ts';
-import { withStop, withStopLeft } from '../log/record-changes.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import type { CallAtWork, LiveCalls } from './call-at-work.ts';
 import { withAnswers, wordsInCall } from './call-speakers.ts';

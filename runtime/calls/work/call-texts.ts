@@ -2,9 +2,9 @@ import { playTime } from '../../../common/media/media-time.ts';
 import type { LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { brief, lastChars } from '../../../common/text/cut-text.ts';
+import { inQuotes } from '../../../common/text/in-quotes.ts';
 import { asLines, dotted, joined } from '../../org/agent-texts/wording.ts';
 import { type CallReader, callLineText, fitCallLines, type LineInCall, tokensOf } from '../words/call-line-text.ts';
-import { inQuotes } from '../words/in-quotes.ts';
 import type { CallView } from './call-view.ts';
 import type { Unseen } from './unseen-lines.ts';
 

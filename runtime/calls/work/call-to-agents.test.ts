@@ -3,9 +3,9 @@ import { humanId } from '../../../common/ids.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { repairNotesOf } from '../../turns/repair-notes.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { wordsOfSource } from '../../visibility/whose-voice.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import { spokenCall } from '../talker/talker.test-support.ts';
-import { wordsOfSource } from '../words/whose-voice.ts';
 import { workingCall } from './call-work.test-support.ts';
 
 test('what the person says reaches the agent at work once they pause, and the idle one at its next turn', async () => {

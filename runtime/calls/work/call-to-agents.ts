@@ -1,9 +1,9 @@
+import { withGiven } from '../../../common/calls/record-changes.ts';
+import { heldSince } from '../../../common/calls/record-devices.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { noteAnswered } from '../../turns/input/answered-line.ts';
 import { answersIn, colleaguesIn, lastingWords, type WhoseWords } from '../../visibility/whose-words.ts';
-import { withGiven } from '../log/record-changes.ts';
-import { heldSince } from '../log/record-devices.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
 import { type CallAtWork, type LiveCalls, nextSeqOf } from './call-at-work.ts';
 import { isHeard, mayFollowCall } from './call-speakers.ts';

@@ -1,7 +1,7 @@
 import { clockTimeWithSeconds } from '../../../common/time/format-time.ts';
-import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { personName } from '../../visibility/member-names.ts';
 import type { CallReader } from '../words/call-line-text.ts';
 import type { CallAtWork } from './call-at-work.ts';
 import { isOutsideOnLine } from './call-speakers.ts';

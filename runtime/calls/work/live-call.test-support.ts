@@ -1,9 +1,9 @@
 import type { CallRecord, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
+import type { SpeechSource } from '../../visibility/whose-voice.ts';
+import { wordsOfStranger } from '../../visibility/whose-voice.ts';
 import { ownersWords, wordsFor } from '../../visibility/whose-words.ts';
 import { stoppedIn } from '../hub/open-state.ts';
-import type { SpeechSource } from '../voices/voice-engine.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
-import { wordsOfStranger } from '../words/whose-voice.ts';
 import type { CallAtWork, LiveCalls } from './call-at-work.ts';
 
 type Agents = Pick<LiveCallAgent, 'agentId' | 'name'>[];

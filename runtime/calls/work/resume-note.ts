@@ -1,6 +1,6 @@
 import type { CallStoppedWork } from '../../../common/records/call.ts';
+import { inQuotes } from '../../../common/text/in-quotes.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
-import { inQuotes } from '../words/in-quotes.ts';
 import type { CallView } from './call-view.ts';
 
 const doingChars = 200;

@@ -1,5 +1,5 @@
-import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { personName } from '../../visibility/member-names.ts';
 
 /** Why the agent begins nothing of what it is given now, for a voice that has just promised it; nothing when it may. */
 export function whyIdle(services: Services, agentId: string): string | undefined {

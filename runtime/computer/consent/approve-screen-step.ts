@@ -5,6 +5,7 @@ import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
 import { paymentSight } from '../../consent/shown-payment.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import { Yes } from '../../security/gate/yes.ts';
+import { isOffice, runsCommands } from '../../security/programs.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { backToWork } from '../tools/back-to-work.ts';
@@ -12,7 +13,6 @@ import { listWindows } from '../tools/known-windows.ts';
 import { approveWritten } from './approve-written.ts';
 import { siteOfFormula } from './fetching-formula.ts';
 import { readOutOfSight } from './out-of-sight.ts';
-import { isOffice, runsCommands } from './programs.ts';
 import { readScreenStep, windowAt } from './read-screen-step.ts';
 import { wholeWindow } from './window-facts.ts';
 

@@ -3,10 +3,10 @@ import { passwordWords } from '../../../common/secrets/secret-field-labels.ts';
 import { approveLink } from '../../consent/approve-link.ts';
 import { approvePassword } from '../../consent/approve-password.ts';
 import { entersText } from '../../consent/step-kinds.ts';
+import { isBrowser } from '../../security/programs.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { listWindows } from '../tools/known-windows.ts';
 import type { ScreenCommit } from './approve-screen-step.ts';
-import { isBrowser } from './programs.ts';
 import { wholeWindow } from './window-facts.ts';
 
 /** Before the agent's own words go into a field, by whatever keys. Throws the refusal. */

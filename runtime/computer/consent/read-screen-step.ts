@@ -4,10 +4,10 @@ import { isCareful } from '../../consent/approve-step.ts';
 import { joined } from '../../consent/screen-words.ts';
 import { paymentSight } from '../../consent/shown-payment.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
+import { isBrowser, isFileShortcut, isMail, keepsToItself, showsOthers } from '../../security/programs.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { topmostAt, windowName } from '../tools/known-windows.ts';
 import type { ScreenCommit } from './approve-screen-step.ts';
-import { isBrowser, isFileShortcut, isMail, keepsToItself, showsOthers } from './programs.ts';
 import { siteIn, wholeWindow, windowFacts } from './window-facts.ts';
 
 const mostBeside = 4;

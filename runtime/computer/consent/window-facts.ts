@@ -4,7 +4,7 @@ import { isSecretFieldLabel } from '../../../common/secrets/secret-field-labels.
 import { normalizeLabel, terms } from '../../consent/label-words.ts';
 import { type ScreenElement, screenPage } from '../../consent/screen-page.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
-import { registrableDomain, siteHost } from '../../security/secrets/sites.ts';
+import { registrableDomain, siteHost } from '../../net/sites.ts';
 
 export const wholeWindow = { depth: 40, maxNodes: 2000 };
 

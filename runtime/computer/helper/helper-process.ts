@@ -10,6 +10,7 @@ import {
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { PendingCalls } from '../../../common/pending-calls.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { LineSplitter } from '../../../common/text/line-splitter.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
@@ -17,7 +18,6 @@ import type { Log, LogFields } from '../../../machine/log/log.ts';
 import { LazyService } from '../../../machine/processes/lazy-service.ts';
 import type { LeaseOptions } from '../../../machine/processes/process-lease.ts';
 import type { ProcessSupervisor } from '../../../machine/processes/process-supervisor.ts';
-import { LineSplitter } from '../../models/http/line-splitter.ts';
 import type { HelperCallOptions, HelperClient } from './helper-client.ts';
 import { deadlineOf } from './helper-deadlines.ts';
 import { goneError, protectedDesktopError, refusalError } from './helper-errors.ts';

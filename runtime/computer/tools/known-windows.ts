@@ -4,10 +4,10 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import type { NamedFacts } from '../../security/gate/yes.ts';
+import { isBrowser } from '../../security/programs.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { AppWindow } from '../../tools/tool-definition.ts';
-import { isBrowser } from '../consent/programs.ts';
 
 /** The windows of this PC as agents saw them last, the upper ones first. */
 const known = new WeakMap<object, WindowRecord[]>();

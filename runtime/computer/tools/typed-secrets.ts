@@ -1,10 +1,10 @@
 import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
+import { isBrowser } from '../../security/programs.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
-import { isBrowser } from '../consent/programs.ts';
 import { hostIn, wholeWindow } from '../consent/window-facts.ts';
 import { findElement, type WantedElement } from './find-element.ts';
 import { listWindows, namesOf } from './known-windows.ts';

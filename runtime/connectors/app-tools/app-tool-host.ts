@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { ConnectorStatus } from '../../../common/records/connected-app.ts';
-import type { Connector } from '../files/connector.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 
 interface AppState {

@@ -1,6 +1,6 @@
 import { plainSnippet } from '../../../common/text/plain-text.ts';
-import type { Connector } from '../files/connector.ts';
-import { priceText } from '../files/tool-prices.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
+import { priceText } from '../../storage/connectors/tool-prices.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import type { AppToolHost } from './app-tool-host.ts';
 

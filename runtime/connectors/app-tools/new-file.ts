@@ -6,7 +6,7 @@ import { systemErrorCode, throwBadRequest } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { isThere } from '../../../machine/files/is-there.ts';
 import { writeFileSync } from '../../../machine/files/open-file.ts';
-import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { realPathOfTail, workspacePath } from '../../tools/files/workspace-paths.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { AppTool } from './app-tool.ts';

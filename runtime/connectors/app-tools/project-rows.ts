@@ -1,6 +1,6 @@
 import { isPlainObject, type JsonObject, ownValue, tryParseJson } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import type { ProjectionRule } from '../files/projection-rules.ts';
+import type { ProjectionRule } from '../../storage/connectors/projection-rules.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 
 const maxRows = 10_000;

@@ -1,13 +1,13 @@
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { Origin } from '../../../common/origin.ts';
+import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { maskStrings } from '../../engines/mask-strings.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
+import type { Connector, MailConnector } from '../../storage/connectors/connector.ts';
 import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
-import type { Connector, MailConnector } from '../files/connector.ts';
 import { hideOwnSecrets } from '../files/own-secrets.ts';
 import { noteSender } from '../mail/letter-senders.ts';
 import { newMessageId } from '../mail/mime/build-message.ts';

@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
-import { pathWithin } from '../../security/real-path.ts';
-import type { Connector } from './connector.ts';
+import { pathWithin } from '../../../machine/files/real-path.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
 
 /** What an interpreter is given to run. Other files in the arguments are a program's data. */
 const scriptName = /\.(?:[cm]?[jt]s|py|rb|pl|php|lua|sh|ps1|jar|exe|bat|cmd)$/i;

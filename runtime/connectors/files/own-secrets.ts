@@ -1,6 +1,6 @@
 import { hideValue } from '../../security/secrets/vault/without-values.ts';
-import { credentialOf, isSensitiveHeader, isSensitiveVariable } from './check-new-entry.ts';
-import type { Connector } from './connector.ts';
+import { credentialOf, isSensitiveHeader, isSensitiveVariable } from '../../storage/connectors/check-new-entry.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
 
 /** The text without the keys that the person wrote into the connector's entry in the clear: the vault does not know them. */
 export function hideOwnSecrets(connector: Connector, text: string): string {

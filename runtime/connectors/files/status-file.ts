@@ -3,9 +3,9 @@ import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { ConnectedApp } from '../../../common/records/connected-app.ts';
 import { type OwnWrites, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
-import type { Connector } from './connector.ts';
 
 interface ConnectorStatusFile {
   apps: ConnectedApp[];

@@ -1,13 +1,6 @@
 import type { Socket } from 'node:net';
 import type { ConnectionOptions, TLSSocket } from 'node:tls';
 
-/** There is no unencrypted mode: "starttls" begins in plain TCP and is upgraded before anything else is said. */
-export interface MailServer {
-  host: string;
-  port: number;
-  tls: 'implicit' | 'starttls';
-}
-
 /** How connections are opened; absent ones are the machine's own. */
 export interface MailSockets {
   net?(address: { host: string; port: number }): Socket;

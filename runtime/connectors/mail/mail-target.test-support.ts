@@ -1,4 +1,4 @@
-import type { MailServer } from './mail-server.ts';
+import type { MailServer } from '../../storage/connectors/connector.ts';
 import type { LetterNotInSent, MailMark, MailTarget, NewMailInfo } from './mail-target.ts';
 
 /** A mailbox at these servers, and everything that its watch reports. */

@@ -1,7 +1,8 @@
 import type { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
+import type { MailServer } from '../../storage/connectors/connector.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import type { ImapLoginGuard } from './imap/login-guard.ts';
-import type { MailLogin, MailServer } from './mail-server.ts';
+import type { MailLogin } from './mail-server.ts';
 
 /** Everything that a mailbox is opened with. */
 export interface MailTarget {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { streamFetch } from '../../models/http/stream-fetch.ts';
+import { streamFetch } from '../../net/outgoing/stream-fetch.ts';
 import { McpHttpTransport } from './http/http-transport.ts';
 import { clientFor, fakeApp } from './open-app.test-support.ts';
 

@@ -1,6 +1,6 @@
 import { onTestFinished } from 'vitest';
 import { FakeMcpApp } from '../../../fakes/fake-mcp-app.ts';
-import { streamFetch } from '../../models/http/stream-fetch.ts';
+import { streamFetch } from '../../net/outgoing/stream-fetch.ts';
 import { McpClient } from './client/mcp-client.ts';
 import { type McpHttpTarget, McpHttpTransport } from './http/http-transport.ts';
 

@@ -1,4 +1,4 @@
-import type { Connector } from '../files/connector.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
 import type { ConnectTarget } from './connect-connector.ts';
 import { httpTarget } from './http-target.ts';
 import { mailTarget } from './mail-target.ts';

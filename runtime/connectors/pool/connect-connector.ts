@@ -1,5 +1,5 @@
 import type { ProcessSupervisor } from '../../../machine/processes/process-supervisor.ts';
-import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+import type { ModelFetch } from '../../net/outgoing/stream-fetch.ts';
 import type { Environment } from '../../outside/addresses.ts';
 import type { MailTarget } from '../mail/mail-target.ts';
 import { type MailboxOptions, openMailbox } from '../mail/tools/mailbox-connector.ts';

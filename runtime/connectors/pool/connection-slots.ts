@@ -1,9 +1,9 @@
+import { raceAbort } from '../../../common/race-abort.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import { raceAbort } from '../../tools/race-abort.ts';
-import type { Connector } from '../files/connector.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
 import type { AppConnection } from '../mcp/app-connection.ts';
 import { McpTransportError } from '../mcp/mcp-errors.ts';
 

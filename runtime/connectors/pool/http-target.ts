@@ -1,5 +1,5 @@
 import { tryParseUrl } from '../../../common/web-hosts.ts';
-import type { HttpConnector } from '../files/connector.ts';
+import type { HttpConnector } from '../../storage/connectors/connector.ts';
 import type { McpHttpTarget } from '../mcp/http/http-transport.ts';
 import { resolveHandles } from './resolve-handles.ts';
 import type { TargetSources } from './target-sources.ts';

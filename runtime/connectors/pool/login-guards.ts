@@ -1,5 +1,5 @@
 import type { Clock } from '../../../common/time/clock.ts';
-import type { MailConnector } from '../files/connector.ts';
+import type { MailConnector } from '../../storage/connectors/connector.ts';
 import { ImapLoginGuard } from '../mail/imap/login-guard.ts';
 
 /** One guard for each mailbox. An edited entry may have the right password now, and starts with a new one. */

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
-import type { MailConnector } from '../files/connector.ts';
+import type { MailConnector } from '../../storage/connectors/connector.ts';
 import type { MailTarget } from '../mail/mail-target.ts';
 import { contactStopPath } from '../mail/rules/contact-stop-path.ts';
 import { McpTransportError } from '../mcp/mcp-errors.ts';

@@ -4,7 +4,7 @@ import { cleanLine } from '../../../common/text/cut-text.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
-import type { MailConnector } from '../files/connector.ts';
+import type { MailConnector } from '../../storage/connectors/connector.ts';
 import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
 import { LoginsSpent } from '../mail/imap/login-guard.ts';
 import { McpAuthRequired, McpTransportError } from '../mcp/mcp-errors.ts';

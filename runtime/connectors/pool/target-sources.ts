@@ -1,9 +1,8 @@
 import type { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { SecretVault } from '../../security/secrets/secret-vault.ts';
+import type { Connector, HttpConnector, MailConnector, MailServer } from '../../storage/connectors/connector.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
-import type { Connector, HttpConnector, MailConnector } from '../files/connector.ts';
 import type { ImapLoginGuard } from '../mail/imap/login-guard.ts';
-import type { MailServer } from '../mail/mail-server.ts';
 import type { KeptValue, LetterNotInSent, MailMark, MailTarget, NewMailInfo } from '../mail/mail-target.ts';
 import type { AppSignIn } from '../sign-in/app-sign-in.ts';
 

@@ -3,7 +3,7 @@ import type { AppWaits, ConnectedApp, ConnectorStatus } from '../../../common/re
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
-import type { Connector } from '../files/connector.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import type { McpAuthRequired } from '../mcp/mcp-errors.ts';
 import type { StartedSignIn } from '../sign-in/app-sign-in.ts';

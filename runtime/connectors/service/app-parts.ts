@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
+import type { MailConnector } from '../../storage/connectors/connector.ts';
+import { type ConnectorFiles, openConnectorFiles } from '../../storage/connectors/connector-files.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ValueMemory } from '../../storage/text-files/open-file.ts';
-import type { MailConnector } from '../files/connector.ts';
-import { type ConnectorFiles, openConnectorFiles } from '../files/connector-files.ts';
 import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
 import type { NewMailWake } from '../mail/watch/new-mail-wake.ts';
 import type { AppConnection } from '../mcp/app-connection.ts';

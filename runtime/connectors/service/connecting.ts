@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Services } from '../../services.ts';
-import type { Connector, HttpConnector } from '../files/connector.ts';
+import type { Connector, HttpConnector } from '../../storage/connectors/connector.ts';
 import { McpAuthRequired, McpTransportError, OAuthUnsupported } from '../mcp/mcp-errors.ts';
 import type { ConnectionSlots } from '../pool/connection-slots.ts';
 import { hasOwnAuthorization } from '../pool/http-target.ts';

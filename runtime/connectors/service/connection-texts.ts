@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { loopbackHosts } from '../../../common/models/providers.ts';
 import { cleanLine, cutText } from '../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
-import type { Connector } from '../files/connector.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
 import { McpProtocolError, McpTransportError } from '../mcp/mcp-errors.ts';
 import { hasOwnAuthorization } from '../pool/http-target.ts';
 

@@ -1,6 +1,6 @@
 import { forgetGrants } from '../../security/lasting-grants/lasting-grants.ts';
-import type { Connector } from '../files/connector.ts';
-import { type ReadConnectors, readConnectors } from '../files/read-connectors.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
+import { type ReadConnectors, readConnectors } from '../../storage/connectors/read-connectors.ts';
 import type { AppItem } from './app-item.ts';
 import type { AppParts } from './app-parts.ts';
 import { errorName } from './connecting.ts';

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { lanOrigin } from '../../net/outgoing/safe-url.ts';
-import type { Connector, HttpConnector, MailConnector } from '../files/connector.ts';
+import type { Connector, HttpConnector, MailConnector } from '../../storage/connectors/connector.ts';
 import type { LetterNotInSent, MailMark } from '../mail/mail-target.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';

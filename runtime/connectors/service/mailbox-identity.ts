@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { asObject } from '../../../common/json.ts';
-import type { MailConnector } from '../files/connector.ts';
-import type { MailServer } from '../mail/mail-server.ts';
+import type { MailConnector, MailServer } from '../../storage/connectors/connector.ts';
 import type { MailServers } from '../pool/target-sources.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
 

@@ -1,5 +1,5 @@
 import type { Clock } from '../../../common/time/clock.ts';
-import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+import type { ModelFetch } from '../../net/outgoing/stream-fetch.ts';
 import type { SecretVault } from '../../security/secrets/secret-vault.ts';
 import type { AppsKv } from './apps-kv.ts';
 

@@ -2,7 +2,7 @@ import { onTestFinished } from 'vitest';
 import { asObject } from '../../../common/json.ts';
 import { FakeSignInServer } from '../../../fakes/fake-sign-in-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { type ModelFetch, streamFetch } from '../../models/http/stream-fetch.ts';
+import { type ModelFetch, streamFetch } from '../../net/outgoing/stream-fetch.ts';
 import { McpAuthRequired } from '../mcp/mcp-errors.ts';
 import { fakeApp } from '../mcp/open-app.test-support.ts';
 import { createAppSignIn, type SignInRequest } from './app-sign-in.ts';

@@ -1,7 +1,7 @@
 import { onTestFinished } from 'vitest';
 import type { Services } from '../../services.ts';
+import { connectionWatches } from '../../start/connection-watches.ts';
 import { TelegramBridge } from '../telegram/telegram-bridge.ts';
-import { connectionWatches } from './connection-watches.ts';
 import { StoppedConnections } from './stopped-connections.ts';
 
 /** As in a started runtime. */

@@ -1,7 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Bridge } from '../../../common/records/bridge.ts';
-import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import type { Services } from '../../services.ts';
+import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import type { TelegramBridge } from '../telegram/telegram-bridge.ts';
 import type { Connection, ConnectionWatch } from './connection-watch.ts';
 import { personTodo } from './person-todo.ts';

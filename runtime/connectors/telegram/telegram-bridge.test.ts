@@ -5,7 +5,7 @@ import { refusal } from '../../../fakes/fake-telegram.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { soleReader } from '../../calendar/tools/sole-reader.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
-import { emitArrived } from '../../sync/arrived.ts';
+import { emitArrived } from '../../storage/arrived.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { dana, kim, telegramCompany } from './telegram.test-support.ts';
 import { TelegramBridge } from './telegram-bridge.ts';

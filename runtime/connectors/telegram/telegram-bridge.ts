@@ -4,10 +4,10 @@ import { type Bridge, type BridgeLinkCode, type BridgeView, bridgeView } from '.
 import type { Message } from '../../../common/records/message.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { modelFetch } from '../../models/http/model-fetch.ts';
+import { modelFetch } from '../../net/outgoing/model-fetch.ts';
 import { BridgeStore } from '../../org/bridges/bridge-store.ts';
 import type { Services } from '../../services.ts';
-import { cameFromElsewhere } from '../../sync/arrived.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { TelegramApi } from './api/telegram-api.ts';
 import { maskBotToken } from './api/telegram-error.ts';
 import { BridgeStates } from './bridge-states.ts';

@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
+import { linkRole } from '../../../common/devices/link-role.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
@@ -9,7 +10,6 @@ import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encoding
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { companySetUp } from '../company-set-up.ts';
-import { linkRole } from '../link-role.ts';
 import type { DeviceMesh } from '../mesh/device-mesh.ts';
 import { admitDevice, type Newcomer } from './admit-device.ts';
 import { askWhoseDevicesAre } from './ask-whose.ts';

@@ -1,9 +1,10 @@
 // Who may do what with the company's people and devices. Every door asks here: a linked device proves who it is, and
 // nothing more. A right comes from the caller's entry in the company's lists, and ends with it.
+
+import type { LinkRole } from '../../../common/devices/link-role.ts';
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
-import type { LinkRole } from '../link-role.ts';
 
 export type Lists = Pick<Numbers, 'self' | 'user' | 'device' | 'deviceByKey' | 'devices' | 'isClaimed'>;
 

@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
-import { nextAfter, topOf } from '../../numbers/next-number.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
+import { nextAfter, topOf } from '../../storage/numbers/next-number.ts';
 import { isUnclaimed } from './ask-whose.ts';
 import { ceoDevice, hasRoom, isCeo, isIn, isOnesOwn, liveDevice, maxDevicesOfMember } from './company-rights.ts';
 import type { SignedDeviceRow } from './signed-formats.ts';

@@ -1,5 +1,5 @@
-import { skipFirstAnswer } from '../../prompts/onboarding/first-answer-store.ts';
 import type { Services } from '../../services.ts';
+import { skipFirstAnswer } from '../../storage/first-answer-store.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
 import { companySetUp } from '../company-set-up.ts';
 

@@ -9,10 +9,10 @@ import { appName } from '../../../common/records/connected-app.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { BridgeStore } from '../../org/bridges/bridge-store.ts';
-import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
-import { callingDeviceId } from '../../security/caller.ts';
 import type { Services } from '../../services.ts';
 import { sharedTops } from '../../sync/files/data/data-path.ts';
+import { callingDeviceId } from '../../visibility/caller.ts';
+import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { type LeftBehindNeeds, type LeftThing, leftFiles, leftRecords, places } from './left-behind.ts';
 
 type OpenedWaysNeeds = LeftBehindNeeds &

@@ -7,6 +7,9 @@ import { knockMs } from './disputed-removals.ts';
 import { type DeviceRemoval, readRemoval } from './signed-formats.ts';
 import type { SignedRows } from './signed-rows.ts';
 
+/** Holds this PC's own key once it was removed: whoever gets a backup of it is another PC. */
+export const removedPlace = ['work', 'removed'] as const;
+
 const place = ['company', 'removed-by'] as const;
 const route = '#/settings/devices';
 

@@ -1,12 +1,13 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { LinkRole } from '../../../common/devices/link-role.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { registerCalendarAsk } from '../../calendar/peers/answer-calendar-ask.ts';
 import { registerViewPeers } from '../../rpc/browser/view-peers.ts';
 import { registerMembersPeer } from '../../rpc/chats/colleagues/members-peer.ts';
+import { registerPeerMethods } from '../../rpc/devices/peer-methods.ts';
 import { startSync } from '../../sync/start-sync.ts';
 import { DeviceNetwork } from '../device-network.ts';
 import { PeerMethodRoles } from '../link/peer-method-roles.ts';
-import type { LinkRole } from '../link-role.ts';
 
 /** Whose PC may call it here: another of the same leadership (c), a member's (m), or that of the company (e). */
 const decided = `
@@ -34,6 +35,7 @@ test('each method for linked PCs serves those whose PCs may call it, and no meth
   const network = new DeviceNetwork(services, () => 'off', vi.fn());
   onTestFinished(() => network.stop());
   await network.island.start();
+  registerPeerMethods(services);
   registerViewPeers(services);
   registerMembersPeer(services);
   registerCalendarAsk(services);

@@ -1,9 +1,9 @@
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { fewValues } from '../../net/incoming/json-values.ts';
 import { counterBytes, openAt, sealAt } from './agreement.ts';
 import type { PeerVersion } from './handshake.ts';
-import { fewValues } from './json-values.ts';
 import { type LinkWire, maxFrameBytes } from './link-wire.ts';
 import { messageBytes, messageFrom } from './message-bytes.ts';
 

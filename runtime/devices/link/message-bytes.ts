@@ -1,6 +1,6 @@
 import { isAscii } from 'node:buffer';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
-import { hasMoreValues } from './json-values.ts';
+import { hasMoreValues } from '../../net/incoming/json-values.ts';
 
 // A piece of a file is one long base64 text in a short answer. JSON would copy and search it several times, which takes
 // longer than to read, seal and send it. So it is written and read apart from what stands around it, to the same bytes.

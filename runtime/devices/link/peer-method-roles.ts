@@ -1,6 +1,6 @@
+import type { LinkRole } from '../../../common/devices/link-role.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { type PeerMethod, peerRights } from '../company/company-rights.ts';
-import type { LinkRole } from '../link-role.ts';
 
 export type PeerHandler = (params: unknown, callerDeviceId: string, signal: AbortSignal) => unknown;
 

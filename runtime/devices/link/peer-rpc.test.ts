@@ -1,10 +1,10 @@
 import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
+import type { LinkRole } from '../../../common/devices/link-role.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
-import type { LinkRole } from '../link-role.ts';
 import { CallLanes } from './call-lanes.ts';
 import { linked } from './link.test-support.ts';
 import { type PeerHandler, PeerMethodRoles } from './peer-method-roles.ts';

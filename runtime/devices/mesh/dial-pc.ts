@@ -1,9 +1,9 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { agoText } from '../../../common/time/time-texts.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import { agoText } from '../../memory/search/time-texts.ts';
 import type { KeepAlive } from '../keep-alive.ts';
 import type { LinkSigner } from '../link/handshake.ts';
 import type { LinkChannel } from '../link/link-channel.ts';

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { dropUndefined } from '../../../common/columns.ts';
+import { linkRole } from '../../../common/devices/link-role.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { awayRecord } from '../../../common/records/device.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -9,7 +10,6 @@ import { afterLeaving } from '../company/has-left.ts';
 import { tellWhomItLeaves } from '../company/tell-of-new-device.ts';
 import { passOnVouching } from '../company/vouchers.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
-import { linkRole } from '../link-role.ts';
 import { mergedAddresses, readCaps } from './device-info.ts';
 import type { DeviceMesh } from './device-mesh.ts';
 import { ownLoad } from './peer-load.ts';

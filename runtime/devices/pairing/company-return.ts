@@ -10,6 +10,7 @@ import { signData } from '../../storage/devices/keys.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { awaitCompanysPart, isMembersPc } from '../../sync/members/companys-part.ts';
 import { holdsOwnThings } from '../../sync/members/own-things.ts';
+import { markSharedChanges } from '../../sync/records/mark-shared-changes.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { ceoDevice } from '../company/company-rights.ts';
 import { settleDeviceRows } from '../company/relations.ts';
@@ -121,6 +122,7 @@ export class CompanyReturn {
       version: host.app.version,
       now: () => clock.now(),
       log,
+      markChanges: markSharedChanges,
       fill(db) {
         const next = new KvStore(db);
         for (const [ns, key] of ofThePc) if (kv.has(ns, key)) next.set(ns, key, kv.get(ns, key), clock.now());

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import type { Services } from '../../services.ts';
 import { agentFolderPath } from '../../storage/agent-folder.ts';
-import { suspendMarking } from '../../sync/records/mark-changes.ts';
+import { suspendMarking } from '../../storage/sync-units/mark-changes.ts';
 
 const untouched = `SELECT id, space_id AS space FROM agents WHERE updated_at = created_at AND template = 'manager'
   AND (SELECT count(*) FROM agents) = 1

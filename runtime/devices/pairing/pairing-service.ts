@@ -15,7 +15,6 @@ import type {
   StrayRequest,
 } from '../../../common/records/pairing.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { leftCompanyOf } from '../../companies/left-companies.ts';
 import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import type { Services } from '../../services.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
@@ -23,6 +22,7 @@ import { holdsOwnThings } from '../../sync/members/own-things.ts';
 import { myIdOf } from '../company/company-id-code.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { ceoDevice, countsForRequests, mayAddDevice, mayShowRequest } from '../company/company-rights.ts';
+import { leftCompanyOf } from '../company/left-companies.ts';
 import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
 import type { Post } from './ask-target.ts';
 import type { CompanyJoiningNeeds } from './company-joining.ts';

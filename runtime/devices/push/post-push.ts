@@ -1,7 +1,7 @@
 import { secondMs } from '../../../common/time/durations.ts';
 import { fromBase64Url } from '../../../machine/encodings.ts';
-import { type ModelFetch, streamFetch } from '../../models/http/stream-fetch.ts';
 import { publicFetchOnce } from '../../net/outgoing/public-fetch.ts';
+import { type ModelFetch, streamFetch } from '../../net/outgoing/stream-fetch.ts';
 import { nowhere } from '../../outside/addresses.ts';
 import type { Outside } from '../../outside/outside.ts';
 import { encryptPush } from './encrypt-push.ts';

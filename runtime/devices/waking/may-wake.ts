@@ -1,7 +1,7 @@
+import { linkRole } from '../../../common/devices/link-role.ts';
 import type { Device } from '../../../common/records/device.ts';
 import type { Services } from '../../services.ts';
 import { relationOf } from '../company/relations.ts';
-import { linkRole } from '../link-role.ts';
 import { mayLink } from '../mesh/may-link.ts';
 import type { CompanyDoor } from '../mesh/mesh-hooks.ts';
 

@@ -1,7 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
-import { isActivePerson } from '../../org/people/people-store.ts';
 import type { Services } from '../../services.ts';
 import { colleagueOfToken, liveTokenOf } from '../../storage/devices/token-rows.ts';
+import { isActivePerson } from '../../storage/people-store.ts';
 import { isLinkablePhone } from '../phones/linkable-phone.ts';
 import { phoneScope } from '../phones/phone-scope.ts';
 

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { mebibyte } from '../../../common/sizes.ts';
 import { testModelServer } from '../../../tests/support/test-model-server.ts';
-import type { ModelRequestInit } from '../../models/http/stream-fetch.ts';
-import { streamFetch } from '../../models/http/stream-fetch.ts';
+import type { ModelRequestInit } from '../../net/outgoing/stream-fetch.ts';
+import { streamFetch } from '../../net/outgoing/stream-fetch.ts';
 import { McpAddresses } from './mcp-addresses.ts';
 
 /** A route, bound to a hub that answers every request with `status`. */

@@ -2,8 +2,8 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { asObject, asObjects, asText, isPlainObject, tryParseJson } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { streamFetch } from '../../models/http/stream-fetch.ts';
 import { readRequestBody } from '../../net/incoming/read-json-body.ts';
+import { streamFetch } from '../../net/outgoing/stream-fetch.ts';
 
 export interface HubLease {
   url: string;

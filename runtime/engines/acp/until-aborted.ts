@@ -1,4 +1,4 @@
-import { raceAbort } from '../../tools/race-abort.ts';
+import { raceAbort } from '../../../common/race-abort.ts';
 
 /** What the work gives, or nothing once the signal fires. The work itself goes on. */
 export async function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T | undefined> {

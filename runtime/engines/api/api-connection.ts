@@ -5,7 +5,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import type { LocalServerKind } from '../../models/http/context-size-error.ts';
 import { errorFromResponse } from '../../models/http/error-from-response.ts';
 import { postModelJson, unreachableError } from '../../models/http/post-model-json.ts';
-import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+import type { ModelFetch } from '../../net/outgoing/stream-fetch.ts';
 import type { DispensableFields } from './dispensable-fields.ts';
 
 const listingLimitMs = 12 * secondMs;

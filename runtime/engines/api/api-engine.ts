@@ -10,7 +10,7 @@ import type { Clock } from '../../../common/time/clock.ts';
 import { accountHeaders } from '../../models/http/account-headers.ts';
 import { discardBody, readModelJson } from '../../models/http/read-body.ts';
 import { statusError } from '../../models/http/status-error.ts';
-import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+import type { ModelFetch } from '../../net/outgoing/stream-fetch.ts';
 import type { AccountCheck, Engine, EngineId, ListedModel, SteerHaste } from '../contract/engine.ts';
 import { engineErrors, modelErrorData } from '../contract/engine-errors.ts';
 import type { EngineRequest, EngineResult } from '../contract/engine-request.ts';

@@ -2,7 +2,7 @@ import type { Account } from '../../../common/records/account.ts';
 import type { ModelServerOptions } from '../../../fakes/model-server/model-server.ts';
 import { testModelServer } from '../../../tests/support/test-model-server.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
-import { streamFetch } from '../../models/http/stream-fetch.ts';
+import { streamFetch } from '../../net/outgoing/stream-fetch.ts';
 import { readAddresses } from '../../outside/addresses.ts';
 import { jsonResult } from '../../tools/tool-result.ts';
 import type { EngineEvent } from '../contract/engine-event.ts';

@@ -42,3 +42,11 @@ export function modelErrorData(thrown: unknown): ErrorData | undefined {
   if (thrown instanceof ModelCallError) return thrown.data;
   return thrown instanceof OstrelError ? thrown.toData() : undefined;
 }
+
+/** A rebuilt session that fails at once is not trusted again. */
+export function rebuiltFailure(result: EngineResult): EngineResult {
+  if (result.stop !== 'error' || result.error?.code !== 'internal') return result;
+  const details = { rebase: true, rebuild: 'failed', cause: result.error.message };
+  const error = { code: 'conflict', message: 'The rebuilt session could not continue.', details } as const;
+  return { ...result, session: undefined, error };
+}

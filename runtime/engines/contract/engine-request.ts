@@ -4,8 +4,8 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
 import type { TokenUsage } from '../../../common/models/model-call-error.ts';
 import type { Account } from '../../../common/records/account.ts';
+import type { Masker } from '../../../common/redaction/mask-strings.ts';
 import type { ToolCallResult } from '../../tools/tool-result.ts';
-import type { Masker } from '../mask-strings.ts';
 import type { EngineEvent } from './engine-event.ts';
 
 export interface SystemPrompt {

@@ -1,6 +1,5 @@
 import { keepNewest } from '../../../common/keep-newest.ts';
-import { rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines.ts';
-import { justSplit } from '../../splits/texts/opening-notes.ts';
+import { justSplit, rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines.ts';
 
 const maxLines = 200;
 const maxKeys = 50;

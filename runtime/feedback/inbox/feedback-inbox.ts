@@ -12,13 +12,13 @@ import type { InboxReport, ReportMark } from '../../../common/records/inbox-repo
 import { SharedWork } from '../../../common/shared-work.ts';
 import { weekMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { readReceiver } from '../../outside/receiver.ts';
+import { receiverRecord, serviceAccountId, teamKeyId } from '../../security/secrets/team-secrets.ts';
 import type { Services } from '../../services.ts';
-import { readReceiver } from '../receiver.ts';
 import { FirestoreClient } from './firestore-client.ts';
 import { InboxFolder, maxUnreadable } from './inbox-folder.ts';
 import { type OpenedReport, readOpenedReport } from './read-opened-report.ts';
 import { parseServiceAccount } from './service-account.ts';
-import { receiverRecord, serviceAccountId, teamKeyId } from './team-secrets.ts';
 
 const maxTaken = 200;
 const maxListed = 500;

@@ -4,7 +4,7 @@ import { asNumber, asObject, asObjects, asText, type JsonObject, tryParseJson } 
 import { mebibyte } from '../../../common/sizes.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
-import { cloudRequest } from '../sending/cloud-request.ts';
+import { cloudRequest } from '../../net/outgoing/cloud-request.ts';
 import { type ServiceAccount, serviceAccountAssertion } from './service-account.ts';
 
 const usualTokenSeconds = 300;

@@ -5,9 +5,9 @@ import { buildReport } from '../../../common/feedback/build-report.ts';
 import { newTeamKeyPair, sealReport } from '../../../common/feedback/sealed-report.ts';
 import { dayMs, hourMs, secondMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { readReceiver } from '../../outside/receiver.ts';
 import { feedbackRuntime } from '../feedback.test-support.ts';
 import { FeedbackService } from '../feedback-service.ts';
-import { readReceiver } from '../receiver.ts';
 
 /** A PC of the maker's team that was set up to receive. */
 async function teamPc() {

@@ -9,10 +9,10 @@ import { systemId } from '../../../common/ids.ts';
 import type { ReceiverSetup } from '../../../common/methods/feedback.ts';
 import { refuseHeldFile } from '../../../machine/files/held-files.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
+import { readReceiver, receiverPath, writeReceiverFile } from '../../outside/receiver.ts';
+import { receiverRecord, serviceAccountId, teamKeyId } from '../../security/secrets/team-secrets.ts';
 import type { Services } from '../../services.ts';
-import { readReceiver, receiverPath, writeReceiverFile } from '../receiver.ts';
 import { parseServiceAccount } from './service-account.ts';
-import { receiverRecord, serviceAccountId, teamKeyId } from './team-secrets.ts';
 
 export interface SetupRequest {
   project: string;

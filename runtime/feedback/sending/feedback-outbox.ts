@@ -10,8 +10,8 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeBytesAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { readReceiver } from '../../outside/receiver.ts';
 import type { Services } from '../../services.ts';
-import { readReceiver } from '../receiver.ts';
 import { feedbackAllowed } from './feedback-allowed.ts';
 import { isRetryableSend, postFeedbackDocument } from './post-feedback-document.ts';
 

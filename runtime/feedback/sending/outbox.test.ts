@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { readReceiver } from '../../outside/receiver.ts';
 import { feedbackRuntime } from '../feedback.test-support.ts';
-import { readReceiver } from '../receiver.ts';
 import { FeedbackOutbox } from './feedback-outbox.ts';
 import { sendAgentReport } from './send-agent-report.ts';
 

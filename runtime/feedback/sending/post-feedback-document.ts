@@ -2,8 +2,8 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { createReportDocument } from '../../../common/feedback/create-report-document.ts';
 import { isReportId, reportLifeMs, reportLimits } from '../../../common/feedback/feedback-report.ts';
 import type { Receiver } from '../../../common/feedback/receiver.ts';
+import { postJson } from '../../net/outgoing/cloud-request.ts';
 import type { Services } from '../../services.ts';
-import { postJson } from './cloud-request.ts';
 
 export const tooLargeText = 'This report is too large to send.';
 

@@ -9,8 +9,8 @@ import {
   reportLimits,
 } from '../../../common/feedback/feedback-report.ts';
 import { sealReport } from '../../../common/feedback/sealed-report.ts';
+import { readReceiver } from '../../outside/receiver.ts';
 import type { Services } from '../../services.ts';
-import { readReceiver } from '../receiver.ts';
 import { redactForMaker } from '../redact-for-maker.ts';
 import { notSent, tooLargeText } from './post-feedback-document.ts';
 

@@ -5,7 +5,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { trimmed } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { absolutePath, pathWithin, realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import { absolutePath, pathWithin, realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
 import { maxPathBytes } from '../store/file-limits.ts';

@@ -1,8 +1,7 @@
+import { maxTabDepth } from '../../../common/blocks/block-file-ids.ts';
 import { normalizeBlock } from '../../../common/blocks/normalize/normalize-block.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { asObject, asObjects, trimmed } from '../../../common/json.ts';
-
-export const maxTabDepth = 3;
 
 /** One place in a block, as the agent wrote it, that can name a file. */
 export interface FileSlot {

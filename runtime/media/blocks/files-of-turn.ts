@@ -1,9 +1,9 @@
 import { isFileId } from '../../../common/ids.ts';
 import type { Services } from '../../services.ts';
-import { folderOfRun } from '../../splits/folder-of-run.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
 import { othersIn } from '../../visibility/whom-it-reaches.ts';
+import { folderOfRun } from '../paths/folder-of-run.ts';
 import { type Attached, attachmentsFromRefs } from './agent-attachments.ts';
 
 interface HandingOver {

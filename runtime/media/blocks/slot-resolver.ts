@@ -4,7 +4,7 @@ import { isFileId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { trimmed } from '../../../common/json.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
-import { absolutePath } from '../../security/real-path.ts';
+import { absolutePath } from '../../../machine/files/real-path.ts';
 import type { Services } from '../../services.ts';
 import { mediaKindOf } from '../facts/file-types.ts';
 import { MediaRepo } from '../media-repo.ts';

@@ -9,7 +9,7 @@ import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import type { TestCompany } from '../../../tests/support/test-company.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { writeChatNotes } from '../../memory/chat-notes.ts';
+import { writeChatNotes } from '../../storage/chats/chat-notes.ts';
 import { writeBody } from '../hearing/voice-notes/write-words.ts';
 import { thumbsFolder } from '../library/thumbnails.ts';
 import { mediaBlock } from '../library/tool-media.ts';

@@ -1,9 +1,9 @@
+import { blockFileIds } from '../../../common/blocks/block-file-ids.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isFileId } from '../../../common/ids.ts';
 import type { FileUses, UsingLine } from '../../../common/records/file-uses.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import type { Database } from '../../storage/database.ts';
-import { blockFileIds } from '../block-file-refs.ts';
 import type { FileUse, TextFolders } from './use-kinds.ts';
 import { otherUses, useKinds } from './use-kinds.ts';
 

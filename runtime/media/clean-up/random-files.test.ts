@@ -8,7 +8,7 @@ import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { timeForRuns } from '../../../tests/support/time-for-runs.ts';
-import { writeChatNotes } from '../../memory/chat-notes.ts';
+import { writeChatNotes } from '../../storage/chats/chat-notes.ts';
 import { runAgain } from '../../tasks/work/structure/run-again.ts';
 
 // For a long run: RUNS=2000 FIRST_RUN=1000 npx vitest run --project modules runtime/media/clean-up/random-files

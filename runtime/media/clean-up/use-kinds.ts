@@ -1,13 +1,11 @@
 import { join } from 'node:path';
 import { textOrUndefined } from '../../../common/columns.ts';
-import { memoryBlobsNamespace } from '../../memory/memory-blobs.ts';
-import { forgettingNamespace } from '../../org/chats/forget-words.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { hasOutputFile, outputFileId } from '../../storage/data-file/add-indexes.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Database } from '../../storage/database.ts';
-import { wordings } from '../../turns/ledger/thread-store.ts';
-import { starts } from '../../turns/sessions/session-records.ts';
+import { wordCopies } from '../../storage/word-copies.ts';
+import { memoryBlobsNamespace } from './memory-blobs.ts';
 import { namedInTexts, workspaceSkills } from './named-in-texts.ts';
 import { reclaimNamespace } from './reclaim-queue.ts';
 import { workspacePages } from './workspace-pages.ts';
@@ -31,9 +29,7 @@ interface UseKind {
 }
 
 /** What an agent has read and was told, or what is being deleted, does not keep a file that nothing else names any more. */
-const copies = [reclaimNamespace, memoryBlobsNamespace, workspacePages, wordings, starts, forgettingNamespace]
-  .map((ns) => `'${ns}'`)
-  .join();
+const copies = [reclaimNamespace, memoryBlobsNamespace, workspacePages, ...wordCopies].map((ns) => `'${ns}'`).join();
 
 const inData =
   (...entries: (keyof typeof dataEntries)[]) =>

@@ -1,7 +1,7 @@
 import { toJson } from '../../../common/columns.ts';
 import type { EventName } from '../../../common/events.ts';
-import { readChatNotes } from '../../memory/chat-notes.ts';
 import type { Services } from '../../services.ts';
+import { readChatNotes } from '../../storage/chats/chat-notes.ts';
 
 /** Of records that the person or an agent can give a file to, and take it from again. */
 const naming = [

@@ -1,8 +1,8 @@
 import { nearbyWhere, type WordsBound } from '../../models/helper-calls/bound-words.ts';
+import { isHomeChat, worksAtHome } from '../../models/home/home-chats.ts';
+import { isToldAtHome } from '../../models/home/home-notes.ts';
 import { helperAgent } from '../../models/routing/helper/helper-agent.ts';
 import type { Services } from '../../services.ts';
-import { isHomeChat, worksAtHome } from '../../visibility/home-chats.ts';
-import { isToldAtHome } from '../../visibility/home-notes.ts';
 import { linesShowing } from '../clean-up/file-uses.ts';
 import type { HearingOptions } from './hearing-job.ts';
 

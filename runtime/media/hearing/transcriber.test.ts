@@ -4,7 +4,7 @@ import { pcm16Bytes } from '../../../common/sound/pcm.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import type { MediaAnswer } from '../../../fakes/media-provider/media-provider.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
-import { streamFetch } from '../../models/http/stream-fetch.ts';
+import { streamFetch } from '../../net/outgoing/stream-fetch.ts';
 import { tone, toneWav } from '../audio/audio.test-support.ts';
 import { wavFile } from '../audio/wav-file.ts';
 import { sample } from '../samples.test-support.ts';

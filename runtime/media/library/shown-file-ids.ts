@@ -1,5 +1,5 @@
+import { blockFileIds } from '../../../common/blocks/block-file-ids.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { blockFileIds } from '../block-file-refs.ts';
 
 /** The blocks of a line that is still being written are not checked yet, and count for nothing. */
 export function shownFileIds({ attachments, kind, state, body }: Message): string[] {

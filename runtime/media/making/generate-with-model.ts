@@ -1,11 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { assertPaidUseAllowed } from '../../../common/models/accounts/paid-use.ts';
+import { raceAbort } from '../../../common/race-abort.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
-import { modelFetch } from '../../models/http/model-fetch.ts';
-import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+import { modelFetch } from '../../net/outgoing/model-fetch.ts';
+import type { ModelFetch } from '../../net/outgoing/stream-fetch.ts';
 import type { Services } from '../../services.ts';
-import { raceAbort } from '../../tools/race-abort.ts';
 import { checkGeneratedMedia } from './check-generated-media.ts';
 import { endAfterStop } from './end-after-stop.ts';
 import { generationKinds } from './generation-kinds.ts';

@@ -3,7 +3,7 @@ import { rejectParam } from '../../../common/fields/params.ts';
 import { asOnDisk } from '../../../machine/files/as-on-disk.ts';
 import type { Services } from '../../services.ts';
 import { movedPath } from '../../storage/workspace/former-places.ts';
-import { takenCopy } from '../../storage/workspace/take-used-files.ts';
+import { takenCopy } from '../../storage/workspace/taken-files.ts';
 import { checkNetHost } from '../opening/net-hosts.ts';
 
 /** The entry of all that opens a path of this PC for somebody: gives it normalised. */

@@ -1,8 +1,8 @@
-import { scanMemoryBlobs } from '../../memory/memory-blobs.ts';
 import type { Services } from '../../services.ts';
 import type { FetchStoredFileNeeds } from '../../sync/fetch-stored-file.ts';
 import { fetchStoredFile } from '../../sync/fetch-stored-file.ts';
 import { fileGraceMs } from '../clean-up/file-reclaimer.ts';
+import { scanMemoryBlobs } from '../clean-up/memory-blobs.ts';
 import { scanWorkspacePages } from '../clean-up/workspace-pages.ts';
 import { readPdfText } from '../documents/pdf-text.ts';
 import { FileStore } from './file-store.ts';

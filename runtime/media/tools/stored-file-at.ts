@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { realPathWithin } from '../../security/real-path.ts';
+import { realPathWithin } from '../../../machine/files/real-path.ts';
 import type { Services } from '../../services.ts';
 import { blobIdOfPath } from '../blocks/deliverable-paths.ts';
 import { thumbsFolder } from '../library/thumbnails.ts';

@@ -1,9 +1,9 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { fileIdOf } from '../../../common/media/media-ref.ts';
+import { raceAbort } from '../../../common/race-abort.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { raceAbort } from '../../tools/race-abort.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect, type ToolEffect } from '../../tools/tool-effect.ts';
 import type { ToolCallResult, ToolContent } from '../../tools/tool-result.ts';

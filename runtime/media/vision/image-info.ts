@@ -8,6 +8,11 @@ import { imageSize } from '../../../machine/files/image-size.ts';
 import { readFile } from '../../../machine/files/open-file.ts';
 import { withWindowReader } from '../../../machine/files/read-window.ts';
 
+export interface ImageFile {
+  path: string;
+  mime: string;
+}
+
 export const visionLimits = {
   maxPx: modelPicture.maxPx,
   passBytes: modelPicture.maxBytes,

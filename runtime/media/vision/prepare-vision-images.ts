@@ -1,11 +1,11 @@
 import { basename } from 'node:path';
 import { errorText } from '../../../common/errors.ts';
+import { raceAbort } from '../../../common/race-abort.ts';
 import type { InputPart } from '../../engines/shared/input-parts.ts';
-import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
 import type { Services } from '../../services.ts';
-import { raceAbort } from '../../tools/race-abort.ts';
 import { blobIdOfPath } from '../blocks/deliverable-paths.ts';
 import { convertImage, failureWords } from './convert-image.ts';
+import type { ImageFile } from './image-info.ts';
 import { canPassImage, imageInfo, visionLimits } from './image-info.ts';
 import { keepVisionCopy, visionCopyOf } from './vision-cache.ts';
 

@@ -7,11 +7,11 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { writeFile } from '../../../machine/files/open-file.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
 import type { Services } from '../../services.ts';
 import { scratchNames } from '../../storage/scratch-names.ts';
 import { isPartFile, removeStale } from '../clean-up/remove-stale.ts';
 import type { ImageCopy } from './convert-image.ts';
+import type { ImageFile } from './image-info.ts';
 
 const copyTypes = ['image/jpeg', 'image/png'];
 const maxCopies = 200;

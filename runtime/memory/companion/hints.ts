@@ -1,11 +1,11 @@
 import { toJson } from '../../../common/columns.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { localDate } from '../../../common/time/local-time.ts';
+import { homeNoteReader } from '../../models/home/home-notes.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { homeNoteReader } from '../../visibility/home-notes.ts';
-import { notForAllHere } from '../../visibility/not-for-all.ts';
+import { notForAllHere } from '../colleagues/not-for-all.ts';
 import { newestFirst } from '../words/dated-facts.ts';
 import { saidAt, saidBy } from '../words/said-by.ts';
 import { headed, shownText } from './texts.ts';

@@ -1,11 +1,10 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
-import type { StepOfRun } from '../../security/gate/gate-request.ts';
-import { whyKeptAtHome } from '../../security/gate/home-files.ts';
+import { whyKeptAtHome } from '../../models/home/home-files.ts';
+import { homeNoteReader, readsNote } from '../../models/home/home-notes.ts';
 import type { Services } from '../../services.ts';
-import { noteOpener } from '../../visibility/colleague-memory.ts';
+import { notePath } from '../../storage/memory-paths.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { homeNoteReader, readsNote } from '../../visibility/home-notes.ts';
-import { notePath } from '../folder/memory-paths.ts';
+import { noteOpener } from '../colleagues/colleague-memory.ts';
 import { scopeOfPath } from '../folder/scopes.ts';
 import { agentPlace } from '../search/knowledge-query.ts';
 
@@ -36,7 +35,11 @@ export function noteReader(
 }
 
 /** An agent in one of its turns. */
-export type Reader = Pick<StepOfRun, 'agentId' | 'runId'>;
+export interface Reader {
+  agentId: string;
+  /** Nothing only for what no turn does. */
+  runId: string | undefined;
+}
 
 /** Whether the agent could read the path without asking anybody. Without an agent it is the runtime that reads. */
 export function mayRead(services: Services, reader: Reader | undefined, path: string): boolean {

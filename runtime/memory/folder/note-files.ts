@@ -4,8 +4,8 @@ import { lstat, readdir } from 'node:fs/promises';
 import { attempt } from '../../../common/attempt.ts';
 import { batchesOf } from '../../../common/batches.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
+import { isHiddenName, isNotePath, pathIn } from '../../storage/memory-paths.ts';
 import type { MemoryFolder } from './memory-folder.ts';
-import { isHiddenName, isNotePath, pathIn } from './memory-paths.ts';
 
 export interface NoteFile {
   rel: string;

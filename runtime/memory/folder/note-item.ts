@@ -2,8 +2,8 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { KnowledgeItem, KnowledgeSource } from '../../../common/records/knowledge.ts';
 import { defaultConfidence, sourceKinds } from '../../../common/records/knowledge.ts';
+import { noteId } from '../../storage/memory-paths.ts';
 import { storedSource } from '../words/said-by.ts';
-import { noteId } from './memory-paths.ts';
 import type { MemoryNote } from './note-file.ts';
 import { isPinnedPath, scopeOfPath } from './scopes.ts';
 

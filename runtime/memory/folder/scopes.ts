@@ -1,7 +1,8 @@
 import type { KnowledgeScope } from '../../../common/records/knowledge.ts';
 import { knowledgeScopes } from '../../../common/records/knowledge.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
-import { hostOfAddress } from '../../security/secrets/sites.ts';
+import { hostOfAddress } from '../../net/sites.ts';
+import { homeFolder, isHomePath } from '../../storage/memory-paths.ts';
 
 // Each scope of knowledge has a fixed folder.
 
@@ -18,8 +19,6 @@ const topFolders: Record<KnowledgeScope, string> = {
 const maxProcessNameChars = 120;
 
 export const pinnedFolder = 'pinned';
-/** In such a folder lies what agents at home were told: other models see nothing of it (`runtime/visibility/home-notes.ts`). */
-const homeFolder = 'at-home';
 
 export function topFolderOf(scope: KnowledgeScope): string {
   return topFolders[scope];
@@ -45,18 +44,6 @@ export function scopeOfPath(path: string): { scope: KnowledgeScope; scopeId?: st
 
 export function isPinnedPath(path: string): boolean {
   return path.split('/').slice(0, -1).includes(pinnedFolder);
-}
-
-/** Of a note, a folder or a note's id. Some file systems take no notice of case. */
-export function isHomePath(path: string): boolean {
-  return path.toLowerCase().split(/[/:]/).includes(homeFolder);
-}
-
-/** The same folder for what is told at home, or for what all agents read. */
-export function folderFor(folder: string, isHome: boolean): string {
-  if (isHomePath(folder) === isHome) return folder;
-  const parts = folder.split('/').filter((part) => part.toLowerCase() !== homeFolder);
-  return [...parts, ...(isHome ? [homeFolder] : [])].filter(Boolean).join('/');
 }
 
 /** Where a note lies once it is pinned or unpinned. Pinning takes it out of its topic folder. */

@@ -2,8 +2,8 @@ import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
 import type { Turns } from '../../../machine/in-turns.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
+import { isNotePath, notePath } from '../../storage/memory-paths.ts';
 import { idLikeTokens } from '../../tasks/similar/match-query.ts';
-import { isNotePath, notePath } from '../folder/memory-paths.ts';
 import { mentionsAnyId } from '../words/text-similarity.ts';
 
 // How the copies of an item are known among other texts, given all its versions.

@@ -3,9 +3,9 @@ import { inTurns } from '../../../machine/in-turns.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { emptyWriteAheadLog } from '../../storage/log-thread/empty-write-ahead-log.ts';
+import { noteId, notePath } from '../../storage/memory-paths.ts';
 import { removeLastTurnFiles } from '../../turns/end/last-turn-files.ts';
 import { forgetLinesUntilNow } from '../companion/forgotten-lines.ts';
-import { noteId, notePath } from '../folder/memory-paths.ts';
 import { forgetThoughts, isThoughtsPath } from '../thoughts.ts';
 import { copiesOf, copyTest, isExcerpt, type KnownCopies } from './copies.ts';
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { callMethod } from '../../../tests/support/call-method.ts';
-import { noteId, notePath } from '../folder/memory-paths.ts';
+import { noteId, notePath } from '../../storage/memory-paths.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 import { keepThoughts, newestThoughts, thoughtsPath } from '../thoughts.ts';
 import { storedSource } from '../words/said-by.ts';

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs';
 import type { KnowledgeItem, KnowledgeKind, KnowledgeScope } from '../../../common/records/knowledge.ts';
 import type { Services } from '../../services.ts';
+import { folderFor } from '../../storage/memory-paths.ts';
 import { listNotes, listNotesSync, newestItemFirst } from '../folder/list-notes.ts';
 import type { MemoryFolder } from '../folder/memory-folder.ts';
-import { folderFor, normalizeScopeId, pinnedFolder, safeSegment, scopeFolder, topFolderOf } from '../folder/scopes.ts';
+import { normalizeScopeId, pinnedFolder, safeSegment, scopeFolder, topFolderOf } from '../folder/scopes.ts';
 import { noteMatches, spaceOfAgent } from '../search/knowledge-query.ts';
 
 export interface ListQuery {

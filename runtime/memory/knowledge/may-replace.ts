@@ -1,5 +1,5 @@
 import type { Services } from '../../services.ts';
-import { whoseNote } from '../../visibility/colleague-memory.ts';
+import { whoseNote } from '../colleagues/colleague-memory.ts';
 import { newSentences } from '../words/dated-facts.ts';
 import { saidBy } from '../words/said-by.ts';
 

@@ -3,7 +3,7 @@ import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { unmatchedLines } from '../../../common/text/unmatched-lines.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles } from '../../storage/agent-folder.ts';
-import { noteId } from '../folder/memory-paths.ts';
+import { noteId } from '../../storage/memory-paths.ts';
 import { noteItem } from '../folder/note-item.ts';
 
 const place = /^agents:([^:]+):_SYSTEM\.md$/;

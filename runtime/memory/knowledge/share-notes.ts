@@ -3,11 +3,11 @@ import type { Agent } from '../../../common/records/agent.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { marksOfItem, ownersMark, sharedMark } from '../../../common/records/note-marks.ts';
 import { nextRound } from '../../../machine/next-round.ts';
-import { isPrivateSpace } from '../../org/agents/personal-agents.ts';
 import type { Services } from '../../services.ts';
+import { notePath } from '../../storage/memory-paths.ts';
 import { othersIn } from '../../turns/input/speakers.ts';
-import { asksOwner, waitsForOwner } from '../../visibility/note-hearers.ts';
-import { notePath } from '../folder/memory-paths.ts';
+import { isPrivateSpace } from '../../visibility/private-space.ts';
+import { asksOwner, waitsForOwner } from '../colleagues/note-hearers.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 import { instructionsToShare, shareInstructions } from './share-instructions.ts';
 

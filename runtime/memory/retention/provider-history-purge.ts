@@ -3,11 +3,11 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { HistoryPurge } from '../../../common/methods/notes.ts';
 import type { Account } from '../../../common/records/account.ts';
-import { pathWithin } from '../../security/real-path.ts';
+import { pathWithin } from '../../../machine/files/real-path.ts';
 import type { Services } from '../../services.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { RunStore } from '../../turns/journal/run-store.ts';
-import { EngineSessionStore } from '../../turns/sessions/engine-session-store.ts';
 
 const engineName = 'claude';
 

@@ -6,7 +6,7 @@ import { retentionSettings } from '../../../common/settings/day-settings.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { RunItemStore } from '../../turns/journal/run-item-store.ts';
+import { RunItemStore } from '../../storage/runs/run-item-store.ts';
 import { versionsExpiredBefore } from '../knowledge/knowledge-rows.ts';
 import { forgetDeletedWords } from './forget-deleted-words.ts';
 import { ProviderHistoryPurge } from './provider-history-purge.ts';

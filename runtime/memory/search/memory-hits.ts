@@ -2,6 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { batchesOf } from '../../../common/batches.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
+import { savedText } from '../../../common/time/time-texts.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { matchQuery } from '../../tasks/similar/match-query.ts';
@@ -14,7 +15,6 @@ import type { KnowledgeHit, KnowledgeQuery } from './knowledge-query.ts';
 import { inFolders, noteMatches } from './knowledge-query.ts';
 import type { CachedNote } from './note-cache.ts';
 import { memoryKey, NoteCache } from './note-cache.ts';
-import { savedText } from './time-texts.ts';
 
 interface Found {
   note: CachedNote;

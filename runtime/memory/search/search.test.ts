@@ -1,10 +1,10 @@
 import { renameSync, rmSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { hourMs } from '../../../common/time/durations.ts';
+import { agoText } from '../../../common/time/time-texts.ts';
+import { memoryBlobsNamespace } from '../../media/clean-up/memory-blobs.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
-import { memoryBlobsNamespace } from '../memory-blobs.ts';
 import type { VectorService } from '../vectors/vector-service.ts';
-import { agoText } from './time-texts.ts';
 
 test('codes come first; an agent finds only valid notes of its own places', async () => {
   const { knowledge, note, found, ben, ida, chat, now } = await rememberingCompany();

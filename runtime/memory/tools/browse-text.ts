@@ -1,14 +1,14 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { brief } from '../../../common/text/cut-text.ts';
+import { utcDay } from '../../../common/time/time-texts.ts';
+import { homeNoteReader, type NoteReader } from '../../models/home/home-notes.ts';
 import { asLines, dotted, joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
-import { noteOpener } from '../../visibility/colleague-memory.ts';
+import { notePath } from '../../storage/memory-paths.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
-import { homeNoteReader, type NoteReader } from '../../visibility/home-notes.ts';
+import { noteOpener } from '../colleagues/colleague-memory.ts';
 import type { FolderView } from '../folder/browse-folder.ts';
-import { notePath } from '../folder/memory-paths.ts';
 import type { NoteTimes } from '../folder/note-files.ts';
-import { utcDay } from '../search/time-texts.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 
 /** A folder as the agent sees it: without the companions' thoughts, nor what was told at home when its words go further. */

@@ -1,8 +1,8 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
 import type { Services } from '../../services.ts';
+import { notePath, pathIn } from '../../storage/memory-paths.ts';
 import { listNotes } from '../folder/list-notes.ts';
-import { notePath, pathIn } from '../folder/memory-paths.ts';
 import { pinnedFolder } from '../folder/scopes.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 import { type NoteSource, saidBy } from '../words/said-by.ts';

@@ -1,20 +1,20 @@
 import { is } from '../../../common/fields/is.ts';
 import { plainSource } from '../../../common/records/note-marks.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { utcDay } from '../../../common/time/time-texts.ts';
+import { homeNoteReader, toldAtHomeText } from '../../models/home/home-notes.ts';
 import { asLines, dotted } from '../../org/agent-texts/wording.ts';
+import { noteId } from '../../storage/memory-paths.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import type { ToolCallResult } from '../../tools/tool-result.ts';
 import { errorResult, textResult } from '../../tools/tool-result.ts';
-import { seesNote, seesPlace } from '../../visibility/colleague-memory.ts';
 import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
-import { homeNoteReader, toldAtHomeText } from '../../visibility/home-notes.ts';
-import { notForAllHere } from '../../visibility/not-for-all.ts';
-import { noteId } from '../folder/memory-paths.ts';
+import { seesNote, seesPlace } from '../colleagues/colleague-memory.ts';
+import { notForAllHere } from '../colleagues/not-for-all.ts';
 import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
-import { utcDay } from '../search/time-texts.ts';
 import { browseMemory, browseText, openPart } from './browse-text.ts';
 
 export const browseMemoryTool = defineTool({

@@ -1,7 +1,7 @@
 import { assertPaidUseAllowed } from '../../../common/models/accounts/paid-use.ts';
-import { modelFetch } from '../../models/http/model-fetch.ts';
 import type { ModelEndpoint } from '../../models/uses/embedding-route.ts';
 import { embeddingRoute } from '../../models/uses/embedding-route.ts';
+import { modelFetch } from '../../net/outgoing/model-fetch.ts';
 import type { Services } from '../../services.ts';
 import type { Embedder } from './embedder.ts';
 import { LocalEmbedder } from './local/local-embedder.ts';

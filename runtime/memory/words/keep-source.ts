@@ -1,9 +1,9 @@
 import { basename, relative, sep } from 'node:path';
 import { joinedMarks, marksOf, ownersMark } from '../../../common/records/note-marks.ts';
-import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import type { Services } from '../../services.ts';
+import { isHiddenName, isNotePath, noteId } from '../../storage/memory-paths.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import { isHiddenName, isNotePath, noteId } from '../folder/memory-paths.ts';
 import { noteText, parseNote } from '../folder/note-file.ts';
 import { nextSource, ownSource, saidBy } from './said-by.ts';
 import { sourceOfText } from './whose-text.ts';

@@ -2,8 +2,8 @@
 // older versions, to the owner's other PCs, through a backup. Whatever shows an agent a note's words shows that, too.
 import type { KnowledgeItem, KnowledgeSource } from '../../../common/records/knowledge.ts';
 import { withMarks } from '../../../common/records/note-marks.ts';
+import { utcDay } from '../../../common/time/time-texts.ts';
 import { subconsciousId } from '../companion/author.ts';
-import { utcDay } from '../search/time-texts.ts';
 import { newestFirst, newSentences, splitSentences } from './dated-facts.ts';
 import { wordOverlapShare } from './text-similarity.ts';
 

@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { unmark } from '../../sync/records/mark-changes.ts';
+import { unmark } from '../../storage/sync-units/mark-changes.ts';
 import { keepFormerHome } from '../routing/policy/former-homes.ts';
 import type { AccountsService } from './accounts-service.ts';
 import { dismissKeysOf, loginKey } from './detection/login-keys.ts';

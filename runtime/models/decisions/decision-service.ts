@@ -1,11 +1,11 @@
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
+import { raceAbort } from '../../../common/race-abort.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { isPositive, timeLimit } from '../../../common/time/time-limit.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { raceAbort } from '../../tools/race-abort.ts';
 import { isBound } from '../helper-calls/bound-words.ts';
-import { isPositive, timeLimit } from '../helper-calls/helper-deadline.ts';
 import { leanAvailable, leanTiers } from '../helper-calls/lean/lean-candidates.ts';
 import { leanPlanRunner } from '../helper-calls/lean/lean-plan-call.ts';
 import { structuredRunner } from '../helper-calls/structured-runner.ts';

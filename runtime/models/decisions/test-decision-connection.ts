@@ -3,9 +3,9 @@ import { isPaidUseOffError, paidUseReason } from '../../../common/models/account
 import type { Account, AccountTestResult } from '../../../common/records/account.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { timeLimit } from '../../../common/time/time-limit.ts';
 import type { Services } from '../../services.ts';
 import { maskKeys } from '../accounts/keys/mask-keys.ts';
-import { timeLimit } from '../helper-calls/helper-deadline.ts';
 import { firstListedModel, namedDecisionModel } from '../uses/decision-route.ts';
 import { decisionHttpCall } from './decision-client.ts';
 

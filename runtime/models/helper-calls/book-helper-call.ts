@@ -4,7 +4,7 @@ import type { Account } from '../../../common/records/account.ts';
 import type { Route } from '../../../common/records/route.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { priceUsage } from '../../turns/pricing/price-usage.ts';
+import { priceUsage } from '../spend/price-usage.ts';
 import type { WordsBound } from './bound-words.ts';
 
 export interface HelperUsage {

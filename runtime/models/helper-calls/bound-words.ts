@@ -1,7 +1,7 @@
 // No call to a model is made without saying whose words it carries: where those have to stay, the call stays too.
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import type { Services } from '../../services.ts';
-import { worksAtHome } from '../../visibility/home-chats.ts';
+import { worksAtHome } from '../home/home-chats.ts';
 import { helperAgent } from '../routing/helper/helper-agent.ts';
 import { worksOnCompanysAccounts } from '../routing/pool/accounts-for.ts';
 import type { RouteRequest } from '../routing/route-request.ts';

@@ -2,9 +2,9 @@ import { wellFormedJson } from '../../../common/json.ts';
 import { ModelCallError } from '../../../common/models/model-call-error.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
+import type { ModelFetch } from '../../net/outgoing/stream-fetch.ts';
 import type { LocalServerKind } from './context-size-error.ts';
 import { errorFromResponse } from './error-from-response.ts';
-import type { ModelFetch } from './stream-fetch.ts';
 
 const longBody = 1_000_000;
 

@@ -1,5 +1,5 @@
 import { mebibyte } from '../../../common/sizes.ts';
-import { LineSplitter } from './line-splitter.ts';
+import { LineSplitter } from '../../../common/text/line-splitter.ts';
 import { bodyChunks, parseModelJson, readModelJson, responseTooLarge } from './read-body.ts';
 
 const maxEventChars = mebibyte;

@@ -1,9 +1,9 @@
 import { win32 } from 'node:path';
 import { secondMs } from '../../../common/time/durations.ts';
+import { envValue } from '../../../machine/files/platform.ts';
 import type { ProcessSupervisor } from '../../../machine/processes/process-supervisor.ts';
 import { type CliResult, runCli } from '../../engines/cli/run-cli.ts';
 import type { Environment } from '../../outside/addresses.ts';
-import { envValue } from '../../tools/places/platform.ts';
 
 const registryKeys = ['HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment', 'HKCU\\Environment'];
 

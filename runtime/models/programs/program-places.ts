@@ -1,6 +1,6 @@
 import { posix, win32 } from 'node:path';
+import { envValue } from '../../../machine/files/platform.ts';
 import type { Environment } from '../../outside/addresses.ts';
-import { envValue } from '../../tools/places/platform.ts';
 import type { ProgramFiles } from './program-files.ts';
 
 export interface Machine {

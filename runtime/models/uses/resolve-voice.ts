@@ -1,8 +1,8 @@
 import type { ModelUseEntry } from '../../../common/records/model-use-entry.ts';
-import { realtimeRoute } from '../../calls/voices/realtime-route.ts';
-import { voiceCandidates } from '../../calls/voices/voice-candidates.ts';
-import { engineLabels } from '../../calls/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
+import { realtimeRoute } from '../voices/realtime-route.ts';
+import { voiceCandidates } from '../voices/voice-candidates.ts';
+import { engineLabels } from '../voices/voice-offers.ts';
 import type { Resolution } from './model-uses-report.ts';
 import type { ChoiceFacts } from './use-choices.ts';
 

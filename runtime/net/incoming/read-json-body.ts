@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { tryParseJson } from '../../../common/json.ts';
-import { fewValues, hasMoreValues } from '../../devices/link/json-values.ts';
 import { HttpError } from './answers.ts';
+import { fewValues, hasMoreValues } from './json-values.ts';
 
 /** Fails with an `HttpError`; nothing past `cap` bytes is kept. */
 export async function readJsonBody(request: IncomingMessage, cap: number): Promise<unknown> {

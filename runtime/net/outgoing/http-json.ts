@@ -1,9 +1,9 @@
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject, tryParseJson } from '../../../common/json.ts';
-import type { ModelFetch } from '../../models/http/stream-fetch.ts';
 import { bodyWithin } from './bytes-within.ts';
 import { isRedirect } from './redirects.ts';
+import type { ModelFetch } from './stream-fetch.ts';
 
 const usualMaxBytes = 512 * 1024;
 const maxRedirects = 3;

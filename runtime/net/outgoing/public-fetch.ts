@@ -3,9 +3,9 @@ import { lookup as resolve } from 'node:dns/promises';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
 import { OstrelError } from '../../../common/errors.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
-import { type ModelRequestInit, streamFetch } from '../../models/http/stream-fetch.ts';
 import { normalizeAddress } from '../incoming/addresses.ts';
 import { isRedirect } from './redirects.ts';
+import { type ModelRequestInit, streamFetch } from './stream-fetch.ts';
 
 const maxRedirects = 10;
 

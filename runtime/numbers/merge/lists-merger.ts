@@ -8,7 +8,7 @@ import { nextRound } from '../../../machine/next-round.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Database } from '../../storage/database.ts';
 import type { EventBus } from '../../storage/event-bus.ts';
-import { announceNumber } from '../registration.ts';
+import { announceNumber } from '../../storage/numbers/registration.ts';
 import { followMovedIds } from '../restamp/follow-moved-ids.ts';
 import { JournalMoves } from '../restamp/journal-moves.ts';
 import { IdsWouldMove } from '../restamp/restamp-ids.ts';

@@ -1,5 +1,5 @@
 import { compareText } from '../../../common/text/compare-text.ts';
-import { nextAfter, topOf } from '../next-number.ts';
+import { nextAfter, topOf } from '../../storage/numbers/next-number.ts';
 
 export interface Numbered {
   /** The same text on both PCs for the same user or device. */

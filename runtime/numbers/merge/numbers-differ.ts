@@ -1,7 +1,7 @@
 import { asText, type JsonObject } from '../../../common/json.ts';
 import type { Database } from '../../storage/database.ts';
-import { deviceRowBy } from '../stores/device-numbers.ts';
-import { userNumberOf, userRow } from '../stores/user-rows.ts';
+import { deviceRowBy } from '../../storage/numbers/device-numbers.ts';
+import { userNumberOf, userRow } from '../../storage/numbers/user-rows.ts';
 
 /**
  * The other device has somebody else under that number. Nothing more may be taken from it, for the ids it uses would name

@@ -1,8 +1,8 @@
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
 import type { Database } from '../../storage/database.ts';
-import { deviceRowBy } from '../stores/device-numbers.ts';
-import { addListedDevice, updateListedDevice } from '../stores/listed-devices.ts';
-import { addListedUser, writeUserFacts } from '../stores/user-rows.ts';
+import { deviceRowBy } from '../../storage/numbers/device-numbers.ts';
+import { addListedDevice, updateListedDevice } from '../../storage/numbers/listed-devices.ts';
+import { addListedUser, writeUserFacts } from '../../storage/numbers/user-rows.ts';
 import { refuseOtherNumber } from './numbers-differ.ts';
 
 // One synced entry by itself. It is refused where a number would have to move: only a merge of whole lists does that

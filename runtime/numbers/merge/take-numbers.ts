@@ -5,12 +5,12 @@ import { mapped, movedId, type NumberMap } from '../../../common/numbers/moved-i
 import type { DeviceEntry, NumberedList, NumbersLists, UserEntry } from '../../../common/records/numbers.ts';
 import type { Database } from '../../storage/database.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
+import { deviceEntries } from '../../storage/numbers/device-numbers.ts';
+import { addListedDevice, rowOfListedDevice, updateListedDevice } from '../../storage/numbers/listed-devices.ts';
+import { renumberDevices, renumberUsers } from '../../storage/numbers/renumber.ts';
+import { addListedUser, userRows, writeUserFacts } from '../../storage/numbers/user-rows.ts';
 import { movesOf, pcMoves } from '../number-maps.ts';
 import { restampIds } from '../restamp/restamp-ids.ts';
-import { deviceEntries } from '../stores/device-numbers.ts';
-import { addListedDevice, rowOfListedDevice, updateListedDevice } from '../stores/listed-devices.ts';
-import { renumberDevices, renumberUsers } from '../stores/renumber.ts';
-import { addListedUser, userRows, writeUserFacts } from '../stores/user-rows.ts';
 import { identifyDevices, identifyUsers, newTo } from './identities.ts';
 import { followNumbers, mergeNumbers, type Numbered } from './merge-numbers.ts';
 import type { NumberingResult } from './numbering-result.ts';

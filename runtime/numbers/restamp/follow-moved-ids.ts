@@ -4,7 +4,6 @@ import { rewriteReferences } from '../../../common/numbers/rewrite-references.ts
 import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
-import { profilesFolder } from '../../browser/sessions/profile-folder.ts';
 import { isSealed, sealed, sealFor } from '../../memory/folder/note-seal.ts';
 import { isOldNote, keepOldNote } from '../../memory/folder/seal-old-notes.ts';
 import { agentFiles, agentsDir } from '../../storage/agent-folder.ts';
@@ -12,6 +11,7 @@ import { dataEntries } from '../../storage/data-entries.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
+import { profilesFolder } from '../../storage/profile-folder.ts';
 import type { Moves } from '../merge/numbering-result.ts';
 
 type Paths = Pick<DataPaths, 'data' | 'workspace'>;

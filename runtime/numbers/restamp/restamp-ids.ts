@@ -1,8 +1,8 @@
 import { movedId, type NumberMap, type NumberMaps } from '../../../common/numbers/moved-id.ts';
 import type { Database } from '../../storage/database.ts';
-import { suspendMarking } from '../../sync/records/mark-changes.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
+import { suspendMarking } from '../../storage/sync-units/mark-changes.ts';
 import { WakeStore } from '../../tasks/wakes/wake-store.ts';
-import { EngineSessionStore } from '../../turns/sessions/engine-session-store.ts';
 import type { NumberingResult } from '../merge/numbering-result.ts';
 import { CellRewriter } from './cell-rewriter.ts';
 import { keepFormerChatIds } from './former-ids.ts';

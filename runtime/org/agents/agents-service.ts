@@ -10,7 +10,6 @@ import { clearNextModelUnless } from '../../models/next-model.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import type { Reader, Writer } from '../../prompts/agent-core/others-text.ts';
-import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
 import type { Services } from '../../services.ts';
 import { giveBackNotes } from '../../tasks/schedules/hand-on-notes.ts';
 import { giveBackToRestored } from '../../tasks/work/giving/archived-owner.ts';
@@ -23,6 +22,7 @@ import { recordsAfterArchiving, restoredAgent, returningReports } from './agent-
 import { type AgentChanges, applyAgentEdit, editedInstructions } from './agent-edit.ts';
 import { AgentStore } from './agent-store.ts';
 import { readTemplates } from './agent-templates.ts';
+import { createFaceTask } from './face-task.ts';
 import { createAgentRecord, type NewAgent } from './new-agent.ts';
 
 const maxActiveAgents = 300;

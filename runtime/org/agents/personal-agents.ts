@@ -1,6 +1,7 @@
 import { isAssistant } from '../../../common/org/agent-role.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
+import { isPrivateSpace } from '../../visibility/private-space.ts';
 import { lineReaches } from '../reporting-lines.ts';
 
 /**
@@ -11,8 +12,4 @@ export function worksForOwnerPersonally(services: Services, personId: string, ag
   if (lineReaches(services, agent.id, personId)) return false;
   const isTop = services.agents.managers(agent.id).length === 0;
   return isPrivateSpace(services, agent.spaceId) || (isAssistant(agent) && isTop);
-}
-
-export function isPrivateSpace({ agents }: Pick<Services, 'agents'>, id: string | undefined): boolean {
-  return id !== undefined && agents.spaces.get(id)?.kind === 'private';
 }

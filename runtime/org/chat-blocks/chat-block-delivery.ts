@@ -1,8 +1,8 @@
 import { errorText } from '../../../common/errors.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { isInLiveCall } from '../../calls/call-running.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
+import { isInLiveCall } from '../chats/call-running.ts';
 import { type ChatTarget, chatBlockTarget } from './chat-block-target.ts';
 import { DeliveryNotes, type Tell } from './delivery-notes.ts';
 import { marksOf, type NewLineSince, newLinesSince } from './new-lines-since.ts';

@@ -6,8 +6,8 @@ import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { belongToTurn, speakersOf } from '../../turns/input/speakers.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import { lineMark } from '../agent-texts/lines/line-header.ts';
-import { memberDisplayName } from '../member-names.ts';
 
 export interface NewLineSince {
   author: string;

@@ -9,10 +9,11 @@ import type { Draft, Message, StatusLine } from '../../../common/records/message
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import { cameFromElsewhere } from '../../sync/arrived.ts';
-import { originOf } from '../../sync/members/company-chats.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
+import { ConversationStore } from '../../storage/chats/conversation-store.ts';
 import { AgentActivity } from '../../turns/agent-activity.ts';
-import { knownMemberName } from '../member-names.ts';
+import { originOf } from '../../visibility/company-chats.ts';
+import { knownMemberName } from '../../visibility/member-names.ts';
 import { chatsOfTask } from '../task-rooms/task-room.ts';
 import { archiveChat, unarchiveChat, unarchiveForTask } from './archiving.ts';
 import { chooseLead } from './choose-lead.ts';
@@ -27,7 +28,6 @@ import { type NewLine, sendLine } from './lines/send-line.ts';
 import { type MemberChanges, setMembers } from './member-changes.ts';
 import { removeChat } from './remove-chat.ts';
 import { type ChatWithMembers, chatSummaries } from './stores/chat-summaries.ts';
-import { ConversationStore } from './stores/conversation-store.ts';
 import { MessageStore, type PageOptions, type SearchOptions } from './stores/message-store.ts';
 import { type ChatPatch, updateChat } from './update-chat.ts';
 

@@ -3,11 +3,10 @@ import type { Message } from '../../../common/records/message.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { forgettingNamespace } from '../../storage/word-copies.ts';
 import { removeLastTurnFiles } from '../../turns/end/last-turn-files.ts';
 
 const tellingChars = 40;
-/** What was deleted, until nothing that models read holds it any more. */
-export const forgettingNamespace = 'chats.forgetting';
 
 interface Gone {
   line?: Message;

@@ -6,13 +6,13 @@ import type { Conversation, Member } from '../../../common/records/conversation.
 import type { StatusLine } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import type { ConversationStore } from '../../storage/chats/conversation-store.ts';
 import { refuseFromOtherSide } from '../../sync/members/chat-sides.ts';
-import { refuseOnCompanyChat } from '../../sync/members/company-chats.ts';
+import { refuseOnCompanyChat } from '../../visibility/company-chats.ts';
 import { seeToLeft } from '../taken-away/left-chat.ts';
 import { hideUnseenQuotes } from '../task-rooms/quotes.ts';
 import { chooseLead } from './choose-lead.ts';
 import { requireActivePerson, requireAgent } from './member-checks.ts';
-import type { ConversationStore } from './stores/conversation-store.ts';
 
 export interface MemberChanges {
   add?: readonly string[];

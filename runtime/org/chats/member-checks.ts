@@ -1,7 +1,7 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
-import { isActivePerson } from '../people/people-store.ts';
+import { isActivePerson } from '../../storage/people-store.ts';
 
 export function requireAgent(services: Pick<Services, 'agents'>, agentId: string): Agent {
   return services.agents.get(agentId) ?? throwNotFound('Agent', { agentId });

@@ -1,11 +1,11 @@
+import { mailboxLabel } from '../../../common/connectors/mailbox-label.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { appSource } from '../../../common/origin.ts';
 import { type Conversation, conversationFromRow } from '../../../common/records/conversation.ts';
-import { mailboxLabel } from '../../connectors/mail/watch/mail-wake-note.ts';
 import type { Services } from '../../services.ts';
+import { mailboxesOfChat } from '../../tasks/mailbox-chat.ts';
 import { asCrowd } from '../../visibility/colleague-ids.ts';
 import { type ColleagueView, isForSame } from '../../visibility/colleague-turn.ts';
-import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
 
 /** Where the agent and the owner speak about what came into these mailboxes, if they have done so. */
 export function mailboxChatOf(

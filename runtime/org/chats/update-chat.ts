@@ -1,8 +1,8 @@
 import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
 import { sayOfMember } from '../../../common/records/shared-columns.ts';
 import type { Services } from '../../services.ts';
-import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
-import { refuseOnCompanyChat } from '../../sync/members/company-chats.ts';
+import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
+import { refuseOnCompanyChat } from '../../visibility/company-chats.ts';
 import { settingsToStore } from './chat-settings.ts';
 import { reclaimFiles } from './files/line-files.ts';
 

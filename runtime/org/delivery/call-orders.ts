@@ -1,6 +1,6 @@
 import { asText } from '../../../common/json.ts';
 import type { LiveCallState } from '../../../common/records/call.ts';
-import { inQuotes } from '../../calls/words/in-quotes.ts';
+import { inQuotes } from '../../../common/text/in-quotes.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { callOfWake } from './wake-keys.ts';

@@ -7,8 +7,8 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { companysAmong } from '../../sync/members/company-chats.ts';
-import { noticedLine } from '../chats/stores/line-conditions.ts';
+import { noticedLine } from '../../storage/chats/line-conditions.ts';
+import { companysAmong } from '../../visibility/company-chats.ts';
 import { lineNotices } from './notify-humans.ts';
 
 /** What was here before the link came up. */

@@ -9,8 +9,8 @@ import type { ChatSummary } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
 import { askedInLine } from '../../tasks/asks/asked-person.ts';
-import { chatTitleOf } from '../chats/chat-title-of.ts';
-import { knownMemberName } from '../member-names.ts';
+import { chatTitleOf } from '../../visibility/chat-title-of.ts';
+import { knownMemberName } from '../../visibility/member-names.ts';
 
 const previewLength = 160;
 

@@ -2,8 +2,8 @@ import { hasMember } from '../../../common/chats/members.ts';
 import { toJson } from '../../../common/columns.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
 import type { Database } from '../../storage/database.ts';
-import { cameFromElsewhere } from '../../sync/arrived.ts';
 
 /** Revokes the tokens of a chat's outside agents (all of them, or the named ones) and gives their number. */
 export function revokeExternalTokens(

@@ -1,9 +1,9 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Services } from '../../services.ts';
+import { chatsOfPerson } from '../../storage/people-store.ts';
 import { canHaveReports } from '../reporting-lines.ts';
 import { seeToOwn, seeToShared } from '../taken-away/what-follows.ts';
-import { chatsOfPerson } from './people-store.ts';
 import { eachFor } from './return-work.ts';
 
 /** How many of each were handed back. */

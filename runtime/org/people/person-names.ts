@@ -8,10 +8,10 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { nameKey } from '../../../common/text/name-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { cameFromElsewhere } from '../../sync/arrived.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
+import type { PeopleStore } from '../../storage/people-store.ts';
 import { PartTimes, timeOf } from '../../sync/parts/part-times.ts';
 import { nameMax, rejectField } from '../fields/field-checks.ts';
-import type { PeopleStore } from './people-store.ts';
 
 type Named = Pick<Person, 'id' | 'name'>;
 

@@ -4,8 +4,8 @@ import type { Stay } from '../../../common/records/conversation.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { chatsLeftByPerson } from '../../storage/people-store.ts';
 import { directChatIdOf } from '../chats/direct/open-direct-chat.ts';
-import { chatsLeftByPerson } from './people-store.ts';
 
 /**
  * Somebody who was away is in the chats again that they left with the company, and a one-to-one chat is one again. Its lines

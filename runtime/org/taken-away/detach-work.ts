@@ -6,7 +6,7 @@ import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { releaseDependents } from '../../tasks/work/structure/release-dependents.ts';
-import { chatTitleOf } from '../chats/chat-title-of.ts';
+import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { detachNotes, detachTasks } from '../chats/stores/chat-dependents.ts';
 
 /** They live on without their chat. */

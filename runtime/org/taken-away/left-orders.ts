@@ -3,7 +3,7 @@ import { assigneeOf, giversOf } from '../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { wakeOrNotify } from '../../tasks/work/wake-or-notify.ts';
-import { memberDisplayName } from '../member-names.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 
 /** What somebody who is gone had given colleagues to do: nobody waits for it any more, and they would do it unheard. */
 export function tellHolders(services: Services, { personId }: { personId: string }): void {

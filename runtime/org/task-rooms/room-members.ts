@@ -2,11 +2,11 @@ import { hasMember, leadIdOf } from '../../../common/chats/members.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
-import { companyPcOf } from '../../sync/members/company-chats.ts';
 import { CompanyRecords } from '../../sync/members/company-records.ts';
 import { isForCompany } from '../../sync/members/to-company.ts';
+import { companyPcOf } from '../../visibility/company-chats.ts';
+import { isHumanMemberId, isLiveAgentId } from '../../visibility/member-ids.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
-import { isHumanMemberId, isLiveAgentId } from '../member-ids.ts';
 
 export type RoomMembersNeeds = Pick<
   Services,

@@ -14,8 +14,8 @@ import { asNumber, asObject, asText, isPlainObject, type JsonObject } from '../.
 import type { LiveFrame, PulledView, SideTabState } from '../../../common/records/live-view.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { FramePuller, type PullRequest, type Viewer } from '../../browser/live/frame-puller.ts';
 import type { Services } from '../../services.ts';
+import { FramePuller, type PullRequest, type Viewer } from './frame-puller.ts';
 
 const noWindow = 'Websites of the side browser run only where the app window can open.';
 const renewMs = 2000;

@@ -1,7 +1,6 @@
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
-import type { PeerCallOptions } from '../../devices/link/peer-rpc.ts';
 import type { Services } from '../../services.ts';
 import { checkGiven } from './check-given.ts';
 
@@ -29,7 +28,7 @@ export async function callPc(
   pc: string,
   method: string,
   params: JsonObject,
-  { signal, timeoutMs }: PeerCallOptions = {},
+  { signal, timeoutMs }: { signal?: AbortSignal; timeoutMs?: number } = {},
 ): Promise<unknown> {
   const linked = pcs.linked();
   if (linked.some(({ id }) => id === pc)) return devices.call(pc, method, params, { signal, timeoutMs });

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { LinkRole } from '../../../common/devices/link-role.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound, throwUnavailable } from '../../../common/errors.ts';
 import { humanId, isPersonId, ownerEntryId } from '../../../common/ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
@@ -6,7 +7,6 @@ import { GLOBAL_SPACE, isSpaceKey, isWebTabId, type StoredTab } from '../../../c
 import { cleanAddress } from '../../../common/redaction/clean-address.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import type { LinkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { openSidePage } from '../live/open-side-page.ts';
 import { isWebTab, tabForPcs } from '../shared-form.ts';

@@ -2,7 +2,7 @@ import { normalizeLabel, pricePattern, terms } from '../../consent/label-words.t
 import { type ScreenElement, screenPage } from '../../consent/screen-page.ts';
 import { joined } from '../../consent/screen-words.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
-import { registrableDomain } from '../../security/secrets/sites.ts';
+import { registrableDomain } from '../../net/sites.ts';
 import type { PhoneNode, PhonePoint, PhoneTree } from '../phone-records.ts';
 import { browserApp } from './refuse-own-app.ts';
 

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { emitArrived } from '../../sync/arrived.ts';
+import { emitArrived } from '../../storage/arrived.ts';
 import { AgentCore } from './agent-core.ts';
 
 async function agentWithFolder(home?: string) {

@@ -8,10 +8,10 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { agentSystemFile } from '../../storage/agent-folder.ts';
 import { TextDocument } from '../../storage/text-files/text-document.ts';
-import { workedAgentAt } from '../../turns/journal/worked-at.ts';
 import { readManifest } from './agent-manifest.ts';
 import { rewrittenFile, textsIn } from './others-text.ts';
 import { systemNotice } from './system-notices.ts';
+import { workedAgentAt } from './worked-at.ts';
 
 /** By agent, in the database: a crash that empties the file cannot reach it there. */
 const keptTexts = 'agent-system-texts';

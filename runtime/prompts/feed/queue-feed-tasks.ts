@@ -10,7 +10,7 @@ import { readFileSync } from '../../../machine/files/open-file.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { ownTopManager } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
-import { readFirstAnswer } from '../onboarding/first-answer-store.ts';
+import { readFirstAnswer } from '../../storage/first-answer-store.ts';
 import { cleanPromptText } from '../texts/clean-prompt-text.ts';
 import type { TaskEntry, TaskNeed } from './text-manifest.ts';
 import { feedTextHash, inAppRange } from './text-manifest.ts';

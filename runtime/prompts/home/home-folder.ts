@@ -5,7 +5,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { homeMax } from '../../../common/records/agent.ts';
 import type { HomeState } from '../../../common/records/agent-folder-info.ts';
 import { capitalized } from '../../../common/text/cut-text.ts';
-import { pathWithin } from '../../security/real-path.ts';
+import { pathWithin } from '../../../machine/files/real-path.ts';
 
 export function isHomeText(text: string): boolean {
   return text.length <= homeMax && !/[\u0000-\u001f\u007f]/.test(text);

@@ -5,9 +5,9 @@ import { trimmed } from '../../../common/json.ts';
 import { cleanLine, cutText } from '../../../common/text/cut-text.ts';
 import { parseFrontMatter } from '../../../common/text/front-matter.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
-import { pathWithin } from '../../security/real-path.ts';
-import { readTextCapped } from '../skills/read-text-capped.ts';
-import { skillFileName } from '../skills/skill-file.ts';
+import { readTextCapped } from '../../../machine/files/read-text-capped.ts';
+import { pathWithin } from '../../../machine/files/real-path.ts';
+import { instructionPlaces } from '../../security/steering-places.ts';
 import { stripInvisible } from '../skills/strip-invisible.ts';
 import { summarizeMarkdown } from '../skills/summarize-markdown.ts';
 
@@ -26,51 +26,13 @@ export interface InstructionFile {
   always: boolean;
 }
 
-/** With `names`, the route is a folder and stands for the files in it that match. */
-const places: { route: string; vendor: string; names?: RegExp }[] = [
-  { route: 'AGENTS.md', vendor: 'agents' },
-  { route: 'CLAUDE.md', vendor: 'claude' },
-  { route: 'GEMINI.md', vendor: 'gemini' },
-  { route: '.cursorrules', vendor: 'cursor' },
-  { route: '.windsurfrules', vendor: 'windsurf' },
-  { route: '.clinerules', vendor: 'cline' },
-  { route: '.github/copilot-instructions.md', vendor: 'copilot' },
-  { route: '.github/instructions', vendor: 'copilot', names: /\.instructions\.md$/i },
-  { route: '.cursor/rules', vendor: 'cursor', names: /\.mdc?$/i },
-  { route: '.windsurf/rules', vendor: 'windsurf', names: /\.md$/i },
-  { route: '.clinerules', vendor: 'cline', names: /\.md$/i },
-];
-
-/** Of coding agents: settings, skills and further instructions that they take from the folder in which they start. */
-const settingsPlaces = [
-  '.agents',
-  '.claude',
-  '.codex',
-  '.copilot',
-  '.cursor',
-  '.gemini',
-  '.grok',
-  '.kimi',
-  '.opencode',
-  '.windsurf',
-  '.github/agents',
-  '.github/hooks',
-  '.github/skills',
-  '.mcp.json',
-  'AGENTS.override.md',
-  'CLAUDE.local.md',
-];
-
-/** The files and folders whose texts steer an agent that starts in the folder that holds them, or in one above. */
-export const steeringPlaces = [...places.map(({ route }) => route), ...settingsPlaces, skillFileName];
-
 const maxFiles = 24;
 const maxBytes = 64 * 1024;
 const maxDescription = 300;
 
 export function readInstructionFiles(project: string): InstructionFile[] {
   const files: InstructionFile[] = [];
-  for (const { route, vendor, names } of places) {
+  for (const { route, vendor, names } of instructionPlaces) {
     for (const each of names ? routesIn(project, route, names) : [route]) {
       const file = readInstructionFile(project, each, vendor);
       if (file && files.push(file) === maxFiles) return files;

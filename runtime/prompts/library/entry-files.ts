@@ -1,9 +1,9 @@
 import { asObjects, asText, tryParseJson } from '../../../common/json.ts';
+import { skillFileName } from '../../../common/records/skill.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
-import { skillFileName } from '../skills/skill-file.ts';
 import { stripInvisible } from '../skills/strip-invisible.ts';
 import type { LibraryEntry } from './library-entry.ts';
 import { dayOrEmpty, hashNormalize, isRelativePath } from './library-entry.ts';

@@ -1,6 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { timeLimit } from '../../models/helper-calls/helper-deadline.ts';
+import { timeLimit } from '../../../common/time/time-limit.ts';
 import { discardBody } from '../../models/http/read-body.ts';
 import { bodyWithin } from '../../net/outgoing/bytes-within.ts';
 import { addressVariable } from '../../outside/addresses.ts';

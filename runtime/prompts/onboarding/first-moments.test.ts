@@ -3,9 +3,9 @@ import { humanId } from '../../../common/ids.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { joinedCompany } from '../../devices/company/joined-company.ts';
 import { makingCompany } from '../../media/making/making.test-support.ts';
+import { createFaceTask, keepFacesMade } from '../../org/agents/face-task.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
-import { createFaceTask, keepFacesMade } from './face-task.ts';
-import { readFirstAnswer } from './first-answer-store.ts';
+import { readFirstAnswer } from '../../storage/first-answer-store.ts';
 import { watchFirstAnswer } from './watch-first-answer.ts';
 
 async function newCompany() {

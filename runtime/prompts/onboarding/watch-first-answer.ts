@@ -7,8 +7,8 @@ import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { ownTopManager } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
-import { cameFromElsewhere } from '../../sync/arrived.ts';
-import { hasPastAnswer, readFirstAnswer, saveFirstAnswer } from './first-answer-store.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
+import { hasPastAnswer, readFirstAnswer, saveFirstAnswer } from '../../storage/first-answer-store.ts';
 import { firstAnswerCards } from './onboarding-greeting.ts';
 
 /** Has the Manager offer what to do next after the company's first real answer. Gives the function that stops it. */

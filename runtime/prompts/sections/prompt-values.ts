@@ -2,9 +2,9 @@ import { attempt } from '../../../common/attempt.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
 import { languageName } from '../../../common/text/language-name.ts';
-import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { peopleFor, spacesFor } from '../../visibility/company-lists.ts';
+import { personName } from '../../visibility/member-names.ts';
 import type { Reader } from '../../visibility/readers.ts';
 
 const maxReports = 15;

@@ -1,11 +1,12 @@
 import { readdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import { skillFileName } from '../../../common/records/skill.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import type { CheckOptions, FoundSkill, SkillProblem } from './check-skill-file.ts';
 import { checkSkillFile } from './check-skill-file.ts';
-import { skillFileIn, skillFileName } from './skill-file.ts';
+import { skillFileIn } from './skill-file.ts';
 
 export interface SkillScan {
   root: string;

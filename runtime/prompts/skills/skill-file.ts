@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import { asObject, asText, trimmed, tryParseJson } from '../../../common/json.ts';
+import { skillFileName } from '../../../common/records/skill.ts';
 import { cleanLine } from '../../../common/text/cut-text.ts';
 import { parseFrontMatter, readFrontMatterValue, stringList } from '../../../common/text/front-matter.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 
-export const skillFileName = 'SKILL.md';
 export const maxMarks = 20;
 
 export interface SkillFile {

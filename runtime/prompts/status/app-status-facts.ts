@@ -9,11 +9,11 @@ import { relativeCost } from '../../../common/records/catalog-model.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { linkedPcs } from '../../devices/linked-pcs.ts';
+import { decisionStatus, embeddingStatus } from '../../models/uses/model-uses.ts';
 import { BridgeStore } from '../../org/bridges/bridge-store.ts';
 import type { Services } from '../../services.ts';
 import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { decisionStatus, embeddingStatus } from './model-uses.ts';
 
 export type AppStatusFacts = Partial<ReturnType<typeof appStatusFacts>>;
 

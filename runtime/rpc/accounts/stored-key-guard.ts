@@ -6,12 +6,12 @@ import { callingAgentId } from '../../../common/rpc.ts';
 import { secretHandle, secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { keySecretId } from '../../models/accounts/keys/key-secrets.ts';
-import { personName } from '../../org/member-names.ts';
 import type { AgentNeed } from '../../security/agent-need.ts';
 import { appCredentialIds } from '../../security/secrets/app-credential-ids.ts';
 import { isKey, siteRefusal } from '../../security/secrets/foreign-site.ts';
 import { secretRefusal } from '../../security/secrets/secret-refusal.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import { personName } from '../../visibility/member-names.ts';
 
 interface KeyUse {
   provider: string;

@@ -4,8 +4,8 @@ import { rejectParam } from '../../../common/fields/params.ts';
 import { readConnectorTarget } from '../../../common/methods/apps.ts';
 import { type ConnectedApp, isConnectorTransport } from '../../../common/records/connected-app.ts';
 import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
-import type { ConnectorChange } from '../../connectors/files/change-connectors.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import type { ConnectorChange } from '../../storage/connectors/change-connectors.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listConnectedApps: Handler<'apps.list'> = (_, { services, scope }) =>

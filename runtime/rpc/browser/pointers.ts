@@ -5,9 +5,9 @@ import type { JsonObject } from '../../../common/json.ts';
 import { parseSurface, type Surface } from '../../../common/pointer/surface.ts';
 import type { PointerActor, PointerTarget } from '../../../common/records/pointer.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { seesAgentTab } from '../../pane/shown-page.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
-import { seesAgentTab } from '../../visibility/shown-page.ts';
 import type { Handler } from '../registrar.ts';
 
 export const pointHere: Handler<'pointers.point'> = ({ surface, x, y, target, action }, context) => {

@@ -7,11 +7,11 @@ import type { BrowserHolder } from '../../../common/records/live-view.ts';
 import { callingAgentId, isAgentOrScript } from '../../../common/rpc.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { cleanLine, firstChars } from '../../../common/text/cut-text.ts';
-import { knownMemberName } from '../../org/member-names.ts';
 import { callPc } from '../../pane/shares/pane-calls.ts';
+import { type ShownPage, siteShownTo } from '../../pane/shown-page.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
-import { type ShownPage, siteShownTo } from '../../visibility/shown-page.ts';
+import { knownMemberName } from '../../visibility/member-names.ts';
 
 /** Somebody who watches or uses a browser on this PC. */
 export interface Viewer {

@@ -1,6 +1,6 @@
 import { callingAgentId, isScript } from '../../../common/rpc.ts';
-import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import { type ChatAccess, readsTime } from '../../visibility/chat-access.ts';
+import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 

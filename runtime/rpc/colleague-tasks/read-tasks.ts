@@ -1,5 +1,5 @@
 import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.ts';
-import { colleagueTask } from '../../visibility/colleague-tasks.ts';
+import { colleagueTask } from '../../tasks/work/colleague-tasks.ts';
 import { idFromColleague } from '../../visibility/ids-for-colleague.ts';
 import { readTaskFilter } from '../tasks/tasks.ts';
 import { forColleague } from './task-method-for-colleague.ts';

@@ -3,14 +3,14 @@ import { throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { readParams, rejectUnknownParams } from '../../../common/fields/params.ts';
 import { changeable, colleaguesPatch } from '../../../common/methods/task-fields.ts';
-import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import {
   colleagueTask,
   finishAsColleague,
   forbidOn,
   requireOwnTask,
   updateAsColleague,
-} from '../../visibility/colleague-tasks.ts';
+} from '../../tasks/work/colleague-tasks.ts';
+import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { readEnding, readNewTask } from '../tasks/tasks.ts';
 import { colleagueTarget, forColleague } from './task-method-for-colleague.ts';
 

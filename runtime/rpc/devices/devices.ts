@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { linkRole } from '../../../common/devices/link-role.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
@@ -9,7 +10,6 @@ import { leaveFirm } from '../../devices/company/leave-firm.ts';
 import { overruledRemover } from '../../devices/company/own-removal.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { filesMadeThere } from '../../devices/files/files-made-there.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
 import { refuseOldKey } from '../../security/start-address.ts';
 import type { Services } from '../../services.ts';

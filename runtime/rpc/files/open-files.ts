@@ -1,11 +1,11 @@
 import { realpath, stat } from 'node:fs/promises';
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { pathWithin } from '../../../machine/files/real-path.ts';
 import { extensionOf, openNameOf, runnableExtension } from '../../media/opening/extensions.ts';
 import { checkNetHost } from '../../media/opening/net-hosts.ts';
 import { saveCopy } from '../../media/opening/save-copy.ts';
 import { pathHere } from '../../media/paths/path-here.ts';
-import { pathWithin } from '../../security/real-path.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
 import type { Handler } from '../registrar.ts';

@@ -8,11 +8,11 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import { ownPolicy } from '../../models/routing/policy/effective-policy.ts';
 import { setModelPolicy } from '../../models/routing/policy/set-model-policy.ts';
 import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
-import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { changeModels, changeModelsIfInReach } from '../../sync/far/agent-models.ts';
 import { agentStanding } from '../../turns/route/agent-standing.ts';
 import { ownThread } from '../../visibility/companys-leader.ts';
+import { personName } from '../../visibility/member-names.ts';
 import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 

@@ -8,7 +8,7 @@ import type { StableRequest } from '../../prompts/sections/prompt.ts';
 import { promptValues } from '../../prompts/sections/prompt-values.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles } from '../../storage/agent-folder.ts';
-import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
+import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
 import { ownerReads } from '../../visibility/readers.ts';
 import type { Handler } from '../registrar.ts';
 import { agentTextEntries, fileOf, requireExistingAgent } from './agent-text-entries.ts';

@@ -11,7 +11,7 @@ import { callingAgentId } from '../../../common/rpc.ts';
 import { trustAgreements } from '../../../common/security/security-topics.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import type { Services } from '../../services.ts';
-import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
+import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
 import type { Handler } from '../registrar.ts';
 import {
   howIWorkEntry,

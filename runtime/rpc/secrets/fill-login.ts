@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { FillChoice } from '../../../common/records/secret.ts';
-import { registrableDomain } from '../../security/secrets/sites.ts';
+import { registrableDomain } from '../../net/sites.ts';
 import type { Handler } from '../registrar.ts';
 
 const maxChoices = 500;

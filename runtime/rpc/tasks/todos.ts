@@ -5,7 +5,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import type { BlockRef } from '../../tasks/asks/block-todo.ts';
 import { removeOwnTodo } from '../../tasks/asks/remove-own-todo.ts';
 import { noteTypedOn } from '../../tasks/asks/typed-answer.ts';
-import { colleagueTask, forbidOn } from '../../visibility/colleague-tasks.ts';
+import { colleagueTask, forbidOn } from '../../tasks/work/colleague-tasks.ts';
 import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 

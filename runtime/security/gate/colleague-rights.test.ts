@@ -7,15 +7,15 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
-import { serveToolCalls } from '../../devices/tools/serve-tool-calls.ts';
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
+import { serveToolCalls } from '../../rpc/devices/serve-tool-calls.ts';
 import type { Services } from '../../services.ts';
 import type { Need } from '../../tools/tool-definition.ts';
 import { addProbe } from '../../tools/tools.test-support.ts';
+import { runAsCaller } from '../../visibility/caller.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { agentCallCheck } from '../agent-call-check.ts';
 import { runOfProof } from '../agent-proof.ts';
-import { runAsCaller } from '../caller.ts';
 import { lastingGrants } from '../lasting-grants/lasting-grants.ts';
 
 const kim = 'ext:tg:42:Kim';

@@ -7,20 +7,20 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { batchTool } from '../../browser/act/act-tools.ts';
 import { openTool } from '../../browser/tools/open-tool.ts';
-import { wordsOfSource } from '../../calls/words/whose-voice.ts';
+import { fetchTool } from '../../browser/web/fetch-tool.ts';
 import { workingCall } from '../../calls/work/call-work.test-support.ts';
 import { elements, playedDesktop } from '../../computer/played-screen.test-support.ts';
 import { appToolDefinitions } from '../../connectors/app-tools/app-tool-definitions.ts';
 import type { AppToolHost } from '../../connectors/app-tools/app-tool-host.ts';
-import type { Connector } from '../../connectors/files/connector.ts';
 import { mailTools } from '../../connectors/mail/tools/mail-tool-table.ts';
 import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import type { McpTool } from '../../connectors/mcp/app-connection.ts';
 import { claudePermissions } from '../../engines/claude/permissions/claude-permissions.ts';
 import { toolResultEvent, toolUseEvents } from '../../engines/claude/stream/tool-events.ts';
 import { playedPhone } from '../../phone-use/phone-use.test-support.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
 import { writeFiles } from '../../tools/tools.test-support.ts';
-import { fetchTool } from '../../tools/web/fetch-tool.ts';
+import { wordsOfSource } from '../../visibility/whose-voice.ts';
 
 export type Step = [tool: string, args: JsonObject];
 

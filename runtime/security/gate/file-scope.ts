@@ -1,6 +1,6 @@
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
+import { resolveRealPath } from '../../../machine/files/real-path.ts';
 import { agentPlaces, type GatePlaces } from '../agent-places.ts';
-import { resolveRealPath } from '../real-path.ts';
 
 /** The settings as an engine needs them that has tools of its own. What these change or fetch, the gate judges. */
 export interface FileScope extends Pick<SecuritySettings, 'mode' | 'read' | 'commands' | 'web'> {

@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { personName } from '../../visibility/member-names.ts';
 import type { GateRequest } from './gate-request.ts';
 import type { Names } from './gate-texts.ts';
 

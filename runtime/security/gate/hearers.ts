@@ -4,6 +4,7 @@ import { basename } from 'node:path';
 import { isFileId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { listText, presentTexts } from '../../../common/text/present-texts.ts';
+import { resolveRealPath } from '../../../machine/files/real-path.ts';
 import { fileIdOfRef } from '../../media/blocks/agent-attachments.ts';
 import { openToTurn } from '../../media/blocks/files-of-turn.ts';
 import type { Services } from '../../services.ts';
@@ -13,7 +14,6 @@ import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { colleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { othersIn, type Reach, strangersReached } from '../../visibility/whom-it-reaches.ts';
-import { resolveRealPath } from '../real-path.ts';
 
 const mostNamed = 3;
 

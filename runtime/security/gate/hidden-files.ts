@@ -1,13 +1,13 @@
 // The files of the data folder tell of everybody's chats and work: a turn for others sees those that these people may know of.
 import { join, relative, sep } from 'node:path';
+import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { storedFileAt } from '../../media/tools/stored-file-at.ts';
-import { isNotePath } from '../../memory/folder/memory-paths.ts';
+import { seesNote } from '../../memory/colleagues/colleague-memory.ts';
 import type { Services } from '../../services.ts';
+import { isNotePath } from '../../storage/memory-paths.ts';
 import { scratchNames } from '../../storage/scratch-names.ts';
-import { seesNote } from '../../visibility/colleague-memory.ts';
 import type { ColleagueTurnNeeds } from '../../visibility/colleague-turn.ts';
 import { type ColleagueView, colleaguesBehind, colleagueView, isForSame } from '../../visibility/colleague-turn.ts';
-import { realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { StepOfRun } from './gate-request.ts';
 
 export type HiddenFilesNeeds = ColleagueTurnNeeds & Pick<Services, 'paths' | 'files' | 'knowledge'>;

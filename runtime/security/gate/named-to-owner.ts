@@ -7,11 +7,11 @@ import { shownLines } from '../../../common/markdown/shown-lines.ts';
 import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { isPlainYes } from '../../../common/text/plain-yes.ts';
+import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import type { Services } from '../../services.ts';
+import { mailboxesOfChat } from '../../tasks/mailbox-chat.ts';
 import { answeredBy, answeredIn } from '../../turns/input/answered-line.ts';
 import { asksSomething } from '../../turns/input/answered-question.ts';
-import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
-import { realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { NamedFacts } from './yes.ts';
 
 /** Of a longer question nobody reads the end. */

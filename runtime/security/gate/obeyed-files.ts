@@ -2,8 +2,9 @@
 // interpreters, builds, tests, and what publishes a project elsewhere. In a name "*" stands for any letters, "?" for one and
 // "[-_]" for one of these; one that ends with "/" is a folder's, with all that lies in it. Git's own folder is no file here:
 // to write there counts as a command.
-import { steeringPlaces } from '../../prompts/home/instruction-files.ts';
-import { plainName } from '../real-path.ts';
+
+import { plainName } from '../../../machine/files/real-path.ts';
+import { steeringPlaces } from '../steering-places.ts';
 
 const obeyed = `
   mcp.json

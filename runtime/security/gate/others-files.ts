@@ -3,16 +3,16 @@
 import { lstatSync } from 'node:fs';
 import { basename, join, parse, relative, sep } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import { mailboxLabel } from '../../../common/connectors/mailbox-label.ts';
 import { appSource } from '../../../common/origin.ts';
+import { plainName, realPathReadings, realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { safeFileName } from '../../../machine/files/safe-file-name.ts';
-import { mailboxLabel } from '../../connectors/mail/watch/mail-wake-note.ts';
 import type { Services } from '../../services.ts';
 import { worktreesDir } from '../../splits/git/worktrees/worktree-names.ts';
 import { worktreeRecords } from '../../splits/git/worktrees/worktree-record.ts';
 import { asCrowd, isMailSender } from '../../visibility/colleague-ids.ts';
 import type { ColleagueTurnNeeds } from '../../visibility/colleague-turn.ts';
 import { colleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
-import { plainName, realPathReadings, realPathWithin, resolveRealPath } from '../real-path.ts';
 import { seriesOfFile, seriesOfMade } from '../requests/request-place.ts';
 import type { StepOfRun } from './gate-request.ts';
 import { seesStoredFile } from './hidden-files.ts';

@@ -1,11 +1,11 @@
 // What the owner themselves has ordered: what their own words name, nobody else has talked the agent into.
 import { isHumanId } from '../../../common/ids.ts';
+import { registrableDomain } from '../../net/sites.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
-import { registrableDomain } from '../secrets/sites.ts';
 import { namedPeople } from './named-people.ts';
 
 const linesLookedAt = 50;

@@ -7,11 +7,11 @@ import { webSites } from '../../browser/browser.test-support.ts';
 import { elements, playedDesktop } from '../../computer/played-screen.test-support.ts';
 import { appToolDefinitions } from '../../connectors/app-tools/app-tool-definitions.ts';
 import type { AppToolHost } from '../../connectors/app-tools/app-tool-host.ts';
-import type { Connector } from '../../connectors/files/connector.ts';
 import { mailTools } from '../../connectors/mail/tools/mail-tool-table.ts';
 import { claudePermissions } from '../../engines/claude/permissions/claude-permissions.ts';
 import { toolResultEvent, toolUseEvents } from '../../engines/claude/stream/tool-events.ts';
 import { playedPhone } from '../../phone-use/phone-use.test-support.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
 
 // What the owner orders, and how often they are asked: the first time, and when they order it again. An answer is "Always"
 // where that is offered.

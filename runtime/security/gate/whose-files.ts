@@ -6,9 +6,9 @@ import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
+import { realPathReadings, resolveRealPath } from '../../../machine/files/real-path.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { realPathReadings, resolveRealPath } from '../real-path.ts';
 import type { GateRequest } from './gate-request.ts';
 import { wordsInFiles } from './words-in-files.ts';
 

@@ -5,7 +5,7 @@ import type { Ok } from '../../../common/methods/method.ts';
 import { type RequestChoice, requestChoices } from '../../../common/records/security-request.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { callingPersonId } from '../caller.ts';
+import { callingPersonId } from '../../visibility/caller.ts';
 
 const timeoutMs = 15_000;
 const maxIdLength = 100;

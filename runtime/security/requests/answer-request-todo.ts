@@ -4,7 +4,7 @@ import type { RequestChoice } from '../../../common/records/security-request.ts'
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
-import { callerScopeNow } from '../caller.ts';
+import { callerScopeNow } from '../../visibility/caller.ts';
 import { answerOnOwnPcs } from './answer-across-pcs.ts';
 import { answerOption, refuseAnswer } from './answer-request.ts';
 

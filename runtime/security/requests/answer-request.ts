@@ -12,10 +12,10 @@ import { allowedWebDomains } from '../../../common/security/effective-security.t
 import type { GateCapability, SecuritySettings } from '../../../common/security/security-settings.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { asCrowd } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { personName } from '../../visibility/member-names.ts';
 import { withChangeAuthor } from '../changes/change-author.ts';
 import { gateNames } from '../gate/gate-names.ts';
 import { answerWakeNote, settingsWakeNote } from '../gate/gate-texts.ts';

@@ -4,8 +4,8 @@ import { attempt } from '../../../common/attempt.ts';
 import type { RequestPlace } from '../../../common/records/security-request.ts';
 import { appKey, type GateCapability } from '../../../common/security/security-settings.ts';
 import { normalizeHost } from '../../../common/web-hosts.ts';
+import { realPathReadings, realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import type { GateRequest, GateStep } from '../gate/gate-request.ts';
-import { realPathReadings, realPathWithin, resolveRealPath } from '../real-path.ts';
 
 /** What "Always: <place>" would open; never a whole drive. */
 export function requestPlace(

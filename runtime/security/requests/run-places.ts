@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
-import { absolutePath, realPathWithin, resolveRealPath } from '../real-path.ts';
+import { absolutePath, realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 
 /** What a command may depend on: the yes to it ends once an agent has changed that. */
 export interface RunPlace {

@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../../common/json.ts';
-import { serviceAccountId, teamKeyId } from '../../feedback/inbox/team-secrets.ts';
 import type { Services } from '../../services.ts';
 import { audioPortSecretId } from './secret-refusal.ts';
+import { serviceAccountId, teamKeyId } from './team-secrets.ts';
 
 /** The secrets that the app itself works with: those of model accounts, bridges, calendars, app sign-ins and feedback. */
 export function appCredentialIds({

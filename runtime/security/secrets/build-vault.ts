@@ -1,9 +1,9 @@
 import type { AppToken } from '../../../common/app-token.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
-import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
-import { callerScopeNow } from '../caller.ts';
+import { callerScopeNow } from '../../visibility/caller.ts';
+import { personName } from '../../visibility/member-names.ts';
 import { refuseOldKey } from '../start-address.ts';
 import { siteRefusal } from './foreign-site.ts';
 import { looseningRefusal, secretRefusal } from './secret-refusal.ts';

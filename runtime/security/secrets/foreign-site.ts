@@ -1,9 +1,9 @@
+import { isOwnHost, registrableDomain, siteHost, siteOf, siteSources } from '../../net/sites.ts';
 import type { LoginPass } from '../gate/gate-request.ts';
 import type { Yes } from '../gate/yes.ts';
 import type { GrantServices } from '../lasting-grants/grant-kinds.ts';
 import { isLoginAllowedToSome } from '../requests/allowed-logins.ts';
 import { loginPass } from './login-pass.ts';
-import { isOwnHost, registrableDomain, siteHost, siteOf, siteSources } from './sites.ts';
 import type { GroupRow, SecretRow } from './vault/secret-store.ts';
 
 interface StoredSecret {

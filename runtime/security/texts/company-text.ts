@@ -8,9 +8,9 @@ import {
   securityTextPath,
   teamVariantTopics,
 } from '../../../common/security/security-topics.ts';
-import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { freeRejectedPath } from '../../storage/text-files/rejected-file.ts';
+import { personName } from '../../visibility/member-names.ts';
 import { type FileText, fillName, readSecurityFile, textOf, writeSecurityFile } from './text-files.ts';
 
 export type CompanyTextNeeds = Pick<

@@ -3,8 +3,8 @@ import { githubSecretId } from '../../../common/methods/github.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import type { HttpConnector } from '../../connectors/files/connector.ts';
 import type { Services } from '../../services.ts';
+import type { HttpConnector } from '../../storage/connectors/connector.ts';
 import { githubSite } from './github-site.ts';
 
 /** Hands the apps over at every sign-in. The function it gives stops that, and ends a sign-in under way. */

@@ -1,10 +1,10 @@
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { CallerScope, RpcEvent } from '../../../common/rpc.ts';
-import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
-import { knownMemberName, memberDisplayName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { idFromColleague } from '../../visibility/ids-for-colleague.ts';
+import { knownMemberName, memberDisplayName } from '../../visibility/member-names.ts';
 import { carriesLine } from '../rpc/events/event-filter.ts';
 
 /** Per viewer, so that streams of one viewer still share a frame and its encoding. */

@@ -15,7 +15,7 @@ import {
   testServer,
 } from '../../../tests/support/test-server.ts';
 import { agentProof } from '../../security/agent-proof.ts';
-import { callerScopeNow } from '../../security/caller.ts';
+import { callerScopeNow } from '../../visibility/caller.ts';
 import type { RpcRule } from '../rpc/rpc-rule.ts';
 import { portsFromElsewhere } from './elsewhere.test-support.ts';
 

@@ -1,7 +1,6 @@
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
-import { isLiveAgentId } from '../../org/member-ids.ts';
 import type { Services } from '../../services.ts';
 import {
   type InstalledBy,
@@ -11,6 +10,7 @@ import {
 } from '../../storage/installs/install-record.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
+import { isLiveAgentId } from '../../visibility/member-ids.ts';
 import { installerLog, installOutcome } from './install-outcome.ts';
 
 interface InstallFollowUp {

@@ -3,8 +3,8 @@ import type { Hearer, Notice } from '../../../common/notices.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { callingDeviceId, callingPersonId } from '../../security/caller.ts';
 import type { Services } from '../../services.ts';
+import { callingDeviceId, callingPersonId } from '../../visibility/caller.ts';
 
 const mostAtOnce = 5;
 const windowMs = 5 * minuteMs;

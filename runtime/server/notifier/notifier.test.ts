@@ -8,7 +8,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { callers } from '../../../tests/support/call-method.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { runAsCaller } from '../../security/caller.ts';
+import { runAsCaller } from '../../visibility/caller.ts';
 import { Notifier } from './notifier.ts';
 
 type Preferences = SettingsPatch['notifications'];

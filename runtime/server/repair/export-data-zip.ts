@@ -6,8 +6,8 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ZipFile } from 'yazl';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
-import { dateStamp } from '../../backup/date-stamp.ts';
-import { realPathWithin } from '../../security/real-path.ts';
+import { dateStamp } from '../../../common/time/date-stamp.ts';
+import { realPathWithin } from '../../../machine/files/real-path.ts';
 
 const caches = ['Cache', 'Code Cache', 'GPUCache', 'DawnGraphiteCache', 'DawnWebGPUCache'];
 const leftOut = new Set([

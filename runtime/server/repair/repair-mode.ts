@@ -25,6 +25,7 @@ import { openDataFile } from '../../storage/data-file/open-data-file.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
 import { databaseFile, makeDataPaths } from '../../storage/data-paths.ts';
 import { remakeWorkspace, takeWorkspace } from '../../storage/workspace/choose-workspace.ts';
+import { markSharedChanges } from '../../sync/records/mark-shared-changes.ts';
 import type { BootState } from '../boot/boot-state.ts';
 import { takeAutoRetry } from './auto-retries.ts';
 import { exportDataZip } from './export-data-zip.ts';
@@ -202,7 +203,14 @@ export class RepairMode {
       await host.encrypt('open').then((sealed) => host.decrypt(sealed));
       const file = databaseFile({ data: dataDir });
       const now = () => this.#clock.now();
-      const db = openDataFile({ file, dataDir, version: host.app.version, now, log });
+      const db = openDataFile({
+        file,
+        dataDir,
+        version: host.app.version,
+        now,
+        log,
+        markChanges: markSharedChanges,
+      });
       try {
         forgetLostIdentity(db);
       } finally {

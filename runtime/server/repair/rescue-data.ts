@@ -5,12 +5,12 @@ import { type LostRows, rescueDatabase } from '../../backup/database-program.ts'
 import { lostRows } from '../../backup/restore/lost-rows.ts';
 import { forgetPlace } from '../../backup/restore/moved-data.ts';
 import { MediaRepo } from '../../media/media-repo.ts';
-import { countOn } from '../../numbers/stores/given-before.ts';
 import { isOfNewerApp } from '../../storage/data-file/open-data-file.ts';
 import { UpgradeError } from '../../storage/data-file/upgrade-error.ts';
 import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
+import { countOn } from '../../storage/numbers/given-before.ts';
 import { noteLostRecords } from '../../sync/records/lost-records.ts';
 import { pruneRepairCopies, replaceDataFile } from './put-copy-back.ts';
 

@@ -5,7 +5,7 @@ import { attempt } from '../../../common/attempt.ts';
 import type { DataCopy, RepairState } from '../../../common/records/repair-state.ts';
 import { redactText } from '../../../common/redaction/redact-text.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { dateStamp } from '../../backup/date-stamp.ts';
+import { dateStamp } from '../../../common/time/date-stamp.ts';
 import { schemaVersionOf } from '../../storage/data-file/schema-version.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';

@@ -1,6 +1,6 @@
 import type { Run } from '../../../common/records/run.ts';
 import type { SplitPart } from '../../../common/records/split.ts';
-import type { PartRunEnd } from '../split-facts.ts';
+import type { PartRunEnd } from '../../../common/records/split-facts.ts';
 import { splitLimits } from '../split-limits.ts';
 import { waitsForAccount } from './part-texts.ts';
 

@@ -1,9 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
+import type { SplitFacts } from '../../../common/records/split-facts.ts';
 import type { Services } from '../../services.ts';
 import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { fullOrigin } from '../full-origin.ts';
-import type { SplitFacts } from '../split-facts.ts';
 
 export function factsOf(services: Services, group: SplitGroup, part: SplitPart, folder?: string): SplitFacts {
   const { id, groupId, idx, of, title, context, model, effort, temperature, chat, pick } = part;

@@ -1,5 +1,5 @@
+import type { PartNote } from '../../../common/records/split-facts.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
-import type { PartNote } from '../split-facts.ts';
 
 // What a part was told before its start. Each of its attempts reads it, so it stays until the part has ended.
 const namespace = 'split-notes';

@@ -1,12 +1,12 @@
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import { hasEnded } from '../../../common/records/split.ts';
+import type { PartRunEnd } from '../../../common/records/split-facts.ts';
 import { aiSettings } from '../../../common/settings/section-readers.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { wakeForPart } from '../origin-wakes.ts';
 import type { SplitCore } from '../split-core.ts';
-import type { PartRunEnd } from '../split-facts.ts';
 import type { SplitPatch } from '../split-store.ts';
 import { advanceGroup } from './advance-group.ts';
 import { mayRunAgain } from './may-run-again.ts';

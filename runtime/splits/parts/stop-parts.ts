@@ -2,7 +2,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import { hasEnded, isAtWork, workingGroupStatuses } from '../../../common/records/split.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { memberDisplayName } from '../../org/member-names.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import { forgetAsked } from '../asked-groups.ts';
 import { cancelOriginWake } from '../origin-wakes.ts';
 import type { SplitTarget } from '../split-call.ts';

@@ -4,7 +4,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { untrustedSessionText } from '../../engines/cli/native-sessions/native-session-seal.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { Services } from '../../services.ts';
-import { EngineSessionStore } from '../../turns/sessions/engine-session-store.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { sessionTooLargeReason } from '../split-limits.ts';
 import type { SeedRequest, SplitSeed } from '../split-seed.ts';
 

@@ -3,7 +3,7 @@ import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { Run } from '../../../common/records/run.ts';
 import type { ParentSession, SplitGroup } from '../../../common/records/split.ts';
 import type { Services } from '../../services.ts';
-import { EngineSessionStore } from '../../turns/sessions/engine-session-store.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { readTurnMarks, type SessionKey } from '../../turns/sessions/session-records.ts';
 import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 

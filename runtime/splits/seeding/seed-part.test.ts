@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { EngineSessionStore } from '../../turns/sessions/engine-session-store.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { sessionTooLargeReason } from '../split-limits.ts';
 import { aPart, benSplits } from '../splits.test-support.ts';

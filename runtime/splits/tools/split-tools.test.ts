@@ -4,7 +4,7 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { know, pc } from '../../devices/mesh/mesh.test-support.ts';
-import { registerPeerMethods } from '../../devices/tools/peer-methods.ts';
+import { registerPeerMethods } from '../../rpc/devices/peer-methods.ts';
 import { resultText } from '../../tools/tool-result.ts';
 import { splitRepository } from '../git/worktrees/worktrees.test-support.ts';
 

@@ -7,9 +7,9 @@ import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import { EventBus } from '../event-bus.ts';
 import { openFileProblems } from '../text-files/open-file-problems.ts';
+import { DataFolderWatcher } from '../watcher/data-folder-watcher.ts';
 import { listPages, pageHtml } from './pages.ts';
 import { readTheme, watchTheme } from './theme.ts';
 

@@ -4,10 +4,10 @@ import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CustomPage } from '../../../common/records/custom-page.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import { dataEntries } from '../data-entries.ts';
 import type { EventBus } from '../event-bus.ts';
 import { OpenFile } from '../text-files/open-file.ts';
+import type { DataFolderWatcher } from '../watcher/data-folder-watcher.ts';
 
 const limits = { maxBytes: 8 * mebibyte };
 const pageFile = /^([^./\\][^/\\]*)\.(?:html|js)$/i;

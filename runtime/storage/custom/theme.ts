@@ -1,10 +1,10 @@
 import { existsSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { guarded, type Log } from '../../../machine/log/log.ts';
-import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import { dataEntries } from '../data-entries.ts';
 import type { EventBus } from '../event-bus.ts';
 import { OpenFile } from '../text-files/open-file.ts';
+import type { DataFolderWatcher } from '../watcher/data-folder-watcher.ts';
 
 const limits = { maxBytes: 512 * 1024 };
 const readers = new Map<string, OpenFile<string>>();

@@ -1,12 +1,11 @@
 import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { dateStamp } from '../../../common/time/date-stamp.ts';
 import { nextDatedName } from '../../../machine/files/order-of-making.ts';
 import { syncFolder } from '../../../machine/files/write-file-atomic.ts';
-import type { Log } from '../../../machine/log/log.ts';
-import { dateStamp } from '../../backup/date-stamp.ts';
 import { type DataPaths, databaseFile } from '../data-paths.ts';
 import type { Database } from '../database.ts';
-import { openDataFile } from './open-data-file.ts';
+import { type OpenOptions, openDataFile } from './open-data-file.ts';
 
 const keptPrefix = 'before-joining-';
 /** Named after agents, or full of what they know. */
@@ -15,10 +14,7 @@ const agentsEntries = ['agents', 'browser-profiles', 'engine-transcripts'];
 /** Stands only once it is whole. */
 const waitingFile = (dataDir: string) => `${databaseFile({ data: dataDir })}.anew.part`;
 
-interface Anew {
-  version: string;
-  now(): number;
-  log: Log;
+interface Anew extends Pick<OpenOptions, 'version' | 'now' | 'log' | 'markChanges'> {
   /** What goes along. */
   fill(db: Database): void;
 }

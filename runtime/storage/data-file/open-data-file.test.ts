@@ -17,6 +17,7 @@ import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { markSharedChanges } from '../../sync/records/mark-shared-changes.ts';
 import { databaseFile } from '../data-paths.ts';
 import { Database } from '../database.ts';
 import { openDataFile, restoreOffered } from './open-data-file.ts';
@@ -24,7 +25,10 @@ import { currentSchema, schemaVersionOf, writeSchemaVersion } from './schema-ver
 
 function folder(dataDir = tempFolder()) {
   const file = databaseFile({ data: dataDir });
-  const open = () => closedLater(openDataFile({ file, dataDir, version: '2.0+b', now: () => 7, log: memoryLog() }));
+  const open = () =>
+    closedLater(
+      openDataFile({ file, dataDir, version: '2.0+b', now: () => 7, log: memoryLog(), markChanges: markSharedChanges }),
+    );
   return { dataDir, file, open };
 }
 

@@ -2,10 +2,6 @@ import { chmodSync, existsSync, readdirSync, statSync, writeFileSync } from 'nod
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
-import { markListChanges } from '../../sync/kinds/lists/mark-list-changes.ts';
-import { markKvChanges } from '../../sync/kinds/mark-kv-changes.ts';
-import { markRecordChanges } from '../../sync/ledger/mark-record-changes.ts';
-import { markChanges } from '../../sync/records/mark-changes.ts';
 import { agentFiles, agentsDir } from '../agent-folder.ts';
 import { Database } from '../database.ts';
 import { addIndexes, lacksIndexes } from './add-indexes.ts';
@@ -16,7 +12,7 @@ import { reasonOf, refuseKnown, refuseLegacyFolder, refuseUnknownSchema } from '
 import { currentSchema, oldestSchema, schemaVersionOf } from './schema-version.ts';
 import { UpgradeError } from './upgrade-error.ts';
 
-interface OpenOptions {
+export interface OpenOptions {
   file: string;
   dataDir: string;
   /** The app's version. */
@@ -26,6 +22,8 @@ interface OpenOptions {
   migrateFn?: (db: Database) => unknown;
   /** What it changes is marked as nobody's edit. */
   settleIn?: (db: Database) => unknown;
+  /** From then on, whatever other PCs are to hear of leaves a mark. */
+  markChanges(db: Database, now: () => number): void;
 }
 
 /** The company's database at the current schema. Data it refuses, with an `UpgradeError`, is not written to. */
@@ -39,10 +37,7 @@ export function openDataFile(options: OpenOptions): Database {
     db = new Database(options.file);
     upgrade(db, options);
     options.settleIn?.(db);
-    markChanges(db, options.now);
-    markRecordChanges(db);
-    markListChanges(db);
-    markKvChanges(db);
+    options.markChanges(db, options.now);
     return db;
   } catch (error) {
     db?.close();

@@ -9,9 +9,9 @@ import {
   relationFromAllow,
 } from '../../../common/records/device.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
-import { numberDevice } from '../../numbers/number-device.ts';
-import { announceNumber } from '../../numbers/registration.ts';
 import type { Database, SqlParams } from '../database.ts';
+import { numberDevice } from '../numbers/number-device.ts';
+import { announceNumber } from '../numbers/registration.ts';
 import { ReadOnce } from '../read-once.ts';
 
 const upsertDevice = `

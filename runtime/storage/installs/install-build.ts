@@ -4,14 +4,19 @@ import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { readTextFile } from '../../../machine/files/read-text-file.ts';
-import type { Services } from '../../services.ts';
-import { type InstalledBy, type InstallRecord, recordInstall, removeInstall } from './install-record.ts';
+import {
+  type InstalledBy,
+  type InstallNeeds,
+  type InstallRecord,
+  recordInstall,
+  removeInstall,
+} from './install-record.ts';
 
 const releaseFiles = ['latest.yml', 'latest-linux.yml'];
 
 /** Hands an installer to the desktop app, which ends the runtime and runs it. */
 export async function installBuild(
-  services: Pick<Services, 'clock' | 'host' | 'kv'>,
+  services: InstallNeeds,
   installer: string,
   by?: InstalledBy,
 ): Promise<InstallRecord> {

@@ -1,4 +1,12 @@
-import type { Services } from '../../services.ts';
+import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import type { KvStore } from '../kv-store.ts';
+
+export interface InstallNeeds {
+  clock: Clock;
+  host: HostAdapter;
+  kv: KvStore;
+}
 
 /** The turn in which an agent started an install. */
 export interface InstalledBy {
@@ -22,12 +30,12 @@ export interface InstallRecord {
 export const systemNamespace = 'system';
 const key = 'install';
 
-export function readInstall({ kv }: Pick<Services, 'kv'>): InstallRecord | undefined {
+export function readInstall({ kv }: Pick<InstallNeeds, 'kv'>): InstallRecord | undefined {
   return kv.get<InstallRecord | null>(systemNamespace, key) ?? undefined;
 }
 
 export function recordInstall(
-  services: Pick<Services, 'clock' | 'host' | 'kv'>,
+  services: InstallNeeds,
   install: Pick<InstallRecord, 'to' | 'installer' | 'by'>,
 ): InstallRecord {
   const { version, pid } = services.host.app;
@@ -37,10 +45,10 @@ export function recordInstall(
 }
 
 /** The updater is about to restart the app on that version. */
-export function recordRestartInstall(services: Pick<Services, 'clock' | 'host' | 'kv'>, to: string): void {
+export function recordRestartInstall(services: InstallNeeds, to: string): void {
   recordInstall(services, { to });
 }
 
-export function removeInstall({ kv }: Pick<Services, 'kv'>): void {
+export function removeInstall({ kv }: Pick<InstallNeeds, 'kv'>): void {
   kv.delete(systemNamespace, key);
 }

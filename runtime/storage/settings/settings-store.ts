@@ -5,10 +5,10 @@ import type { Settings, SettingsPatch } from '../../../common/settings/settings.
 import type { Clock } from '../../../common/time/clock.ts';
 import { resolveZone } from '../../../common/time/zone.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
-import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import { dataEntries } from '../data-entries.ts';
 import type { EventBus } from '../event-bus.ts';
 import type { KvStore } from '../kv-store.ts';
+import type { DataFolderWatcher } from '../watcher/data-folder-watcher.ts';
 import { appliedSecurity, rememberSecurity, sameSecurity, withSecurityOf } from './applied-security.ts';
 import { applySettingsData, type HeldSections, type SettingsProblem } from './apply-settings-data.ts';
 import { renderSettingsFile } from './file/render-settings-file.ts';

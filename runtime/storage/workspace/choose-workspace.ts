@@ -8,7 +8,6 @@ import { lossOf } from '../../../machine/files/lost-folder.ts';
 import { samePath } from '../../../machine/files/path-keys.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
-import type { Outside } from '../../outside/outside.ts';
 import { UpgradeError } from '../data-file/upgrade-error.ts';
 import { databaseFile } from '../data-paths.ts';
 import { formerPlaces, notePlaces } from './former-places.ts';
@@ -16,7 +15,7 @@ import { formerPlaces, notePlaces } from './former-places.ts';
 interface CompanyPlace {
   dataDir: string;
   companies?: AppFacts['companies'];
-  outside: Pick<Outside, 'home' | 'env'>;
+  outside: { home: string; env: NodeJS.ProcessEnv };
   /** A person at this PC can be asked. */
   hasWindow: boolean;
 }

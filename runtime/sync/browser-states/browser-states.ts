@@ -1,9 +1,8 @@
 import type { BrowserContext } from 'playwright-core';
 import { errorData } from '../../../common/error-data.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import type { ProfileKeeper } from '../../browser/sessions/browser-sessions.ts';
-import { answerWithin } from '../../browser/steps/answer-within.ts';
 import type { Services } from '../../services.ts';
 import { otherHomes } from '../moves/home-pcs.ts';
 import {
@@ -18,6 +17,13 @@ import {
 } from './browser-state.ts';
 import { OpenBrowser } from './open-browser.ts';
 import { StateFiles, type StateRecord } from './state-files.ts';
+
+/** Keeps an agent's sign-ins alike on all PCs that it works on. Neither step fails. */
+export interface ProfileKeeper {
+  /** Before the agent uses its browser. */
+  opened(agentId: string, context: BrowserContext): Promise<void>;
+  closing(agentId: string, context: BrowserContext, reason: 'closed' | 'shutdown'): Promise<void>;
+}
 
 const openingMs = 20 * secondMs;
 const closingMs = 8 * secondMs;

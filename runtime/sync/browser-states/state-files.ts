@@ -5,8 +5,8 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { readFile } from '../../../machine/files/open-file.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeBytesAtomic, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
-import { profileFolder } from '../../browser/sessions/profile-folder.ts';
 import type { Services } from '../../services.ts';
+import { profileFolder } from '../../storage/profile-folder.ts';
 import { factsOf, type KeptState, readKeptState, type StateFacts } from './browser-state.ts';
 
 export const maxStateSize = 32 * mebibyte;

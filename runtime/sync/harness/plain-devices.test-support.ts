@@ -1,7 +1,7 @@
 import { completeDevice, type PeerDevice } from '../../numbers/merge/peer-lists.ts';
 import { putDevice } from '../../numbers/merge/put-entry.ts';
-import { deviceEntries, deviceEntryBy } from '../../numbers/stores/device-numbers.ts';
 import type { Database } from '../../storage/database.ts';
+import { deviceEntries, deviceEntryBy } from '../../storage/numbers/device-numbers.ts';
 import type { RecordKind } from '../kinds/sync-kind.ts';
 
 /** The list of devices, each entry under its number: linked PCs hear of a new one before any record names it. */

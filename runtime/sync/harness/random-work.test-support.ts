@@ -2,7 +2,7 @@ import type { Row } from '../../../common/columns.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
-import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
+import { ConversationStore } from '../../storage/chats/conversation-store.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
 import type { PlayedPc } from './played-pc.test-support.ts';
 

@@ -1,8 +1,8 @@
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { DeletedPlaces } from '../../org/chats/lines/deleted-places.ts';
-import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
 import { MessageStore } from '../../org/chats/stores/message-store.ts';
 import type { Services } from '../../services.ts';
+import { ConversationStore } from '../../storage/chats/conversation-store.ts';
 import type { Database } from '../../storage/database.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { KvStore } from '../../storage/kv-store.ts';

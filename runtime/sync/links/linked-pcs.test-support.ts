@@ -11,7 +11,7 @@ import { EventBus } from '../../storage/event-bus.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { CompanySync } from '../company-sync.ts';
 import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
-import { markChanges } from '../records/mark-changes.ts';
+import { markChanges } from '../records/mark-shared-changes.ts';
 import { SyncRecords } from '../records/sync-records.ts';
 import { syncMethods } from './peer-methods.ts';
 import { SyncLinks } from './sync-links.ts';

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { AskedMethod } from '../../../common/methods/members-pc.ts';
 import { waitReason } from '../../../common/org/line-waits.ts';
-import { maskStrings } from '../../engines/mask-strings.ts';
+import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import type { Services } from '../../services.ts';
 
 /**

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import { originOf } from './company-chats.ts';
+import { originOf } from '../../visibility/company-chats.ts';
 import { CompanyRecords } from './company-records.ts';
 import { isForCompany } from './to-company.ts';
 

@@ -1,10 +1,10 @@
 import { agentIdsOf } from '../../../common/chats/members.ts';
+import { linkRole } from '../../../common/devices/link-role.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
-import { cameFromElsewhere } from '../arrived.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { endWhatNobodyHas } from './awaited-records.ts';
 import { bringAgentHome } from './bring-agent-home.ts';

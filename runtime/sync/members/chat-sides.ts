@@ -2,7 +2,7 @@
 // a chat of the other. Else what was said to an agent of one's own would go to the company with the chat.
 import { OstrelError } from '../../../common/errors.ts';
 import type { Services } from '../../services.ts';
-import { originOf } from './company-chats.ts';
+import { originOf } from '../../visibility/company-chats.ts';
 import { CompanyRecords } from './company-records.ts';
 import { isForCompany } from './to-company.ts';
 

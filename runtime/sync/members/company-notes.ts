@@ -1,7 +1,7 @@
 import type { ChatNotes } from '../../../common/records/chat-notes.ts';
 import { maskAllBut, masksIn, putValuesBack } from '../../security/secrets/masking/values-behind.ts';
 import type { Services } from '../../services.ts';
-import { companyPcOf } from './company-chats.ts';
+import { companyPcOf } from '../../visibility/company-chats.ts';
 
 /** With a text, it replaces the notes. */
 export interface NotesRequest {

@@ -1,12 +1,12 @@
 import { humanId } from '../../../common/ids.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { ownNumbers } from '../../numbers/stores/device-numbers.ts';
 import { forgetGrantsWith } from '../../security/lasting-grants/lasting-grants.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
+import { ownNumbers } from '../../storage/numbers/device-numbers.ts';
+import { suspendMarking } from '../../storage/sync-units/mark-changes.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import { removeSyncedAccount } from '../kinds/tables/remove-synced-account.ts';
-import { suspendMarking } from '../records/mark-changes.ts';
 import { CompanyRecords } from './company-records.ts';
 import { keepsCompany } from './seat.ts';
 import { isWithCompany } from './to-company.ts';

@@ -3,7 +3,7 @@ import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { employerPeople } from '../../org/people/colleagues.ts';
 import type { Services } from '../../services.ts';
-import { emitArrived } from '../arrived.ts';
+import { emitArrived } from '../../storage/arrived.ts';
 
 /** On a member's PC: the people of the company and their PCs, as the page and the agents there know them. */
 export function noteEmployerFacts(services: Pick<Services, 'clock' | 'db' | 'kv' | 'bus' | 'numbers' | 'pcs'>): void {

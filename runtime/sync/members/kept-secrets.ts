@@ -4,7 +4,7 @@ import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { postNote } from '../../org/chats/lines/post-status-line.ts';
 import type { Services } from '../../services.ts';
-import { cameFromElsewhere } from '../arrived.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { CompanyRecords } from './company-records.ts';
 import { isForCompany } from './to-company.ts';
 

@@ -1,8 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import { userRow } from '../../numbers/stores/user-rows.ts';
 import type { Services } from '../../services.ts';
+import { userRow } from '../../storage/numbers/user-rows.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
 
 type Needs = Pick<

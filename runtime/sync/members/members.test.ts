@@ -23,10 +23,10 @@ import { tellHeld } from '../../turns/dispatch/tell-held.ts';
 import { colleaguesOfTurn, speakersOf } from '../../turns/input/speakers.ts';
 import { wordsOfChat } from '../../turns/input/words-of.ts';
 import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
+import { companyPcOf } from '../../visibility/company-chats.ts';
 import { colleaguesIn } from '../../visibility/whose-words.ts';
 import { admittedEntry } from '../kinds/lists/list-kinds.ts';
 import { takeUpReading } from '../moves/take-up-reading.ts';
-import { companyPcOf } from './company-chats.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { noteEmployerFacts } from './employer-facts.ts';
 

@@ -2,7 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import { asNumber, asObject, asText } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
-import { companyPcOf } from './company-chats.ts';
+import { companyPcOf } from '../../visibility/company-chats.ts';
 import { chatForMembers } from './company-room.ts';
 
 type Needs = Pick<Services, 'bus' | 'db' | 'devices' | 'kv' | 'log' | 'pcs'>;

@@ -3,8 +3,8 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { originOf } from '../../visibility/company-chats.ts';
 import { askCompany } from './ask-company.ts';
-import { originOf } from './company-chats.ts';
 
 const arrivalMs = 10 * secondMs;
 

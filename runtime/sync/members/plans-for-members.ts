@@ -5,7 +5,7 @@ import { ownHomeProvider } from '../../models/accounts/sign-ins/homes/home-place
 import type { OpenDirectChatNeeds } from '../../org/chats/direct/open-direct-chat.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
-import { originOf } from './company-chats.ts';
+import { originOf } from '../../visibility/company-chats.ts';
 
 /** The company's own plans whose sign-ins go to its members' PCs. */
 export function plansForMembers(services: Pick<Services, 'accounts' | 'kv'>): Account[] {

@@ -1,9 +1,9 @@
 import type { Timers } from '../../../common/time/timers.ts';
-import { manyValues } from '../../devices/link/json-values.ts';
 import type { Packed } from '../../devices/link/link-channel.ts';
 import { messageFrom } from '../../devices/link/message-bytes.ts';
 import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
 import { PeerRpc, type RpcChannel } from '../../devices/link/peer-rpc.ts';
+import { manyValues } from '../../net/incoming/json-values.ts';
 
 /** Where a link ends: a PC, with what it answers. */
 interface End {

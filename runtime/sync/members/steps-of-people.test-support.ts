@@ -2,10 +2,10 @@ import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { humanId } from '../../../common/ids.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
-import { writeChatNotes } from '../../memory/chat-notes.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
-import { companyPcOf } from './company-chats.ts';
+import { writeChatNotes } from '../../storage/chats/chat-notes.ts';
+import { companyPcOf } from '../../visibility/company-chats.ts';
 
 interface Found {
   id: string;

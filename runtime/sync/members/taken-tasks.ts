@@ -9,12 +9,12 @@ import { type Task, type TaskStatus, taskFromRow } from '../../../common/records
 import { changeToUndo } from '../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
+import { colleagueTask } from '../../tasks/work/colleague-tasks.ts';
 import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
-import { colleagueTask } from '../../visibility/colleague-tasks.ts';
+import { originOf } from '../../visibility/company-chats.ts';
 import { others, PartTimes, readTimes, type Times, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
-import { originOf } from './company-chats.ts';
 import { madeAt } from './linked-times.ts';
 import { pick } from './record-for-member.ts';
 import { stampAnew } from './stamp-anew.ts';

@@ -1,4 +1,6 @@
+import { linkRole } from '../../../common/devices/link-role.ts';
 import { asObject } from '../../../common/json.ts';
+import { raceAbort } from '../../../common/race-abort.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Takeover } from '../../../common/records/device.ts';
 import { parseStamp } from '../../../common/stamps.ts';
@@ -6,11 +8,9 @@ import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import { ipv4Addresses } from '../../devices/listener/own-addresses.ts';
 import type { Services } from '../../services.ts';
 import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
-import { raceAbort } from '../../tools/race-abort.ts';
 import { removeAnsweredFailures } from '../../turns/answer/answered-failures.ts';
 import { dropAgentSessions } from '../../turns/sessions/drop-sessions.ts';
 import { takeUpFarStops, tellFarStops } from '../../work-stop/far-stops.ts';

@@ -1,7 +1,7 @@
+import { linkRole } from '../../../common/devices/link-role.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { leftLines } from './left-lines.ts';
 import { takeNotes } from './move-lines.ts';

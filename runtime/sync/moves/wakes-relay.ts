@@ -1,14 +1,15 @@
+import { linkRole } from '../../../common/devices/link-role.ts';
 import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { isNewsOfMail, leaveMail } from '../../connectors/mail/watch/heard-mail.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import { nextTaskRouteOf, setNextTaskRoute } from '../../models/next-model.ts';
+import { areAnswered, leaveUnread, unreadLines } from '../../org/agent-texts/unread-lines.ts';
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
+import { isNewsOfMail, leaveMail } from '../../tasks/wakes/heard-mail.ts';
 import type { Unsigned, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { forgetLinesOfWakes, keepLinesOfWake, linesOfWake } from '../../turns/end/seen-to.ts';
 import { signed } from '../../turns/input/words-of.ts';
@@ -17,7 +18,6 @@ import { comeBackForWords } from './come-back.ts';
 import { leftLines, stillLeft } from './left-lines.ts';
 import { leftNote } from './move-lines.ts';
 import { singleReminder } from './single-reminder.ts';
-import { areAnswered, leaveUnread, unreadLines } from './take-up-reading.ts';
 import { routeFromWire, type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
 import { wakeByCompany, wakeByMember, wakeForMember } from './wakes-of-members.ts';
 

@@ -1,9 +1,9 @@
 import { batchesOf } from '../../../common/batches.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { isMarked } from '../../storage/sync-units/mark-changes.ts';
 import { staleHash } from '../../storage/sync-units/sync-units.ts';
 import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
-import { isMarked } from './mark-changes.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 const keysAtOnce = 2000;

@@ -1,10 +1,10 @@
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
-import { givenBefore, leap } from '../../numbers/stores/given-before.ts';
 import type { Services } from '../../services.ts';
+import { givenBefore, leap } from '../../storage/numbers/given-before.ts';
+import { Restored } from '../../storage/sync-units/restored.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { Version } from './read-wire.ts';
-import { Restored } from './restored.ts';
 import type { SyncSeen } from './sync-seen.ts';
 
 /** The stamps that this device makes, and what it says it holds of them. */

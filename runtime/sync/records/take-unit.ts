@@ -1,12 +1,12 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { refuseOtherNumber } from '../../numbers/merge/numbers-differ.ts';
+import { unmark } from '../../storage/sync-units/mark-changes.ts';
 import { staleHash } from '../../storage/sync-units/sync-units.ts';
 import type { Arrival, OutsideKind, RecordKind, SyncKind, Written } from '../kinds/sync-kind.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { compareForApply } from './compare-for-apply.ts';
-import { unmark } from './mark-changes.ts';
 import type { SyncRecords } from './sync-records.ts';
 import { returns } from './whole-restore.ts';
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { hourMs } from '../../../common/time/durations.ts';
-import { writeChatNotes } from '../../memory/chat-notes.ts';
 import type { Services } from '../../services.ts';
+import { writeChatNotes } from '../../storage/chats/chat-notes.ts';
 import { twoPcs } from '../kinds/two-pcs.test-support.ts';
 import { noteWholeRestore } from './whole-restore.ts';
 

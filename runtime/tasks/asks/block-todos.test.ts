@@ -6,7 +6,7 @@ import { askingCompany, colour, reason } from '../../../tests/support/asking-com
 import { callers } from '../../../tests/support/call-method.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
-import { runAsCaller } from '../../security/caller.ts';
+import { runAsCaller } from '../../visibility/caller.ts';
 import { postAskLine } from './post-ask-line.ts';
 import { removeOwnTodo } from './remove-own-todo.ts';
 import { noteTypedOn } from './typed-answer.ts';

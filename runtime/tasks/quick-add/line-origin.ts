@@ -3,10 +3,10 @@ import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { LineFrom } from '../../../common/methods/line-from-field.ts';
 import { chatOrigin, type Origin, origins } from '../../../common/origin.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
 import type { Services } from '../../services.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
+import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 
 /**
  * What the author may not see reads exactly like what does not exist. `partner` is the person to whom they said it, alone

@@ -4,10 +4,10 @@ import type { Evidence, Task, TaskView } from '../../../common/records/task.ts';
 import { assigneeOf, isQuest, openStatuses } from '../../../common/tasks/task-state.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
-import { memberDisplayName } from '../../org/member-names.ts';
 import { rateReminder } from '../../prompts/library/library-uses.ts';
 import { workspacePath } from '../../tools/files/workspace-paths.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import type { FinishInput } from '../work/changes/finish-task.ts';
 import type { UpdateArgs } from './update-fields.ts';
 

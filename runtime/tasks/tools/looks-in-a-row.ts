@@ -2,9 +2,9 @@ import { originScheduleId } from '../../../common/origin.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
-import { memberDisplayName } from '../../org/member-names.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import { whoHearsOfWork } from '../../visibility/who-hears-of-work.ts';
 
 const maxLooks = 20;

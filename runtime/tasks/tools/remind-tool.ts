@@ -9,7 +9,6 @@ import { catchUpModes, isOnceSpec } from '../../../common/schedules/schedule-spe
 import { maxClockTimes } from '../../../common/schedules/validate-schedule-spec.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { asLines, dotted } from '../../org/agent-texts/wording.ts';
-import { memberDisplayName, personName } from '../../org/member-names.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -17,6 +16,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { memberDisplayName, personName } from '../../visibility/member-names.ts';
 import { findTask, turnTask } from './find-task.ts';
 import { askedToLookOn } from './looks-in-a-row.ts';
 import { timeDescription } from './task-fields.ts';

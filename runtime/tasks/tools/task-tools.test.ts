@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { SplitFacts } from '../../../common/records/split-facts.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
-import type { SplitFacts } from '../../splits/split-facts.ts';
 
 /** Ben has a turn in a chat with Dana. He is not her assistant. */
 async function setUp() {

@@ -7,8 +7,8 @@ import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
-import { memberDisplayName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
 const runsLookedAt = 50;

@@ -3,10 +3,10 @@ import { agentOwnerOf, isClosedStatus, openStatuses } from '../../../common/task
 import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { isLiveAgentId } from '../../org/member-ids.ts';
 import { returnWorkOf } from '../../org/people/return-work.ts';
 import type { Services } from '../../services.ts';
-import { cameFromElsewhere } from '../../sync/arrived.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
+import { isLiveAgentId } from '../../visibility/member-ids.ts';
 import { archivedOwners, goneHolders, returnedOwners } from '../store/watched-work.ts';
 import { giveBackToRestored, handOverFromArchived } from '../work/giving/archived-owner.ts';
 import { placeTeamTask } from '../work/router/place-team-task.ts';

@@ -5,9 +5,9 @@ import { assigneeOf } from '../../../common/tasks/task-state.ts';
 import { brief, countOf } from '../../../common/text/cut-text.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
-import { memberDisplayName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import { titleAndId } from '../work/texts.ts';
 
 /** What a manager reads about stuck work; `between` is the manager who stands between the reader and the owner. */

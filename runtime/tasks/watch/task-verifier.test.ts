@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Verdict } from '../../memory/companion/judge/verify-result.ts';
+import type { Verdict } from './task-verifier.ts';
 import { watchedCompany } from './watched-company.test-support.ts';
 
 async function verifying() {

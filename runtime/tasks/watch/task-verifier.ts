@@ -4,10 +4,19 @@ import type { Task, TaskResult } from '../../../common/records/task.ts';
 import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import type { Verdict } from '../../memory/companion/judge/verify-result.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTasks } from '../../turns/input/words-of.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
+
+export interface Verdict {
+  /** The result may stand. */
+  ok: boolean;
+  /** It was really tested. */
+  checked: boolean;
+  reason: string;
+  /** The runtime's own checks refuted it. */
+  fact?: boolean;
+}
 
 const uncheckedBecause: [RegExp, string][] = [
   [/no verifier|no decision/i, 'no verifier connected'],

@@ -1,8 +1,8 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import { chatTitleOf, chatTitlesOf } from '../../org/chats/chat-title-of.ts';
 import type { Services } from '../../services.ts';
-import { companysAmong } from '../../sync/members/company-chats.ts';
+import { chatTitleOf, chatTitlesOf } from '../../visibility/chat-title-of.ts';
+import { companysAmong } from '../../visibility/company-chats.ts';
 
 /** One query for all their to-dos, one for their chats, and one for whose they are. */
 export function taskViews(services: Services, tasks: readonly Task[]): TaskView[] {

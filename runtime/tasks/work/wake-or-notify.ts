@@ -1,7 +1,7 @@
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { Notice } from '../../../common/notices.ts';
-import { isLiveAgentId } from '../../org/member-ids.ts';
 import type { Services } from '../../services.ts';
+import { isLiveAgentId } from '../../visibility/member-ids.ts';
 import type { WakeRequest } from '../wakes/wake.ts';
 
 export interface WorkWake extends Pick<WakeRequest, 'reason' | 'note' | 'taskId' | 'conversationId' | 'wokenBy'> {

@@ -3,7 +3,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { systemErrorCode } from '../../../common/errors.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { resolveRealPath } from '../../security/real-path.ts';
+import { resolveRealPath } from '../../../machine/files/real-path.ts';
 import { linkOnTheWay, placeProblem, placeProblemReal, throwawayPlace } from '../places/place-problem.ts';
 import { type ProtectedPlaces, realPlaces } from '../places/protected-places.ts';
 import { measureTree, removeLink, removeTree, type TreeSize } from './trees.ts';

@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { requestQuestion } from '../../../common/records/security-request.ts';
+import type { SplitFacts } from '../../../common/records/split-facts.ts';
 import { defaultSecurity } from '../../../common/security/security-settings.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { mainThread } from '../../../common/threads.ts';
@@ -22,7 +23,6 @@ import { testCompany } from '../../../tests/support/test-company.ts';
 import { absolutizeLinks } from '../../media/absolutize-links.ts';
 import { resolveReadablePath } from '../../media/blocks/deliverable-paths.ts';
 import { pdfOf, sample } from '../../media/samples.test-support.ts';
-import type { SplitFacts } from '../../splits/split-facts.ts';
 import { writeFiles } from '../tools.test-support.ts';
 import { resolveInside } from './workspace-paths.ts';
 

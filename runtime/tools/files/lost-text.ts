@@ -3,7 +3,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
-import { realPathWithin } from '../../security/real-path.ts';
+import { realPathWithin } from '../../../machine/files/real-path.ts';
 
 /**
  * What the person reads who is asked about a step that writes over a file: "replace for good what report.md holds (340

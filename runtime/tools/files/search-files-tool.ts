@@ -5,7 +5,7 @@ import { is } from '../../../common/fields/is.ts';
 import { brief, wholeChars } from '../../../common/text/cut-text.ts';
 import { globMatcher } from '../../../common/text/glob-matcher.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { resolveRealPath } from '../../security/real-path.ts';
+import { resolveRealPath } from '../../../machine/files/real-path.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
 import { defineTool } from '../define-tool.ts';
 import { maskText } from '../pipeline/masking.ts';

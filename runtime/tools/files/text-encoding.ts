@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { throwBadRequest } from '../../../common/errors.ts';
-import { decodeCharset } from '../../connectors/mail/mime/decode-charset.ts';
+import { decodeCharset } from '../../../machine/decode-charset.ts';
 
 type Encoding = 'utf-8' | 'utf-16le' | 'windows-1252';
 

@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import { closeSync, readSync, statSync } from 'node:fs';
 import { mebibyte } from '../../../common/sizes.ts';
 import { openSync } from '../../../machine/files/open-file.ts';
-import { connectorFileAt } from '../../connectors/files/written-connectors.ts';
+import { connectorFileAt } from '../../storage/connectors/written-connectors.ts';
 import { keepValues } from '../pipeline/keep-values.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { decodeText, encodeLike } from './text-encoding.ts';

@@ -3,7 +3,7 @@ import { phrases } from '../../../app/ui/runs/tool-step-phrase.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { builtinToolGroups } from '../builtin-tools.ts';
+import { builtinToolGroups } from '../../start/builtin-tools.ts';
 import { addProbe } from '../tools.test-support.ts';
 import { offerLearnedTools } from './learned-tools.ts';
 import { moreToolsText } from './more-tools-text.ts';

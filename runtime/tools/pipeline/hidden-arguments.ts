@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
-import { maskStrings } from '../../engines/mask-strings.ts';
+import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { hideValue } from '../../security/secrets/vault/without-values.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 

@@ -1,8 +1,8 @@
 import type { JsonObject } from '../../../common/json.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
+import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { redactUrls } from '../../../common/redaction/redact-urls.ts';
 import { firstChars, lastChars, wholeChars } from '../../../common/text/cut-text.ts';
-import { maskStrings } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import { errorResult, type ToolCallResult } from '../tool-result.ts';

@@ -3,9 +3,9 @@ import { isAbsolute, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
-import { connectorFileAt } from '../../connectors/files/written-connectors.ts';
 import { masksIn } from '../../security/secrets/masking/values-behind.ts';
 import type { Services } from '../../services.ts';
+import { connectorFileAt } from '../../storage/connectors/written-connectors.ts';
 import { decodeText } from '../files/text-encoding.ts';
 import { maskText } from './masking.ts';
 

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
-import { realPathReadings } from '../../security/real-path.ts';
+import { realPathReadings } from '../../../machine/files/real-path.ts';
 import { stateOfPath } from '../../security/requests/run-places.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolDefinition } from '../tool-definition.ts';

@@ -3,10 +3,10 @@ import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.
 import type { JsonObject } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { personName } from '../../org/member-names.ts';
 import { letterNeeds, noteLetters } from '../../security/gate/first-letters.ts';
 import { noteMailedLinks } from '../../security/gate/known-links.ts';
 import { refusedToOthers } from '../../security/gate/others-steps.ts';
+import { personName } from '../../visibility/member-names.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { isToolAvailable, whyToolUnavailable, worksHere } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';

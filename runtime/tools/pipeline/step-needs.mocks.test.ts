@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { absolutePath } from '../../security/real-path.ts';
+import { absolutePath } from '../../../machine/files/real-path.ts';
 import { workspacePath } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';

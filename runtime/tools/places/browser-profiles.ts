@@ -1,5 +1,5 @@
+import { envValue, pathsOf } from '../../../machine/files/platform.ts';
 import type { Environment } from '../../outside/addresses.ts';
-import { envValue, pathsOf } from './platform.ts';
 
 interface BrowserProfile {
   dir: string;

@@ -2,8 +2,8 @@ import { lstatSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { samePath } from '../../../machine/files/path-keys.ts';
-import { resolveRealPath } from '../../security/real-path.ts';
-import { liesWithin, pathsOf } from './platform.ts';
+import { liesWithin, pathsOf } from '../../../machine/files/platform.ts';
+import { resolveRealPath } from '../../../machine/files/real-path.ts';
 import { type Place, type ProtectedPlaces, realPlaces } from './protected-places.ts';
 
 /** Why the path may not be deleted; with `contents`, why all that is in it may not go at once. By names alone. */

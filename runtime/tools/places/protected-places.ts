@@ -1,11 +1,11 @@
 import { tmpdir } from 'node:os';
 import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
 import { companyIds } from '../../../machine/companies/companies.ts';
+import { pathsOf } from '../../../machine/files/platform.ts';
+import { resolveRealPath } from '../../../machine/files/real-path.ts';
 import type { Environment } from '../../outside/addresses.ts';
-import { resolveRealPath } from '../../security/real-path.ts';
 import type { Services } from '../../services.ts';
 import { browserProfileDirs } from './browser-profiles.ts';
-import { pathsOf } from './platform.ts';
 
 export interface Place {
   dir: string;

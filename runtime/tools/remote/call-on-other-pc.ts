@@ -1,12 +1,12 @@
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { raceAbort } from '../../../common/race-abort.ts';
 import { heldHere } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import type { GuestRequest } from '../guest-call.ts';
 import type { Passed } from '../pipeline/pass-gate.ts';
-import { raceAbort } from '../race-abort.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { errorResult, type ToolCallResult, toToolResult } from '../tool-result.ts';
 import { type NumberedPc, pcByNumber } from './pc-by-number.ts';

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
+import { liesWithin, pathsOf } from '../../../machine/files/platform.ts';
 import type { Environment } from '../../outside/addresses.ts';
 import { blockedLead } from '../../security/gate/gate-texts.ts';
 import type { Services } from '../../services.ts';
 import { placeProblem, placeProblemReal } from '../places/place-problem.ts';
-import { liesWithin, pathsOf } from '../places/platform.ts';
 import { type ProtectedPlaces, protectedPlacesOf } from '../places/protected-places.ts';
 import { analyseCommand, shellDialect } from './analysis/analyse-command.ts';
 import type { CommandFacts, DeleteTarget, SearchRoot } from './analysis/command-state.ts';

@@ -2,8 +2,8 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import type { Launch } from '../../../machine/processes/powershell.ts';
 import type { Services } from '../../services.ts';
-import type { Launch } from './powershell.ts';
 
 const mode = 'shell-job-v1';
 const capable = new Map<string, boolean>();

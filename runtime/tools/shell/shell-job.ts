@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { type Launch, powershellCommand } from '../../../machine/processes/powershell.ts';
 import type { ProcessLease } from '../../../machine/processes/process-lease.ts';
 import { thisSystem } from '../../../machine/processes/process-system.ts';
 import { groupWithDescendants, listProcesses } from '../../../machine/processes/process-tree.ts';
@@ -8,7 +9,6 @@ import type { Environment } from '../../outside/addresses.ts';
 import type { Services } from '../../services.ts';
 import { BoundedOutput } from './bounded-output.ts';
 import { brokerArgs, shellJobBroker } from './job-broker.ts';
-import { type Launch, powershellCommand } from './powershell.ts';
 
 /** A program left running in the background keeps the streams open, and must not hold the call. */
 const streamsAfterExitMs = 1500;

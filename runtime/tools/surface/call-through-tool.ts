@@ -1,11 +1,11 @@
 import { is } from '../../../common/fields/is.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { callInCompany } from '../../companies/tools/call-in-company.ts';
-import { personName } from '../../org/member-names.ts';
 import { refusedToColleagues } from '../../visibility/colleague-turn.ts';
+import { personName } from '../../visibility/member-names.ts';
 import { defineTool } from '../define-tool.ts';
 import { learnTool } from '../offer/learned-tools.ts';
+import { callInCompany } from '../remote/call-in-company.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { reversibleEffect } from '../tool-effect.ts';
 import type { ToolCallResult } from '../tool-result.ts';

@@ -1,10 +1,10 @@
 import { isAbsolute, join } from 'node:path';
 import type { JsonObject } from '../../../common/json.ts';
-import { findCompany } from '../../companies/tools/call-in-company.ts';
 import { givenText } from '../given-text.ts';
 import { checkArguments } from '../pipeline/check-arguments.ts';
 import { stepNeeds } from '../pipeline/step-needs.ts';
 import { unsaidArguments } from '../pipeline/unsaid-arguments.ts';
+import { findCompany } from '../remote/call-in-company.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';

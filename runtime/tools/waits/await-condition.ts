@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { OstrelError } from '../../../common/errors.ts';
-import { raceAbort } from '../race-abort.ts';
+import { raceAbort } from '../../../common/race-abort.ts';
 import type { WaitCondition, WaitResult } from './wait-condition.ts';
 
 /** How far a check that hangs may run past the time-out. */

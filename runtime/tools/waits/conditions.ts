@@ -6,7 +6,7 @@ import { brief } from '../../../common/text/cut-text.ts';
 import { processAlive } from '../../../machine/processes/process-alive.ts';
 import { thisSystem } from '../../../machine/processes/process-system.ts';
 import { listProcesses } from '../../../machine/processes/process-tree.ts';
-import { memberDisplayName } from '../../org/member-names.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { WaitCondition } from './wait-condition.ts';

@@ -1,12 +1,12 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { mailOriginKey, type Origin } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import { isNewMail } from '../../connectors/mail/watch/mail-wake-key.ts';
+import type { PartNote, SplitFacts } from '../../../common/records/split-facts.ts';
 import { isOrderOver } from '../../org/delivery/call-orders.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
-import type { PartNote, SplitFacts } from '../../splits/split-facts.ts';
+import { isNewMail } from '../../tasks/wakes/mail-wake-key.ts';
 import { type ClaimedWake, reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 import { peopleOfWake } from '../input/speakers.ts';

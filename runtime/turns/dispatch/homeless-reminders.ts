@@ -1,10 +1,10 @@
 import { humanId, isOtherHuman } from '../../../common/ids.ts';
 import { originScheduleId } from '../../../common/origin.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
+import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { colleaguesIn } from '../../visibility/whose-words.ts';
 import { isReminder } from './reminders-first.ts';
 

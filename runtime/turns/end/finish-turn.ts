@@ -4,7 +4,6 @@ import { oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { tellDealtWith } from '../../connectors/mail/tell-dealt-with.ts';
 import { type ParsedText, parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import type { Services } from '../../services.ts';
@@ -20,6 +19,7 @@ import type { Turn } from '../run/turn.ts';
 import { writeLastTurnFiles } from './last-turn-files.ts';
 import { settleDone, settleFailed, settleInterrupted, settleStopped, tryAgainLater } from './settle-turn.ts';
 import { stalledAgain } from './stalled-again.ts';
+import { tellDealtWith } from './tell-dealt-with.ts';
 
 interface Ending {
   outcome: TaskTurnEnd['outcome'];

@@ -1,8 +1,8 @@
 // A turn may see to lines with which one on another PC had begun. There, they would go on waiting for the agent: its record
 // names only the turn that first read them. So the record also says of such lines that they are seen to.
 import { orNull, toJson } from '../../../common/columns.ts';
+import { unreadLines } from '../../org/agent-texts/unread-lines.ts';
 import type { Services } from '../../services.ts';
-import { unreadLines } from '../../sync/moves/take-up-reading.ts';
 import type { WakeTrips } from '../../tasks/wakes/wake.ts';
 import { ThreadStore } from '../ledger/thread-store.ts';
 import type { Turn } from '../run/turn.ts';

@@ -4,8 +4,8 @@ import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
 import type { Services } from '../../services.ts';
 import { wasTold } from '../../sync/members/told-lines.ts';
+import { mailboxesOfChat } from '../../tasks/mailbox-chat.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
-import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
 import { answeredQuestion, isQuestion } from './answered-question.ts';
 import { speakersOf } from './speakers.ts';
 

@@ -1,9 +1,9 @@
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { inTurns, type Turns } from '../../../machine/in-turns.ts';
+import { keepsForOwner } from '../../memory/colleagues/colleague-memory.ts';
 import type { Prompt } from '../../prompts/sections/prompt.ts';
 import { othersFolder } from '../../security/gate/others-files.ts';
 import type { Services } from '../../services.ts';
-import { keepsForOwner } from '../../visibility/colleague-memory.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { ownerReads } from '../../visibility/readers.ts';
 import { hearersText } from '../answer/words-place.ts';

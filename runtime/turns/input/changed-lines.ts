@@ -3,7 +3,7 @@
 import { changedLineOf } from '../../../common/chats/line-rules.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
-import { inQuotes } from '../../calls/words/in-quotes.ts';
+import { inQuotes } from '../../../common/text/in-quotes.ts';
 import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { withoutReplyNote } from '../../org/agent-texts/lines/message-text.ts';

@@ -1,8 +1,8 @@
 import { isPersonId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { isNearbyLine } from '../../models/home/nearby-line.ts';
 import type { Services } from '../../services.ts';
 import { colleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
-import { isNearbyLine } from '../../visibility/words-nearby.ts';
 import type { Turn } from '../run/turn.ts';
 
 const linesLookedAt = 30;

@@ -1,5 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
+import { raceAbort } from '../../../common/race-abort.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { agentOwnerOf, assignerOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
@@ -12,7 +13,6 @@ import { prepareVisionImages } from '../../media/vision/prepare-vision-images.ts
 import { isNewsFor, readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { raceAbort } from '../../tools/race-abort.ts';
 import { noteColleagues, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { leftUnanswered } from '../answer/answer-rule.ts';

@@ -1,6 +1,6 @@
 import type { Run, RunItem } from '../../../common/records/run.ts';
 import type { Database } from '../../storage/database.ts';
-import { RunItemStore } from './run-item-store.ts';
+import { RunItemStore } from '../../storage/runs/run-item-store.ts';
 import { RunStore } from './run-store.ts';
 
 interface LogPage {

@@ -3,7 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import type { Run, RunItem } from '../../../common/records/run.ts';
 import type { Services } from '../../services.ts';
-import { type ItemChoice, RunItemStore } from './run-item-store.ts';
+import { type ItemChoice, RunItemStore } from '../../storage/runs/run-item-store.ts';
 import { RunStore } from './run-store.ts';
 
 export const appStoppedText = 'The app stopped before this run finished.';

@@ -1,7 +1,7 @@
 import { asText } from '../../../common/json.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { RunItemStore } from '../journal/run-item-store.ts';
+import { RunItemStore } from '../../storage/runs/run-item-store.ts';
 
 /** Stores the whole of a masked output that the journal has cut, so that `context.restore` can give it back. */
 export async function keepOutput(services: Services, runItemId: string, output: string): Promise<void> {

@@ -1,6 +1,6 @@
+import { withoutSecrets } from '../../../common/redaction/mask-strings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
-import { withoutSecrets } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
 import type { ContextItem } from './context-item.ts';
 import { titleOf } from './record/title-of.ts';

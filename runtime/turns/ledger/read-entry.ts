@@ -4,7 +4,7 @@ import type { HistoryItem } from '../../engines/contract/session-requests.ts';
 import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import type { Services } from '../../services.ts';
-import { RunItemStore } from '../journal/run-item-store.ts';
+import { RunItemStore } from '../../storage/runs/run-item-store.ts';
 import { type ContextItem, refTarget } from './context-item.ts';
 import type { ThreadStore, Wording } from './thread-store.ts';
 

@@ -1,6 +1,7 @@
 import { orNull, type Row, toJson } from '../../../common/columns.ts';
 import type { Keepsake } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
+import { wordings } from '../../storage/word-copies.ts';
 import { type ContextItem, forGood, isLive, kindLetters } from './context-item.ts';
 import { changingColumns, changingValues, itemFromRow } from './item-row.ts';
 
@@ -43,7 +44,6 @@ const within = '"order" BETWEEN :from AND :to';
 const placesAtOnce = 1000;
 const pageSize = 100;
 const heads = 'context-head';
-export const wordings = 'context-wording';
 const inThread = 'agent_id = :agentId AND conversation_id = :thread';
 
 /** The rows of one agent's thread, with their wordings and the thread's head. */

@@ -2,9 +2,9 @@ import type { TokenUsage } from '../../../common/models/model-call-error.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { cachedTokens } from '../../models/http/usage-tally.ts';
+import { priceUsage } from '../../models/spend/price-usage.ts';
 import type { Services } from '../../services.ts';
 import type { Turn } from '../run/turn.ts';
-import { priceUsage } from './price-usage.ts';
 
 const leastUsd = 1e-9;
 

@@ -1,12 +1,12 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { normalizeEffort } from '../../../common/models/effort-levels.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import type { SplitFacts } from '../../../common/records/split-facts.ts';
 import { splitThread } from '../../../common/threads.ts';
 import type { ModelStance, RouteRequest, SplitNeed } from '../../models/routing/route-request.ts';
 import { splitNeeds } from '../../models/routing/route-request.ts';
 import type { Services } from '../../services.ts';
-import type { SplitFacts } from '../../splits/split-facts.ts';
-import { EngineSessionStore } from '../sessions/engine-session-store.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { sessionBoundary } from '../sessions/session-boundary.ts';
 
 /** What the router is asked for a part: what its origin wants for it, seen from the model that the origin is on. */

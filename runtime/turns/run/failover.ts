@@ -1,9 +1,9 @@
+import { raceAbort } from '../../../common/race-abort.ts';
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { accountErrorKind, localizeRunError } from '../../models/accounts/marks/account-error-kind.ts';
 import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import type { Services } from '../../services.ts';
-import { raceAbort } from '../../tools/race-abort.ts';
 import { tellHeld } from '../dispatch/tell-held.ts';
 import type { NoRoute } from '../route/no-route.ts';
 import { markAccounts } from './account-guard.ts';

@@ -1,5 +1,5 @@
+import { raceAbort } from '../../../common/race-abort.ts';
 import type { Services } from '../../services.ts';
-import { raceAbort } from '../../tools/race-abort.ts';
 import type { NoRoute } from '../route/no-route.ts';
 import type { RouteChooser } from '../route/route-chooser.ts';
 import { withCurrentPick } from '../route/route-plan.ts';

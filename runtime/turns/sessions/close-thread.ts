@@ -3,7 +3,7 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import { engineIds } from '../../engines/contract/engine.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
-import { EngineSessionStore } from './engine-session-store.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { forgetSessionRecords } from './session-records.ts';
 
 /** Those that hold a session or a context. */

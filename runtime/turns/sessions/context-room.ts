@@ -3,6 +3,7 @@ import { contextTokensOf } from '../../../common/records/catalog-model.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { answerRoom } from '../../models/http/context-size-error.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { offerLearnedTools } from '../../tools/offer/learned-tools.ts';
 import { toolOffer } from '../../tools/offer/tool-offer.ts';
 import { ownThread } from '../../visibility/companys-leader.ts';
@@ -10,7 +11,6 @@ import { writePrompt } from '../input/attempt-prompt.ts';
 import { isLive, isPending, totalCost } from '../ledger/context-item.ts';
 import { fitWindow } from '../ledger/fold/fit-window.ts';
 import type { AttemptContext } from './attempt-context.ts';
-import { EngineSessionStore } from './engine-session-store.ts';
 
 const assumedWindow = 128_000;
 /** Each step pays for the whole history, so the largest windows are not filled. */

@@ -1,7 +1,7 @@
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { RunStore } from '../journal/run-store.ts';
-import { EngineSessionStore } from './engine-session-store.ts';
 
 /** For each agent, what ends its wait. */
 const waits = new WeakMap<Database, Map<string, () => void>>();

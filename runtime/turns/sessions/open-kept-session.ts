@@ -1,13 +1,14 @@
 import { guarded } from '../../../machine/log/log.ts';
+import { rebuiltFailure } from '../../engines/contract/engine-errors.ts';
 import type { EngineResult, InputItem, SessionRef } from '../../engines/contract/engine-request.ts';
 import { rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { missedText, recordText } from '../ledger/history/record-text.ts';
 import type { AttemptContext } from './attempt-context.ts';
 import { historyRoom, renewOffer } from './context-room.ts';
-import { EngineSessionStore } from './engine-session-store.ts';
 import type { AttemptSession } from './open-session.ts';
 import { modeChangeNote } from './prompt-changes.ts';
-import { rebuildSession, rebuiltFailure } from './rebuild-session.ts';
+import { rebuildSession } from './rebuild-session.ts';
 import { goOnNote, unrecordedInput } from './repeated-input.ts';
 import { resumableSession } from './resumable-session.ts';
 import { markTurn } from './revert-session.ts';

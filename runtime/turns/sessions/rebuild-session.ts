@@ -1,7 +1,7 @@
 import { errorText } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
-import type { EngineResult, SessionRef } from '../../engines/contract/engine-request.ts';
+import type { SessionRef } from '../../engines/contract/engine-request.ts';
 import type { RebuildProbe } from '../../engines/contract/session-requests.ts';
 import { historyItems } from '../ledger/history/history-items.ts';
 import { turnFolder } from '../presence/work-folder.ts';
@@ -52,14 +52,6 @@ export async function rebuildSession(
     turn.note({ rebuild: back ? 'revert_fallback' : 'fallback', why: firstChars(errorText(error), 200) });
     return;
   }
-}
-
-/** A rebuilt session that fails at once is not trusted again. */
-export function rebuiltFailure(result: EngineResult): EngineResult {
-  if (result.stop !== 'error' || result.error?.code !== 'internal') return result;
-  const details = { rebase: true, rebuild: 'failed', cause: result.error.message };
-  const error = { code: 'conflict', message: 'The rebuilt session could not continue.', details } as const;
-  return { ...result, session: undefined, error };
 }
 
 async function probeOnce({ engine, turn: { route } }: AttemptContext, cwd: string): Promise<RebuildProbe> {

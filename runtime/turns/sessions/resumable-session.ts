@@ -1,8 +1,8 @@
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { type EngineSession, EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { hasMissedTurns, isPending, totalCost } from '../ledger/context-item.ts';
 import type { AttemptContext } from './attempt-context.ts';
 import { applyMarks, foldToFit, historyRoom, usableWindow } from './context-room.ts';
-import { type EngineSession, EngineSessionStore } from './engine-session-store.ts';
 import { revertSession } from './revert-session.ts';
 import { clearVolatileSent } from './session-records.ts';
 

@@ -1,7 +1,7 @@
+import type { EngineSession } from '../../storage/runs/engine-session-store.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { isPending } from '../ledger/context-item.ts';
 import type { AttemptContext } from './attempt-context.ts';
-import type { EngineSession } from './engine-session-store.ts';
-import { EngineSessionStore } from './engine-session-store.ts';
 import { rebuildSession } from './rebuild-session.ts';
 import type { TurnMark } from './session-records.ts';
 import { readTurnMarks, readVolatileSent, saveMissed, saveTurnMarks, saveVolatileSent } from './session-records.ts';

@@ -1,11 +1,11 @@
+import type { SplitFacts } from '../../../common/records/split-facts.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { seedPart } from '../../splits/seeding/seed-part.ts';
-import type { SplitFacts } from '../../splits/split-facts.ts';
 import type { SplitSeed } from '../../splits/split-seed.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { isLive } from '../ledger/context-item.ts';
 import { turnFolder } from '../presence/work-folder.ts';
 import type { AttemptContext } from './attempt-context.ts';
-import { EngineSessionStore } from './engine-session-store.ts';
 import { copySessionRecords, historyKey } from './session-records.ts';
 
 /** Gives the thread of a part what the part begins with. One that has begun already goes on from there. */

@@ -1,7 +1,7 @@
 import { hourMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { hasMissedTurns, isPending } from '../ledger/context-item.ts';
-import { EngineSessionStore } from './engine-session-store.ts';
 
 interface SessionBoundary {
   /** The next turn starts a new context. */

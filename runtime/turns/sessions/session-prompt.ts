@@ -1,10 +1,10 @@
 import { atOnce } from '../../../machine/in-turns.ts';
 import type { SystemPrompt } from '../../engines/contract/engine-request.ts';
 import { joinSections } from '../../prompts/sections/prompt.ts';
+import type { EngineSession } from '../../storage/runs/engine-session-store.ts';
 import type { ToolOffer } from '../../tools/offer/tool-offer.ts';
 import { attemptPrompt } from '../input/attempt-prompt.ts';
 import type { AttemptContext } from './attempt-context.ts';
-import type { EngineSession } from './engine-session-store.ts';
 import { promptKeyOf, stableChanges, textsByName, volatileChanges } from './prompt-changes.ts';
 import {
   readSessionStart,

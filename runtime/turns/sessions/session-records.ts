@@ -1,9 +1,11 @@
 // What a session began with, and what it was last told. Losing either costs only a longer prompt, so no failure gets out.
+
 import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { SystemSection } from '../../prompts/sections/prompt.ts';
 import type { Services } from '../../services.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
+import { starts } from '../../storage/word-copies.ts';
 import type { ToolOffer } from '../../tools/offer/tool-offer.ts';
 import { toolSpec } from '../../tools/offer/tool-spec.ts';
 import type { SentSections } from './prompt-changes.ts';
@@ -40,7 +42,6 @@ export const historyKey = 'ledger';
 
 const marks = 'session-turns';
 const missed = 'session-missed';
-export const starts = 'session-start';
 const sent = 'volatile-sent';
 
 export function readSessionStart(kv: KvStore, at: SessionKey, key: string | undefined): SessionStart | undefined {

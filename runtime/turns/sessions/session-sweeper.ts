@@ -5,8 +5,13 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { engineIds } from '../../engines/contract/engine.ts';
 import type { Services } from '../../services.ts';
+import {
+  EngineSessionStore,
+  onSessionChange,
+  type Superseded,
+  supersededSessions,
+} from '../../storage/runs/engine-session-store.ts';
 import { isWorking } from './drop-sessions.ts';
-import { EngineSessionStore, onSessionChange, type Superseded, supersededSessions } from './engine-session-store.ts';
 
 const maxPerSweep = 200;
 const maxAttempts = 3;

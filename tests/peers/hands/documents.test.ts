@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { runsCommands } from '../../../runtime/computer/consent/programs.ts';
+import { runsCommands } from '../../../runtime/security/programs.ts';
 import { findChromium } from '../../../scripts/find-chromium.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { playHands } from './play-hands.ts';

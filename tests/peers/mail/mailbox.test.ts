@@ -2,11 +2,11 @@ import { randomBytes } from 'node:crypto';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { ImapConnection } from '../../../runtime/connectors/mail/imap/imap-connection.ts';
 import { imapLogin } from '../../../runtime/connectors/mail/imap/login-guard.ts';
-import type { MailServer } from '../../../runtime/connectors/mail/mail-server.ts';
 import { testMailTarget } from '../../../runtime/connectors/mail/mail-target.test-support.ts';
 import type { MailTarget } from '../../../runtime/connectors/mail/mail-target.ts';
 import { buildMessage } from '../../../runtime/connectors/mail/mime/build-message.ts';
 import { openMailbox } from '../../../runtime/connectors/mail/tools/mailbox-connector.ts';
+import type { MailServer } from '../../../runtime/storage/connectors/connector.ts';
 import { type Dovecot, startDovecot } from './dovecot.ts';
 import { composed, deliveryReport, japanese, judge, openPostOffice, type PostOffice } from './post-office.ts';
 

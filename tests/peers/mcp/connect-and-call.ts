@@ -6,7 +6,7 @@ import { McpHttpTransport } from '../../../runtime/connectors/mcp/http/http-tran
 import { McpAuthRequired } from '../../../runtime/connectors/mcp/mcp-errors.ts';
 import { createAppSignIn } from '../../../runtime/connectors/sign-in/app-sign-in.ts';
 import { AppsKv } from '../../../runtime/connectors/sign-in/apps-kv.ts';
-import { streamFetch } from '../../../runtime/models/http/stream-fetch.ts';
+import { streamFetch } from '../../../runtime/net/outgoing/stream-fetch.ts';
 import type { SecretVault } from '../../../runtime/security/secrets/secret-vault.ts';
 import type { KvStore } from '../../../runtime/storage/kv-store.ts';
 

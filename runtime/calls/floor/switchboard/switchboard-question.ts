@@ -1,12 +1,12 @@
 import type { LiveCallAgent } from '../../../../common/records/call.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
-import { callVoiceText } from '../../../models/helper-calls/call-voice-text.ts';
 import { leanAvailable, leanTiers } from '../../../models/helper-calls/lean/lean-candidates.ts';
 import { leanPlanCall } from '../../../models/helper-calls/lean/lean-plan-call.ts';
 import type { TextConversation } from '../../../models/helper-calls/text-conversation.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
+import { callVoiceText } from '../../../turns/sessions/call-voice-text.ts';
 import type { LiveCall } from '../../hub/live-call.ts';
 import { boundLiveCall } from '../../words/nearby-words.ts';
 import { mayTellWork } from '../../words/work-lines.ts';

@@ -3,7 +3,7 @@ import { asObject, asText, type JsonObject, tryParseJson } from '../../../../com
 import { redactTokens } from '../../../../common/redaction/redact-tokens.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { modelFetch } from '../../../models/http/model-fetch.ts';
+import { modelFetch } from '../../../net/outgoing/model-fetch.ts';
 import type { Outside } from '../../../outside/outside.ts';
 
 const answerLimitMs = 20 * secondMs;

@@ -2,13 +2,13 @@ import { humanId } from '../../../../common/ids.ts';
 import type { CallRole, LiveCallState } from '../../../../common/records/call.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { brief, countOf, firstChars } from '../../../../common/text/cut-text.ts';
+import { inQuotes } from '../../../../common/text/in-quotes.ts';
 import { fullDateTime } from '../../../../common/time/format-time.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
-import { knownMemberName, personName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { inQuotes } from '../in-quotes.ts';
+import { knownMemberName, personName } from '../../../visibility/member-names.ts';
 
 const noteChars = 1200;
 const chatNoteChars = 3000;

@@ -1,8 +1,8 @@
 import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { brief, cleanLine } from '../../../../common/text/cut-text.ts';
+import { inQuotes } from '../../../../common/text/in-quotes.ts';
 import type { Services } from '../../../services.ts';
 import { workEverywhere } from '../../../turns/agent-activity.ts';
-import { inQuotes } from '../in-quotes.ts';
 
 const pcNameChars = 60;
 

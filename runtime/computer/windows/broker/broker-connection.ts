@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto';
 import { connect, type Socket } from 'node:net';
 import { PassThrough, Writable } from 'node:stream';
 import { asObject, asText, tryParseJson } from '../../../../common/json.ts';
+import { LineSplitter } from '../../../../common/text/line-splitter.ts';
 import type { Log } from '../../../../machine/log/log.ts';
-import { LineSplitter } from '../../../models/http/line-splitter.ts';
 import type { HelperChild } from '../../helper/helper-process.ts';
 import { derive, isProof, nonceBytes, sealRequest } from './broker-keys.ts';
 

@@ -1,7 +1,7 @@
 import { isErrorCode, OstrelError } from '../../../../common/errors.ts';
 import { asObject, asText, tryParseJson } from '../../../../common/json.ts';
+import { LineSplitter } from '../../../../common/text/line-splitter.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
-import { LineSplitter } from '../../../models/http/line-splitter.ts';
 import type { DesktopBroker } from '../broker/desktop-broker.ts';
 
 const ops = ['signin_status', 'signin_store', 'signin_clear', 'signin_options', 'signin_handled'] as const;

@@ -6,7 +6,7 @@ import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { baseDomain, isHostName } from '../../../../common/web-hosts.ts';
 import { bodyWithin } from '../../../net/outgoing/bytes-within.ts';
 import type { Outside } from '../../../outside/outside.ts';
-import type { MailServer } from '../mail-server.ts';
+import type { MailServer } from '../../../storage/connectors/connector.ts';
 import { asciiDomain } from '../mime/mail-address.ts';
 import { presetForDomain, presetForHost } from './mail-presets.ts';
 import { readAutoconfig } from './read-autoconfig.ts';

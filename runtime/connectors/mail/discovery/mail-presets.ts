@@ -1,6 +1,6 @@
 import { domainAllowed } from '../../../../common/web-hosts.ts';
 import type { Addresses } from '../../../outside/addresses.ts';
-import type { MailServer } from '../mail-server.ts';
+import type { MailServer } from '../../../storage/connectors/connector.ts';
 import type { MailLookup } from './lookup-mail-servers.ts';
 
 interface MailPreset {

@@ -1,5 +1,5 @@
 import { isHostName } from '../../../../common/web-hosts.ts';
-import type { MailServer } from '../mail-server.ts';
+import type { MailServer } from '../../../storage/connectors/connector.ts';
 import type { MailLookup } from './lookup-mail-servers.ts';
 
 interface FoundServer {

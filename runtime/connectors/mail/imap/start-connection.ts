@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net';
+import type { MailServer } from '../../../storage/connectors/connector.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
-import type { MailServer, MailSockets } from '../mail-server.ts';
+import type { MailSockets } from '../mail-server.ts';
 import { ImapLineReader } from '../wire/line-reader.ts';
 import { openMailSocket, upgradeToTls, writeSocket } from '../wire/mail-socket.ts';
 import { answerInTime, mailTransportError } from '../wire/mail-transport-error.ts';

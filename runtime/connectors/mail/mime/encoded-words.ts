@@ -1,4 +1,4 @@
-import { decodeCharset } from './decode-charset.ts';
+import { decodeCharset } from '../../../../machine/decode-charset.ts';
 import { decodeQuotedPrintable } from './quoted-printable.ts';
 
 const encodedWord = /=\?([^\s?]{1,75})\?([bq])\?([^?]*)\?=/gi;

@@ -1,4 +1,4 @@
-import { decodeCharset } from './decode-charset.ts';
+import { decodeCharset } from '../../../../machine/decode-charset.ts';
 import { decodeWords } from './encoded-words.ts';
 
 export interface HeaderParams {

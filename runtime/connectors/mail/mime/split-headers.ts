@@ -1,4 +1,4 @@
-import { decodeCharset } from './decode-charset.ts';
+import { decodeCharset } from '../../../../machine/decode-charset.ts';
 
 /** Values by name in lower case, in the order of the message, each on one line. */
 export type HeaderMap = ReadonlyMap<string, string[]>;

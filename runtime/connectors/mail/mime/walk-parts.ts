@@ -1,5 +1,5 @@
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import { decodeCharset } from './decode-charset.ts';
+import { decodeCharset } from '../../../../machine/decode-charset.ts';
 import { type HeaderParams, parseParams } from './header-params.ts';
 import { htmlToText } from './html-to-text.ts';
 import { decodeQuotedPrintable } from './quoted-printable.ts';

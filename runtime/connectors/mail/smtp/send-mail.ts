@@ -1,8 +1,9 @@
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
+import type { MailServer } from '../../../storage/connectors/connector.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
-import type { MailLogin, MailServer, MailSockets } from '../mail-server.ts';
+import type { MailLogin, MailSockets } from '../mail-server.ts';
 import { asciiAddress } from '../mime/mail-address.ts';
 import { withSent } from '../wire/mail-transport-error.ts';
 import { SmtpConnection, type SmtpReply } from './smtp-connection.ts';

@@ -1,3 +1,4 @@
+import { mailboxLabel } from '../../../../common/connectors/mailbox-label.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
@@ -10,10 +11,6 @@ export interface WatchedMailbox {
   transport: string;
   mailGeneration?: string;
   mail?: { address: string; agent?: string | false };
-}
-
-export function mailboxLabel({ mail, name }: WatchedMailbox): string {
-  return plainSnippet(mail?.address, 120) || plainSnippet(name, 60) || 'a mailbox';
 }
 
 /**

@@ -1,17 +1,18 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { mailboxLabel } from '../../../../common/connectors/mailbox-label.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { appSource, type Origin } from '../../../../common/origin.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { assistantOf } from '../../../org/agents/assistant-of.ts';
 import type { Services } from '../../../services.ts';
+import { isNewsOfMail } from '../../../tasks/wakes/heard-mail.ts';
+import { isNewMail, mailWakeKey } from '../../../tasks/wakes/mail-wake-key.ts';
 import type { Wake } from '../../../tasks/wakes/wake.ts';
 import { sendersOf } from '../../../visibility/colleague-ids.ts';
 import { wordsFor } from '../../../visibility/whose-words.ts';
 import type { NewMailInfo } from '../mail-target.ts';
-import { isNewsOfMail } from './heard-mail.ts';
-import { isNewMail, mailWakeKey } from './mail-wake-key.ts';
-import { mailboxLabel, mailWakeNote, type WatchedMailbox } from './mail-wake-note.ts';
+import { mailWakeNote, type WatchedMailbox } from './mail-wake-note.ts';
 import { tellUndelivered } from './tell-undelivered.ts';
 
 interface NewMailWakeOptions {

@@ -1,13 +1,14 @@
+import { mailboxLabel } from '../../../../common/connectors/mailbox-label.ts';
 import type { Origin } from '../../../../common/origin.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
-import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
 import { sendersOf } from '../../../visibility/colleague-ids.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { wordsFor } from '../../../visibility/whose-words.ts';
 import { senderOf } from '../letter-senders.ts';
 import type { UndeliveredLetter } from '../mail-target.ts';
 import { isMadeHere } from '../mime/build-message.ts';
-import { mailboxLabel, type WatchedMailbox } from './mail-wake-note.ts';
+import type { WatchedMailbox } from './mail-wake-note.ts';
 
 /**
  * Wakes the agent that sent the letter, where it did; else the person wrote it in another program. Whoever got the letter

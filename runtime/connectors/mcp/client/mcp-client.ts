@@ -1,8 +1,8 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { classifyJsonRpc } from '../../../tools/mcp/json-rpc.ts';
-import { raceAbort } from '../../../tools/race-abort.ts';
 import type { AppConnection, McpServerInfo, McpTool, McpToolResult, ToolCallOptions } from '../app-connection.ts';
 import {
   HttpStatusError,

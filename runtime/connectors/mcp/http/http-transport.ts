@@ -1,11 +1,11 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { JsonObject } from '../../../../common/json.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { discardBody } from '../../../models/http/read-body.ts';
-import type { ModelFetch, ModelRequestInit } from '../../../models/http/stream-fetch.ts';
 import { isMoved } from '../../../net/outgoing/redirects.ts';
-import { raceAbort } from '../../../tools/race-abort.ts';
+import type { ModelFetch, ModelRequestInit } from '../../../net/outgoing/stream-fetch.ts';
 import { McpTransportError } from '../mcp-errors.ts';
 import type { IncomingHandler, McpRequest, McpResponse, McpWire } from '../mcp-wire.ts';
 import { mediaType } from './answer-text.ts';

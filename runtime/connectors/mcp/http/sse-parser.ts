@@ -1,4 +1,4 @@
-import { LineSplitter } from '../../../models/http/line-splitter.ts';
+import { LineSplitter } from '../../../../common/text/line-splitter.ts';
 
 interface SseEvent {
   event: string;

@@ -1,7 +1,7 @@
 import { win32 } from 'node:path';
+import { envValue } from '../../../../machine/files/platform.ts';
 import type { ProgramFiles } from '../../../models/programs/program-files.ts';
 import type { Environment } from '../../../outside/addresses.ts';
-import { envValue } from '../../../tools/places/platform.ts';
 import { McpTransportError } from '../mcp-errors.ts';
 
 interface Launch {

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { loopbackHosts } from '../../../../common/models/providers.ts';
-import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
 import { parseSafeUrl, type UrlReach } from '../../../net/outgoing/safe-url.ts';
+import type { ModelFetch } from '../../../net/outgoing/stream-fetch.ts';
 import { OAuthUnsupported } from '../../mcp/mcp-errors.ts';
 import { isWithin } from '../grants/covers.ts';
 import { type AuthServer, insecureAddress, readAuthServer } from './auth-server.ts';

@@ -1,8 +1,8 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
-import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
 import { HttpFailure, httpJson, UnreadableAnswer } from '../../../net/outgoing/http-json.ts';
 import { parseSafeUrl, type UrlReach } from '../../../net/outgoing/safe-url.ts';
+import type { ModelFetch } from '../../../net/outgoing/stream-fetch.ts';
 import { signInServer } from '../grants/token-request.ts';
 
 /** How a sign-in reaches the servers that the app names. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { refusal } from '../../../../fakes/fake-telegram.ts';
-import { streamFetch } from '../../../models/http/stream-fetch.ts';
+import { streamFetch } from '../../../net/outgoing/stream-fetch.ts';
 import { fakeTelegram } from '../telegram.test-support.ts';
 import { TelegramApi } from './telegram-api.ts';
 

@@ -2,10 +2,10 @@ import { errorText, systemErrorCode } from '../../../../common/errors.ts';
 import { asObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
-import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
+import { timeLimit } from '../../../../common/time/time-limit.ts';
 import { bodyWithin } from '../../../net/outgoing/bytes-within.ts';
 import { mayHaveBeenSent } from '../../../net/outgoing/may-have-been-sent.ts';
+import type { ModelFetch } from '../../../net/outgoing/stream-fetch.ts';
 import { readBot, readUpdates, type TelegramBot, type TelegramUpdate } from './read-update.ts';
 import { maskBotToken, TelegramError, telegramErrorOf } from './telegram-error.ts';
 

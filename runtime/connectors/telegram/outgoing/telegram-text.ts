@@ -1,8 +1,8 @@
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import { knownMemberName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { knownMemberName } from '../../../visibility/member-names.ts';
 import { renderForTelegram } from './render-for-telegram.ts';
 
 const maxMessageChars = 4096;

@@ -1,5 +1,5 @@
+import { linkRole } from '../../../../common/devices/link-role.ts';
 import type { SyncUnit } from '../../../../common/records/sync-unit.ts';
-import { linkRole } from '../../link-role.ts';
 import { mayLink } from '../../mesh/may-link.ts';
 import { CompanyJoining } from '../../pairing/company-joining.ts';
 import { linkAcceptedDevice } from '../../pairing/link-accepted-device.ts';

@@ -16,7 +16,7 @@ import { tableKinds } from '../../../sync/kinds/tables/table-kinds.ts';
 import { NumbersExchange } from '../../../sync/links/numbers-exchange.ts';
 import { syncMethods } from '../../../sync/links/peer-methods.ts';
 import { CompanyGates } from '../../../sync/members/company-gates.ts';
-import { markChanges } from '../../../sync/records/mark-changes.ts';
+import { markChanges } from '../../../sync/records/mark-shared-changes.ts';
 import { SyncRecords } from '../../../sync/records/sync-records.ts';
 import { sharedTables } from '../../../sync/shared-tables.ts';
 import { CompanyPcs } from '../../company-pcs.ts';

@@ -1,5 +1,5 @@
+import { linkRole } from '../../../../common/devices/link-role.ts';
 import type { PersonRole } from '../../../../common/records/person.ts';
-import { linkRole } from '../../link-role.ts';
 import { mayLink } from '../../mesh/may-link.ts';
 import { liveDevice } from '../company-rights.ts';
 import type { HonestPc } from './honest-pc.test-support.ts';

@@ -2,10 +2,10 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asNumber, asObject, asObjects, asText, isGiven } from '../../../../common/json.ts';
 import { extensionOfType } from '../../../../common/media/mime-type.ts';
+import type { Masker } from '../../../../common/redaction/mask-strings.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { EngineEvent } from '../../contract/engine-event.ts';
 import type { EngineResult } from '../../contract/engine-request.ts';
-import type { Masker } from '../../mask-strings.ts';
 import { callCommand, callPaths, hubToolName } from './tool-calls.ts';
 
 const ownToolNames = new Map([

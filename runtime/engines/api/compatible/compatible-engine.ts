@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../../common/columns.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 import type { Account } from '../../../../common/records/account.ts';
-import { raceAbort } from '../../../tools/race-abort.ts';
 import type { ListedModel } from '../../contract/engine.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import type { ApiConnection } from '../api-connection.ts';

@@ -1,9 +1,9 @@
 import { asNumber, asObject, type JsonObject } from '../../../../common/json.ts';
 import { ModelCallError } from '../../../../common/models/model-call-error.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { postModelJson } from '../../../models/http/post-model-json.ts';
 import { readModelJson } from '../../../models/http/read-body.ts';
-import { raceAbort } from '../../../tools/race-abort.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
 import type { ApiConnection } from '../api-connection.ts';
 import { isPassedOn, ollamaRoot } from './models-passed-on.ts';

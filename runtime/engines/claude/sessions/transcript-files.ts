@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers';
 import type { JsonObject } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { createReadStream, writeFile } from '../../../../machine/files/open-file.ts';
-import { pathWithin } from '../../../security/real-path.ts';
+import { pathWithin } from '../../../../machine/files/real-path.ts';
 import { jsonLines } from '../input-lines.ts';
 import type { Tier } from './session-ref.ts';
 import { isSessionId, projectFolder, projectPrefix, sessionIdOf, tierOf } from './session-ref.ts';

@@ -1,10 +1,10 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { asNumber, asObject, asObjects, asText, isPlainObject } from '../../../../common/json.ts';
+import type { Masker } from '../../../../common/redaction/mask-strings.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import { claudeLimitInfo } from '../../../models/accounts/usage/claude-usage.ts';
 import type { EngineEvent } from '../../contract/engine-event.ts';
-import type { Masker } from '../../mask-strings.ts';
 import { addUsage, allInputTokens, takeResult } from './take-result.ts';
 import { addNew, Thinking } from './thinking.ts';
 import { toolResultEvent, toolUseEvents } from './tool-events.ts';

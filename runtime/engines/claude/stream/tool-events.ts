@@ -1,8 +1,8 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText, isPlainObject } from '../../../../common/json.ts';
+import type { Masker } from '../../../../common/redaction/mask-strings.ts';
 import { clipMiddle, firstChars } from '../../../../common/text/cut-text.ts';
 import type { EngineEvent, ToolEnd } from '../../contract/engine-event.ts';
-import type { Masker } from '../../mask-strings.ts';
 import { mcpToolPrefix } from '../command-line.ts';
 import { shownByOwn } from '../permissions/step-facts.ts';
 

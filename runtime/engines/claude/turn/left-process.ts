@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asText } from '../../../../common/json.ts';
+import type { Masker } from '../../../../common/redaction/mask-strings.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import type { ProcessLease } from '../../../../machine/processes/process-lease.ts';
 import type { LeftCommands } from '../../contract/engine-request.ts';
-import type { Masker } from '../../mask-strings.ts';
 import { interruptWaitMs } from '../claude-process.ts';
 import { controlRequest, writeLine } from '../input-lines.ts';
 import { answerPrompt } from './prompt-check.ts';

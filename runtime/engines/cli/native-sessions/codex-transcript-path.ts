@@ -1,8 +1,8 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { liesWithin } from '../../../../machine/files/platform.ts';
 import { diskFiles } from '../../../models/programs/program-files.ts';
 import type { Outside } from '../../../outside/outside.ts';
-import { liesWithin } from '../../../tools/places/platform.ts';
 
 /** The file in which Codex keeps a thread. When the known path no longer fits, the days are searched, newest first. */
 export async function codexTranscriptPath(

@@ -1,8 +1,8 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { clipMiddle } from '../../../../common/text/cut-text.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
-import { earlierCallRecord } from '../../../turns/ledger/history/earlier-call-record.ts';
 import type { HistoryItem } from '../../contract/session-requests.ts';
+import { earlierCallRecord } from '../../shared/earlier-call-record.ts';
 import { isNativeShellCall, omittedShellCallsNote } from '../../window/native-shell-calls.ts';
 import { type MappedCall, mapNativeCall, type ReplayTarget } from './map-native-call.ts';
 

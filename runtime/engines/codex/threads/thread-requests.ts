@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText } from '../../../../common/json.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
-import { raceAbort } from '../../../tools/race-abort.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
 import type { CodexRpc } from '../app-server/codex-connection.ts';
 import { tryRequest } from '../app-server/codex-connection.ts';

@@ -1,6 +1,6 @@
 import { attempt } from '../../../../common/attempt.ts';
 import type { JsonObject } from '../../../../common/json.ts';
-import { resolveRealPath } from '../../../security/real-path.ts';
+import { resolveRealPath } from '../../../../machine/files/real-path.ts';
 import type { SystemPrompt, ToolSpec } from '../../contract/engine-request.ts';
 import { wireToolName } from '../../shared/tool-calls.ts';
 

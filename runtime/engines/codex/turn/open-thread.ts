@@ -1,8 +1,8 @@
 import { errorText } from '../../../../common/errors.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { samePath } from '../../../../machine/files/path-keys.ts';
-import { raceAbort } from '../../../tools/race-abort.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
 import { emitEvent } from '../../contract/engine-event.ts';
 import type { EngineRequest, EngineResult } from '../../contract/engine-request.ts';

@@ -1,10 +1,9 @@
 import { errorText } from '../../../../common/errors.ts';
 import { latestQuotaReset } from '../../../../common/models/accounts/paid-use.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import { raceAbort } from '../../../tools/race-abort.ts';
-import { rebuiltFailure } from '../../../turns/sessions/rebuild-session.ts';
 import { untrustedSessionText } from '../../cli/native-sessions/native-session-seal.ts';
-import { engineErrors } from '../../contract/engine-errors.ts';
+import { engineErrors, rebuiltFailure } from '../../contract/engine-errors.ts';
 import type { EngineRequest, EngineResult } from '../../contract/engine-request.ts';
 import { hasTraceCalls, traceAsText } from '../../shared/tool-calls.ts';
 import { injectTrace } from '../rebuild/inject-items.ts';

@@ -11,7 +11,7 @@ import { dayMs } from '../../../../common/time/durations.ts';
 import type { Timers } from '../../../../common/time/timers.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import type { Services } from '../../../services.ts';
-import { cameFromElsewhere } from '../../../sync/arrived.ts';
+import { cameFromElsewhere } from '../../../storage/arrived.ts';
 import { isAudioOrVideo } from '../../facts/file-types.ts';
 import { hearerElsewhere, hearingRetryable, mayBeBilled, noUsableText } from '../hearing-errors.ts';
 import { isNamedAfter, markUnheard, writeBody, writeTitle } from './write-words.ts';

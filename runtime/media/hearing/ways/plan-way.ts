@@ -6,7 +6,7 @@ import type { Hearing } from '../../../../common/records/hearing.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { refreshPlanLogin } from '../../../models/helper-calls/lean/plan-token.ts';
 import { planHeaders } from '../../../models/http/account-headers.ts';
-import { modelFetch } from '../../../models/http/model-fetch.ts';
+import { modelFetch } from '../../../net/outgoing/model-fetch.ts';
 import { mayBeBilled } from '../hearing-errors.ts';
 import type { HearingJob, SttWay } from '../hearing-job.ts';
 import { markIfPaid, notingCost, skipped } from '../hearing-job.ts';

@@ -4,7 +4,7 @@ import { serverBaseUrl } from '../../../../common/models/server-base-url.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { Hearing } from '../../../../common/records/hearing.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { modelFetch } from '../../../models/http/model-fetch.ts';
+import { modelFetch } from '../../../net/outgoing/model-fetch.ts';
 import type { Services } from '../../../services.ts';
 import type { MediaChoice, MediaRouteResult } from '../../making/routes/media-route.ts';
 import { vocabularyOf } from '../dictation-context.ts';

@@ -4,7 +4,7 @@ import type { AccountProvider } from '../../../../common/models/providers.ts';
 import type { MediaAnswer } from '../../../../fakes/media-provider/media-provider.ts';
 import { testMediaProvider } from '../../../../tests/support/test-media-provider.ts';
 import { anAccount } from '../../../models/accounts/account.test-support.ts';
-import { streamFetch } from '../../../models/http/stream-fetch.ts';
+import { streamFetch } from '../../../net/outgoing/stream-fetch.ts';
 import { readWav } from '../../audio/read-wav.ts';
 import { sample } from '../../samples.test-support.ts';
 import type { GenerationKind } from '../generation-kinds.ts';

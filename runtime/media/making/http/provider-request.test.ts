@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { systemClock } from '../../../../common/time/clock.ts';
 import type { MediaAnswer } from '../../../../fakes/media-provider/media-provider.ts';
 import { testMediaProvider } from '../../../../tests/support/test-media-provider.ts';
-import { streamFetch } from '../../../models/http/stream-fetch.ts';
+import { streamFetch } from '../../../net/outgoing/stream-fetch.ts';
 import type { CallPhase } from './error-marks.ts';
 import { errorPhase, isFallbackError } from './error-marks.ts';
 import type { ProviderCallContext, ProviderRequest } from './provider-request.ts';

@@ -1,8 +1,8 @@
 import { isLoopbackUrl } from '../../../../common/models/server-base-url.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { discardBody } from '../../../models/http/read-body.ts';
-import type { ModelFetch, ModelRequestInit } from '../../../models/http/stream-fetch.ts';
 import { isRedirect } from '../../../net/outgoing/redirects.ts';
+import type { ModelFetch, ModelRequestInit } from '../../../net/outgoing/stream-fetch.ts';
 
 const maxLinkLength = 4096;
 

@@ -7,10 +7,10 @@ import { assertPaidUseAllowed, paidUseReason, paidUseRefusal } from '../../../..
 import type { Account } from '../../../../common/records/account.ts';
 import { accountServes, type CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { isTimedOut, timeLimit } from '../../../../common/time/time-limit.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import type { EngineResult } from '../../../engines/contract/engine-request.ts';
 import { cliConfigDir } from '../../../models/accounts/sign-ins/homes/home-places.ts';
-import { isTimedOut, timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
 import { pickHelperModel } from '../../../models/routing/helper/helper-default.ts';
 import type { Services } from '../../../services.ts';
 import { engineCwdDir } from '../../../storage/data-paths.ts';

@@ -6,7 +6,7 @@ import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { withLocalSpeech } from '../../../../tests/support/speech-models.ts';
 import { abilitiesReport } from '../../../models/abilities/abilities-report.ts';
 import { modelUsesReport } from '../../../models/uses/model-uses-report.ts';
-import { createFaceTask } from '../../../prompts/onboarding/face-task.ts';
+import { createFaceTask } from '../../../org/agents/face-task.ts';
 import { noteColleagues } from '../../../visibility/colleague-turn.ts';
 import { makingCompany } from '../making.test-support.ts';
 import { generationRoutes } from '../routes/generation-routes.ts';

@@ -1,10 +1,10 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { soundModel } from '../../../../common/models/helper-speech-models.ts';
 import { downloadMb } from '../../../../common/models/model-download.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
-import { raceAbort } from '../../../tools/race-abort.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { DecodedAudio } from '../../audio/decode-recording.ts';
 import type { SoundReport } from './sound-labels.ts';

@@ -1,9 +1,9 @@
 import { clamp } from '../../../../common/clamp.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
-import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
+import { timeLimit } from '../../../../common/time/time-limit.ts';
 import type { Services } from '../../../services.ts';
-import { raceAbort } from '../../../tools/race-abort.ts';
 import { wavFile } from '../../audio/wav-file.ts';
 import type { GeneratedMedia, GenerationRequest } from '../../making/generation-request.ts';
 import { spokenText } from '../../making/generation-request.ts';

@@ -1,13 +1,13 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { asNumber } from '../../../../common/json.ts';
 import { isPaidAccount } from '../../../../common/models/accounts/billing-class.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 import type { MediaEntry } from '../../../../common/records/media-entry.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { bookHelperCall } from '../../../models/helper-calls/book-helper-call.ts';
 import { boundWords } from '../../../models/helper-calls/bound-words.ts';
 import { listenRunner } from '../../../models/helper-calls/listen-runner.ts';
-import { raceAbort } from '../../../tools/race-abort.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { errorResult, jsonResult } from '../../../tools/tool-result.ts';

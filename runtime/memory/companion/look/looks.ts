@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../../common/columns.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
@@ -9,7 +10,6 @@ import type { StructuredRunner } from '../../../models/helper-calls/structured-r
 import { setNextRoute, takeNextRoute, wishesFor } from '../../../models/next-model.ts';
 import { ownPolicy } from '../../../models/routing/policy/effective-policy.ts';
 import type { Services } from '../../../services.ts';
-import { raceAbort } from '../../../tools/race-abort.ts';
 import { subconsciousId } from '../author.ts';
 import type { SubconsciousHint } from '../hints.ts';
 import { deferHints } from '../hints.ts';

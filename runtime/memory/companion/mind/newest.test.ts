@@ -4,7 +4,7 @@ import { humanId } from '../../../../common/ids.ts';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import type { StructuredRequest } from '../../../models/helper-calls/structured-runner.ts';
-import { notePath } from '../../folder/memory-paths.ts';
+import { notePath } from '../../../storage/memory-paths.ts';
 import { forgetEverywhere } from '../../knowledge/forget-everywhere.ts';
 import { newestFirst } from '../../words/dated-facts.ts';
 import { companionCompany, lineOf, pointAt } from '../companion.test-support.ts';

@@ -1,9 +1,8 @@
 import type { KnowledgeItem, KnowledgeKind } from '../../../../common/records/knowledge.ts';
 import { dateAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
+import { folderFor, folderOf, isHomePath, noteId, notePath } from '../../../storage/memory-paths.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { folderOf, noteId, notePath } from '../../folder/memory-paths.ts';
-import { folderFor, isHomePath } from '../../folder/scopes.ts';
 import type { MemoryWrite } from '../../knowledge/note-store.ts';
 import { folderNotes, noteOfTitle } from '../../tools/folder-notes.ts';
 import { datedText, newSentences, sameButForValue, withFacts, withoutFact } from '../../words/dated-facts.ts';

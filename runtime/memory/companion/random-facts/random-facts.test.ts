@@ -5,7 +5,7 @@ import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { randomNumbers } from '../../../../tests/support/random-numbers.ts';
 import { timeForRuns } from '../../../../tests/support/time-for-runs.ts';
-import { notePath } from '../../folder/memory-paths.ts';
+import { notePath } from '../../../storage/memory-paths.ts';
 import { forgetEverywhere, forgetForAgent } from '../../knowledge/forget-everywhere.ts';
 import { rememberingCompany } from '../../memory.test-support.ts';
 import { saidBy } from '../../words/said-by.ts';

@@ -2,12 +2,12 @@ import type { SkillInfo } from '../../../../common/records/skill.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { parseFrontMatter } from '../../../../common/text/front-matter.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
+import { readTextCapped } from '../../../../machine/files/read-text-capped.ts';
+import { pathWithin } from '../../../../machine/files/real-path.ts';
 import { storedDescription } from '../../../prompts/home/describe-text.ts';
-import { readTextCapped } from '../../../prompts/skills/read-text-capped.ts';
 import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import { stripInvisible } from '../../../prompts/skills/strip-invisible.ts';
 import { summarizeMarkdown } from '../../../prompts/skills/summarize-markdown.ts';
-import { pathWithin } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
 import { mayRead } from '../note-reader.ts';
 

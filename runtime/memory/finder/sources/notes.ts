@@ -1,15 +1,15 @@
 import { attempt } from '../../../../common/attempt.ts';
 import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
 import { noteKinds } from '../../../../common/records/knowledge.ts';
+import { savedText } from '../../../../common/time/time-texts.ts';
 import { asLines, dotted } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
+import { isNotePath, notePath } from '../../../storage/memory-paths.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { notForAllHere } from '../../../visibility/not-for-all.ts';
-import { isNotePath, notePath } from '../../folder/memory-paths.ts';
+import { notForAllHere } from '../../colleagues/not-for-all.ts';
 import { rowsSuperseding } from '../../knowledge/knowledge-rows.ts';
 import { searchReferences } from '../../references.ts';
 import type { KnowledgeHit } from '../../search/knowledge-query.ts';
-import { savedText } from '../../search/time-texts.ts';
 import { isThoughtsPath } from '../../thoughts.ts';
 import { saidBy } from '../../words/said-by.ts';
 import type { FinderContext, Fit, KnowledgeCandidate } from '../candidate.ts';

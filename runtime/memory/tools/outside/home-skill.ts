@@ -2,15 +2,15 @@ import { existsSync, readdirSync } from 'node:fs';
 import { join, relative, resolve, sep } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { throwBadRequest } from '../../../../common/errors.ts';
+import { skillFileName } from '../../../../common/records/skill.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import { refuseHeldFile } from '../../../../machine/files/held-files.ts';
+import { readTextCapped } from '../../../../machine/files/read-text-capped.ts';
+import { pathWithin, realPathWithin } from '../../../../machine/files/real-path.ts';
 import { joined } from '../../../org/agent-texts/wording.ts';
 import type { FoundSkill } from '../../../prompts/skills/check-skill-file.ts';
 import { readSkillBody } from '../../../prompts/skills/check-skill-file.ts';
-import { readTextCapped } from '../../../prompts/skills/read-text-capped.ts';
-import { skillFileName } from '../../../prompts/skills/skill-file.ts';
 import { stripInvisible } from '../../../prompts/skills/strip-invisible.ts';
-import { pathWithin, realPathWithin } from '../../../security/real-path.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { requireOpen } from './require-open.ts';
 

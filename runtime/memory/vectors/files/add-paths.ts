@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { realPathWithin, resolveRealPath } from '../../../security/real-path.ts';
+import { realPathWithin, resolveRealPath } from '../../../../machine/files/real-path.ts';
 import type { Services } from '../../../services.ts';
 import { accountsDirs } from '../../../storage/data-paths.ts';
 import { mayRead, type Reader } from '../../finder/note-reader.ts';

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { parse } from 'node:path';
 import { systemErrorCode } from '../../../../common/errors.ts';
 import { pathKey } from '../../../../machine/files/path-keys.ts';
-import { pathsOf } from '../../../tools/places/platform.ts';
+import { pathsOf } from '../../../../machine/files/platform.ts';
 import type { VectorStore } from '../vector-store.ts';
 
 /** The absolute form of a place; nothing for a text that is no absolute path. */

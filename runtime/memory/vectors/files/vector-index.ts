@@ -2,7 +2,7 @@ import { posix } from 'node:path';
 import { clamp } from '../../../../common/clamp.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import { resolveRealPath } from '../../../security/real-path.ts';
+import { resolveRealPath } from '../../../../machine/files/real-path.ts';
 import type { Services } from '../../../services.ts';
 import { mayRead, type Reader } from '../../finder/note-reader.ts';
 import { type FoundWords, plainWords } from '../../words/said-by.ts';

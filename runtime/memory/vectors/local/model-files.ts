@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { throwUnavailable } from '../../../../common/errors.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import { timeLimit } from '../../../../common/time/time-limit.ts';
 import { speechModelDir } from '../../../../machine/files/speech-model-places.ts';
 import type { InstallOptions } from '../../../media/speech/install/install-options.ts';
 import { installSpeechModel } from '../../../media/speech/install/install-speech-model.ts';
 import { installedChecksum } from '../../../media/speech/install/installed-model.ts';
-import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
 import { readErrorBody } from '../../../models/http/read-body.ts';
 
 const repository = 'Xenova/paraphrase-multilingual-MiniLM-L12-v2';

@@ -1,8 +1,8 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { guarded } from '../../../../machine/log/log.ts';
+import { priceUsage } from '../../../models/spend/price-usage.ts';
 import type { ModelEndpoint } from '../../../models/uses/embedding-route.ts';
 import type { Services } from '../../../services.ts';
-import { priceUsage } from '../../../turns/pricing/price-usage.ts';
 import type { EmbeddingUsage } from './remote-embedder.ts';
 
 const leastBookedUsd = 0.01;

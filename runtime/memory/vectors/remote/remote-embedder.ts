@@ -3,11 +3,11 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { asNumber, asObject, asObjects, wellFormedJson } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
-import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
+import { timeLimit } from '../../../../common/time/time-limit.ts';
 import { accountHeaders } from '../../../models/http/account-headers.ts';
 import { discardBody, readModelJson } from '../../../models/http/read-body.ts';
-import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
 import { isRedirect } from '../../../net/outgoing/redirects.ts';
+import type { ModelFetch } from '../../../net/outgoing/stream-fetch.ts';
 import type { Embedder, EmbedPurpose } from '../embedder.ts';
 import { normalizeVector } from '../vector-math.ts';
 

@@ -4,7 +4,7 @@ import { firstChars } from '../../../../common/text/cut-text.ts';
 import { embeddingPaidNote } from '../../../models/uses/embedding-route.ts';
 import type { Services } from '../../../services.ts';
 import { maskText } from '../../../tools/pipeline/masking.ts';
-import { notForAllHere } from '../../../visibility/not-for-all.ts';
+import { notForAllHere } from '../../colleagues/not-for-all.ts';
 import { catalogOpenHint } from '../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../finder/catalog/search-catalog.ts';
 import { noteReader, type Reader } from '../../finder/note-reader.ts';

@@ -1,7 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { envValue } from '../../../../machine/files/platform.ts';
+import { pwsh7Dir } from '../../../../machine/processes/powershell.ts';
 import { freeDiskBytes } from '../../../storage/free-disk-bytes.ts';
-import { envValue } from '../../../tools/places/platform.ts';
-import { pwsh7Dir } from '../../../tools/shell/powershell.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { powershellInstall } from './install-commands.ts';
 import { type InstallerEnd, runInstaller } from './run-installer.ts';

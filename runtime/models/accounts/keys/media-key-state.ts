@@ -2,9 +2,9 @@ import { defaultBaseUrl } from '../../../../common/models/provider-catalog.ts';
 import { serverBaseUrl } from '../../../../common/models/server-base-url.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { modelFetch } from '../../../net/outgoing/model-fetch.ts';
 import type { Outside } from '../../../outside/outside.ts';
 import { accountHeaders } from '../../http/account-headers.ts';
-import { modelFetch } from '../../http/model-fetch.ts';
 
 type KeyState = 'ok' | 'needs_login';
 

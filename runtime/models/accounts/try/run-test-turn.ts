@@ -4,11 +4,11 @@ import { paidUseReason } from '../../../../common/models/accounts/paid-use.ts';
 import type { PaidUseCause } from '../../../../common/models/accounts/paid-use-texts.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import { timeLimit } from '../../../../common/time/time-limit.ts';
 import type { Engine } from '../../../engines/contract/engine.ts';
 import type { EngineResult } from '../../../engines/contract/engine-request.ts';
 import type { Services } from '../../../services.ts';
 import { bookHelperCall } from '../../helper-calls/book-helper-call.ts';
-import { timeLimit } from '../../helper-calls/helper-deadline.ts';
 import { runHelperCall } from '../../helper-calls/run-helper-call.ts';
 import type { TestModel } from './pick-test-model.ts';
 

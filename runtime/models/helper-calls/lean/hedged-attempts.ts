@@ -1,4 +1,4 @@
-import { raceAbort } from '../../../tools/race-abort.ts';
+import { raceAbort } from '../../../../common/race-abort.ts';
 
 /** Starts the work a second time when it has not answered after `hedgeMs`. The first answer ends the other attempt. */
 export async function hedgedAttempts<T>(

@@ -5,7 +5,7 @@ import { humanId } from '../../../../common/ids.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
 import type { Services } from '../../../services.ts';
-import { refuseOnCompanyAgent } from '../../../sync/members/company-agents.ts';
+import { refuseOnCompanyAgent } from '../../../visibility/company-agents.ts';
 import { defaultPolicyPlace } from './effective-policy.ts';
 import { validatePolicy } from './validate-policy.ts';
 

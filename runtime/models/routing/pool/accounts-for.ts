@@ -1,6 +1,6 @@
 import type { Account } from '../../../../common/records/account.ts';
 import type { Services } from '../../../services.ts';
-import { originOf } from '../../../sync/members/company-chats.ts';
+import { originOf } from '../../../visibility/company-chats.ts';
 
 /**
  * On a member's PC, an agent of the company works at the company's expense, never on what the member pays for. The demo's

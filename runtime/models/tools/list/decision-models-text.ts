@@ -3,9 +3,9 @@ import { sourceKind } from '../../../../common/models/accounts/source-kind.ts';
 import { modelsForUse } from '../../../../common/models/models-for-use.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { accountServes } from '../../../../common/records/catalog-model.ts';
-import { decisionStatus, embeddingStatus, modelUsesLine } from '../../../prompts/status/model-uses.ts';
 import type { Services } from '../../../services.ts';
 import { isDecisionEntry } from '../../catalog/entries/model-functions.ts';
+import { decisionStatus, embeddingStatus, modelUsesLine } from '../../uses/model-uses.ts';
 import { maxListedModels } from './model-list-text.ts';
 import { idWithName } from './model-words.ts';
 

@@ -2,9 +2,9 @@ import { throwBadRequest } from '../../../../common/errors.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { memberDisplayName } from '../../../org/member-names.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { needWord } from '../../next-model.ts';
 import type { NeedKind } from '../../routing/route-request.ts';
 

@@ -5,16 +5,12 @@ import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import { durationText } from '../../../../common/time/durations.ts';
 import type { AttachmentText, AttachmentWords } from '../../../media/attachment-text.ts';
 import { MediaRepo } from '../../../media/media-repo.ts';
+import type { ImageFile } from '../../../media/vision/image-info.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 import { asLines, joined } from '../wording.ts';
 import { escapeLines } from './escape-lines.ts';
 import type { LineContext } from './line-context.ts';
-
-export interface ImageFile {
-  path: string;
-  mime: string;
-}
 
 interface Shown {
   text: string;

@@ -5,6 +5,9 @@ export const rebuiltContextHeadings = {
   news: 'What is new:',
 };
 
+/** Begins what a part of a split is told, in its own first person. */
+export const justSplit = 'I have just split myself:';
+
 const lineBreaks = String.raw`\n\r\v\f\u0085\u2028\u2029`;
 const blanks = String.raw`[\t\p{Zs}\p{Cf}]*`;
 const inBrackets = String.raw`[^\]${lineBreaks}]`;

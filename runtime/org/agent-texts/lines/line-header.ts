@@ -2,7 +2,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import { titleInHeader } from '../../../../common/text/name-text.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
-import { chatTitleOf } from '../../chats/chat-title-of.ts';
+import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
 import { lookUp } from '../look-up.ts';
 import { dotted } from '../wording.ts';
 import { authorName } from './author-name.ts';

@@ -6,7 +6,7 @@ import { isLate } from '../../../../common/schedules/late.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { brief, cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
-import { callRunning } from '../../../calls/call-running.ts';
+import { callRunning } from '../../chats/call-running.ts';
 import { lookUp } from '../look-up.ts';
 import { asLines, joined, quoted } from '../wording.ts';
 import { authorName } from './author-name.ts';

@@ -1,6 +1,6 @@
 import { splitWords } from '../../../../common/text/fold-text.ts';
 import { foldForMatch } from '../../../../common/text/keywords.ts';
-import { siteHost, siteMatchScore } from '../../../security/secrets/sites.ts';
+import { siteHost, siteMatchScore } from '../../../net/sites.ts';
 import type { Services } from '../../../services.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import type { SecretEntry } from './secret-entries.ts';

@@ -1,7 +1,7 @@
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import type { Services } from '../../../services.ts';
-import { chatTitleOf } from '../../chats/chat-title-of.ts';
-import { knownMemberName } from '../../member-names.ts';
+import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
+import { knownMemberName } from '../../../visibility/member-names.ts';
 import { lookUp } from '../look-up.ts';
 import { joined, quoted } from '../wording.ts';
 

@@ -4,9 +4,9 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { chatTitleOf } from '../../chats/chat-title-of.ts';
+import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
+import { knownMemberName } from '../../../visibility/member-names.ts';
 import { linesToldSince } from '../../chats/stores/told-lines.ts';
-import { knownMemberName } from '../../member-names.ts';
 import { lookUp } from '../look-up.ts';
 import { joined, quoted, section } from '../wording.ts';
 

@@ -5,7 +5,7 @@ import { dayAndTime, dayLabel, whenLabel } from '../../../../common/time/format-
 import type { Services } from '../../../services.ts';
 import { behindTask } from '../../../visibility/behind-task.ts';
 import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
-import { memberDisplayName } from '../../member-names.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { lookUp } from '../look-up.ts';
 
 /** The agent that reads about tasks, with its words for members and times. */

@@ -6,7 +6,7 @@ import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../../tests/support/numbered-pc.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { ensureDemoAccount } from '../../../models/accounts/start-accounts.ts';
-import { builtinToolGroups } from '../../../tools/builtin-tools.ts';
+import { builtinToolGroups } from '../../../start/builtin-tools.ts';
 import { rankTools } from '../../../tools/surface/rank-tools.ts';
 import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { workStatesOf } from '../../../turns/check-ins/agent-work-state.ts';

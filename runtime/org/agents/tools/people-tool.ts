@@ -2,13 +2,13 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Person } from '../../../../common/records/person.ts';
-import { type CalendarTarget, calendarWho } from '../../../calendar/who/calendar-who.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { peopleFor, readerOfTurn } from '../../../visibility/company-lists.ts';
 import type { Reader } from '../../../visibility/readers.ts';
+import { type CalendarPlace, placeOfCalendar } from '../../people/place-of-calendar.ts';
 
 const maxListed = 200;
 
@@ -28,7 +28,7 @@ export const listPeopleTool = defineTool({
     const present = peopleFor(services, reader).filter(({ status }) => status !== 'revoked');
     const listed: JsonObject[] = present.slice(0, maxListed).map((person) => listedPerson(context, reader, person));
     if (!reader.isOwner) return listed;
-    const owner = calendarOf(context, ownerEntryId);
+    const owner = placeOfCalendar(services, ownerEntryId);
     if (owner.where === 'linked' && !present.some(({ id }) => id === ownerEntryId)) {
       listed.push({ id: ownerEntryId, name: 'The owner of the company this PC works in', ...reachedOn(owner) });
     }
@@ -48,16 +48,15 @@ function listedPerson(context: ToolContext, reader: Reader, person: Person): Jso
     title: title || undefined,
     manager: isManagerShown ? `${displayNameOf(context, managerId)} (${managerId})` : undefined,
     joined: status === 'invited' ? false : undefined,
-    ...(reader.isOwner && { ...(id === humanId && { pc: 'this PC' }), ...reachedOn(calendarOf(context, id)) }),
+    ...(reader.isOwner && {
+      ...(id === humanId && { pc: 'this PC' }),
+      ...reachedOn(placeOfCalendar(context.services, id)),
+    }),
   });
 }
 
-function calendarOf(context: ToolContext, id: string): CalendarTarget {
-  return calendarWho(context.services, id, (memberId) => displayNameOf(context, memberId));
-}
-
-function reachedOn(target: CalendarTarget) {
-  if (target.where !== 'linked') return target.where === 'here' ? { calendar: 'here' } : {};
-  const { pc: name, online } = target;
+function reachedOn(place: CalendarPlace) {
+  if (place.where !== 'linked') return place.where === 'here' ? { calendar: 'here' } : {};
+  const { pc: name, online } = place;
   return { pc: { name, online }, calendar: online ? 'on their PC' : 'on their PC (offline now)' };
 }

@@ -5,8 +5,8 @@ import { displayNameOf } from '../../../tools/chat-context.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolEffect } from '../../../tools/tool-effect.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { joined } from '../../agent-texts/wording.ts';
-import { memberDisplayName } from '../../member-names.ts';
 import { pcLabel } from './agent-pcs.ts';
 import type { AgentUpdateArgs } from './update-fields.ts';
 

@@ -1,7 +1,7 @@
 import { humanId } from '../../../../common/ids.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { cameFromElsewhere } from '../../../sync/arrived.ts';
+import { cameFromElsewhere } from '../../../storage/arrived.ts';
 import { ownAgents } from '../../agents/own-agents.ts';
 import { agentsWithDirectChat, directChatOf } from '../stores/direct-chat-queries.ts';
 import { openDirectChat } from './open-direct-chat.ts';

@@ -7,8 +7,8 @@ import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { Services } from '../../../services.ts';
 import type { ChatSidesNeeds } from '../../../sync/members/chat-sides.ts';
 import { isFromOtherSide } from '../../../sync/members/chat-sides.ts';
-import { companyPcOf } from '../../../sync/members/company-chats.ts';
-import { memberDisplayName } from '../../member-names.ts';
+import { companyPcOf } from '../../../visibility/company-chats.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { isInCompany, requireAgent } from '../member-checks.ts';
 import { directChatOf, twoMemberChats } from '../stores/direct-chat-queries.ts';
 

@@ -8,7 +8,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { redactText } from '../../../../common/redaction/redact-text.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import type { Services } from '../../../services.ts';
-import { knownMemberName } from '../../member-names.ts';
+import { knownMemberName } from '../../../visibility/member-names.ts';
 
 /** How one export names members and masks texts. */
 export interface ExportWords {

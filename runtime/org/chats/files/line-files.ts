@@ -1,8 +1,8 @@
+import { blockFileIds } from '../../../../common/blocks/block-file-ids.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { isFileId } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { Attachment, Message } from '../../../../common/records/message.ts';
-import { blockFileIds } from '../../../media/block-file-refs.ts';
 import { notQueued } from '../../../media/clean-up/reclaim-queue.ts';
 import { MediaRepo } from '../../../media/media-repo.ts';
 import type { Services } from '../../../services.ts';

@@ -7,8 +7,8 @@ import type { Conversation, Member } from '../../../../common/records/conversati
 import { isSentAlone, type Message } from '../../../../common/records/message.ts';
 import { addressedAgents, chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
 import type { Services } from '../../../services.ts';
-import { companyPcOf } from '../../../sync/members/company-chats.ts';
 import { refuseFlood } from '../../../visibility/bring-limit.ts';
+import { companyPcOf } from '../../../visibility/company-chats.ts';
 import { composeLine } from './compose-line.ts';
 import { publishLine } from './publish-line.ts';
 import { titleFromFirstLine } from './title-from-line.ts';

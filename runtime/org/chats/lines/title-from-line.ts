@@ -3,7 +3,7 @@ import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { Services } from '../../../services.ts';
-import { companyPcOf } from '../../../sync/members/company-chats.ts';
+import { companyPcOf } from '../../../visibility/company-chats.ts';
 import { settingsToStore } from '../chat-settings.ts';
 
 /** A chat that nobody has named is called as the first line of a person in it. Says whether it is so now. */

@@ -3,8 +3,8 @@ import { jsonList, type Row, toJson } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../../common/records/conversation.ts';
 import { messageFromRow } from '../../../../common/records/message.ts';
+import { maxUnread, noticedLine, shownLine, taskDoneForOwner } from '../../../storage/chats/line-conditions.ts';
 import type { Database } from '../../../storage/database.ts';
-import { maxUnread, noticedLine, shownLine, taskDoneForOwner } from './line-conditions.ts';
 
 export interface ChatWithMembers extends Conversation {
   members: Member[];

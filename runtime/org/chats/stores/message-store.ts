@@ -5,13 +5,13 @@ import { lineForm, type Message, messageFromRow } from '../../../../common/recor
 import { foldText } from '../../../../common/text/fold-text.ts';
 import { ftsQuery } from '../../../../common/text/search-text.ts';
 import { formerChatIds } from '../../../numbers/restamp/former-ids.ts';
+import { isBuried } from '../../../storage/chats/conversation-store.ts';
+import { callRecord } from '../../../storage/chats/line-conditions.ts';
 import { mayHoldApp } from '../../../storage/data-file/add-indexes.ts';
 import type { Database, SqlParams, SqlValue } from '../../../storage/database.ts';
 import { insideQuery } from '../../../storage/words-inside.ts';
 import { insertRow, updateRow } from '../../../storage/write-row.ts';
 import { messageIdFor } from '../lines/message-id.ts';
-import { isBuried } from './conversation-store.ts';
-import { callRecord } from './line-conditions.ts';
 
 export interface PageOptions {
   afterSeq?: number;

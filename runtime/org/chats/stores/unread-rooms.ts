@@ -1,5 +1,5 @@
+import { noticedLine, taskDoneForOwner } from '../../../storage/chats/line-conditions.ts';
 import type { Database } from '../../../storage/database.ts';
-import { noticedLine, taskDoneForOwner } from './line-conditions.ts';
 
 const hasUnread = `EXISTS (
   SELECT 1 FROM messages m

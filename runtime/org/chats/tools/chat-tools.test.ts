@@ -3,7 +3,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
-import { writeChatNotes } from '../../../memory/chat-notes.ts';
+import { writeChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { noteColleagues } from '../../../visibility/colleague-turn.ts';
 
 async function setUp() {

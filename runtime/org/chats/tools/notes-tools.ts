@@ -2,7 +2,7 @@ import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { isPersonId } from '../../../../common/ids.ts';
 import { type ChatNotes, maxNotesLength } from '../../../../common/records/chat-notes.ts';
-import { readChatNotes, writeChatNotes } from '../../../memory/chat-notes.ts';
+import { readChatNotes, writeChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { companyNotes } from '../../../sync/members/company-notes.ts';
 import { contextChatId, displayNameOf, requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -11,8 +11,8 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { joined } from '../../agent-texts/wording.ts';
-import { memberDisplayName } from '../../member-names.ts';
 import { chatIdField } from './chat-fields.ts';
 
 export const readNotesTool = defineTool({

@@ -1,12 +1,13 @@
 import { is } from '../../../../common/fields/is.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
+import { isNearbyLine } from '../../../models/home/nearby-line.ts';
 import { requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
-import { goesFurther, isNearbyLine } from '../../../visibility/words-nearby.ts';
+import { goesFurther } from '../../../visibility/words-nearby.ts';
 import type { LineContext } from '../../agent-texts/lines/line-context.ts';
 import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';

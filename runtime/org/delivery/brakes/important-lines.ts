@@ -4,7 +4,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { memberDisplayName } from '../../member-names.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 
 const maxLines = 5;
 const windowMinutes = 10;

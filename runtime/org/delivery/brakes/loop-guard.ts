@@ -1,8 +1,8 @@
 import type { Message } from '../../../../common/records/message.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
+import { knownMemberName } from '../../../visibility/member-names.ts';
 import { lastingWords } from '../../../visibility/whose-words.ts';
-import { knownMemberName } from '../../member-names.ts';
 import { PingPongBrake } from './ping-pong-brake.ts';
 
 const pauseTexts = {

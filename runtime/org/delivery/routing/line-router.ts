@@ -7,11 +7,11 @@ import type { ChatSummary, Member } from '../../../../common/records/conversatio
 import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
-import { isInLiveCall } from '../../../calls/call-running.ts';
 import type { Services } from '../../../services.ts';
 import { belongToTurn, speakersOf } from '../../../turns/input/speakers.ts';
 import { colleaguesBehind, isForSame } from '../../../visibility/colleague-turn.ts';
 import { unreadTest } from '../../agent-texts/unread.ts';
+import { isInLiveCall } from '../../chats/call-running.ts';
 import { addressedSeqs } from '../addressed-marks.ts';
 import { LoopGuard } from '../brakes/loop-guard.ts';
 import { hasWorkBehind } from '../brakes/turn-news.ts';

@@ -8,7 +8,7 @@ import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
-import { isLiveAgentId } from '../../member-ids.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { workItemFor } from '../../task-rooms/work-item.ts';
 import { markAddressed } from '../addressed-marks.ts';
 import { chatCoalesceKey } from '../wake-keys.ts';

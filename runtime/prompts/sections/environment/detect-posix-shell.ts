@@ -3,8 +3,8 @@ import { existsSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { envValue, liesWithin } from '../../../../machine/files/platform.ts';
 import type { Environment } from '../../../outside/addresses.ts';
-import { envValue, liesWithin } from '../../../tools/places/platform.ts';
 
 export interface PosixShell {
   kind: 'git-bash' | 'wsl' | 'none';

@@ -1,9 +1,9 @@
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { pathsOf } from '../../../../machine/files/platform.ts';
 import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
 import { homeWorkspace } from '../../../storage/workspace/choose-workspace.ts';
-import { hasTakenFiles } from '../../../storage/workspace/take-used-files.ts';
-import { pathsOf } from '../../../tools/places/platform.ts';
+import { hasTakenFiles } from '../../../storage/workspace/taken-files.ts';
 import type { Reader } from '../../../visibility/readers.ts';
 import type { Reach } from '../reach.ts';
 

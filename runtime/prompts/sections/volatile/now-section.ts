@@ -1,8 +1,8 @@
 import { fullDateTime } from '../../../../common/time/format-time.ts';
-import { gapLine } from '../../../backup/restore/gap-in-records.ts';
 import { chatLabel } from '../../../org/agent-texts/sections/chat-label.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
+import { gapLine } from '../../../storage/gap-in-records.ts';
 import type { PromptRequest } from '../prompt.ts';
 
 /** The time, what the turn is about, who hears its closing text, and where others' turns make files. */

@@ -5,12 +5,12 @@ import { brief, cutText, firstLine } from '../../../../common/text/cut-text.ts';
 import { temperatureText } from '../../../../common/text/temperature-text.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import { dotted, quoted } from '../../../org/agent-texts/wording.ts';
-import { chatTitleOf } from '../../../org/chats/chat-title-of.ts';
 import type { Services } from '../../../services.ts';
 import type { ActiveGroup } from '../../../splits/split-call.ts';
 import { toOriginPrefix } from '../../../splits/split-limits.ts';
 import { callSummary } from '../../../splits/step-lines.ts';
 import { answerOf } from '../../../splits/texts/part-answer.ts';
+import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
 import type { PromptRequest } from '../prompt.ts';
 
 export const groupsShown = 3;

@@ -1,15 +1,14 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { asText } from '../../../../common/json.ts';
-import { skillSlug } from '../../../../common/records/skill.ts';
+import { skillFileName, skillSlug } from '../../../../common/records/skill.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { cleanLine, firstChars } from '../../../../common/text/cut-text.ts';
 import { parseFrontMatter } from '../../../../common/text/front-matter.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
+import { timeLimit } from '../../../../common/time/time-limit.ts';
 import type { SkillDocument } from '../install-skill-folder.ts';
 import { provenanceNote } from '../provenance-note.ts';
-import { skillFileName } from '../skill-file.ts';
 import { stripInvisible } from '../strip-invisible.ts';
 import { summarizeMarkdown } from '../summarize-markdown.ts';
 import { isGitHubFolder, walkGitHubFolder } from './github-folder.ts';

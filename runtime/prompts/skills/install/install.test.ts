@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { timeLimit } from '../../../../common/time/time-limit.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { emptyMachine } from '../../../../tests/support/empty-machine.ts';
 import { skillArchive } from '../../../../tests/support/skill-archive.ts';
@@ -7,7 +8,6 @@ import type { SitePage } from '../../../../tests/support/stand-in-site.ts';
 import { standInSite } from '../../../../tests/support/stand-in-site.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
-import { timeLimit } from '../../../models/helper-calls/helper-deadline.ts';
 import { downloadSkill } from './download-skill.ts';
 import { publicRequest } from './public-request.ts';
 import { checkPublicUrl } from './public-url.ts';

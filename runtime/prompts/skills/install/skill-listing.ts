@@ -1,4 +1,4 @@
-import { skillFileName } from '../skill-file.ts';
+import { skillFileName } from '../../../../common/records/skill.ts';
 import { isDocumentFile, mayLieBesideSkill, refuseUnsafeSkillPath } from '../skill-paths.ts';
 import { refuseSecretSkill } from './secret-kind.ts';
 

@@ -1,7 +1,7 @@
 import { errorText } from '../../../../common/errors.ts';
+import { skillFileName } from '../../../../common/records/skill.ts';
 import type { ZipEntry } from '../../../media/documents/zip.ts';
 import { readZipEntry, zipEntries } from '../../../media/documents/zip.ts';
-import { skillFileName } from '../skill-file.ts';
 import { refuseUnsafeSkillPath } from '../skill-paths.ts';
 import { maxSkillPaths, type SkillListing } from './skill-listing.ts';
 

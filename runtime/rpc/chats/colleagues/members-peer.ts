@@ -9,10 +9,10 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import { noteMethods } from '../../../../common/methods/notes.ts';
 import { taskMethods } from '../../../../common/methods/tasks.ts';
 import type { ColleagueScope } from '../../../../common/rpc.ts';
-import { runAsCaller } from '../../../security/caller.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
 import { chatOfCompany } from '../../../sync/members/company-room.ts';
+import { runAsCaller } from '../../../visibility/caller.ts';
 import { refuseManyChanges } from '../../../visibility/counted-calls.ts';
 import { sendAppEvent } from '../../blocks/app-event.ts';
 import {

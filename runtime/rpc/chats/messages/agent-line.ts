@@ -7,8 +7,8 @@ import { type Params, rejectParam } from '../../../../common/fields/params.ts';
 import { isGiven } from '../../../../common/json.ts';
 import { messageMethods } from '../../../../common/methods/messages.ts';
 import { sendWithTodos } from '../../../org/chat-blocks/block-todos.ts';
-import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { readAttachments, readLineLevel } from './line-params.ts';
 
 const personsOnly = ['model', 'effort', 'pin', 'speech', 'secrets', 'ultra', 'marks'];

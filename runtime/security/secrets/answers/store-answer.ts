@@ -2,9 +2,9 @@ import type { GroupKind } from '../../../../common/records/secret.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { freeName } from '../../../../common/text/free-name.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
+import { siteHost } from '../../../net/sites.ts';
 import type { Services } from '../../../services.ts';
 import type { SecretField } from '../../form-secrets.ts';
-import { siteHost } from '../sites.ts';
 import { maxLabelChars } from '../vault/filing.ts';
 import { answerSecretKind } from './answer-secret-kind.ts';
 

@@ -5,8 +5,8 @@ import { systemErrorCode } from '../../../../common/errors.ts';
 import { downloadsFolder } from '../../../../machine/files/downloads-folder.ts';
 import { numberedPaths } from '../../../../machine/files/numbered-paths.ts';
 import { openSync, writeFileSync } from '../../../../machine/files/open-file.ts';
+import { pathWithin } from '../../../../machine/files/real-path.ts';
 import type { Services } from '../../../services.ts';
-import { pathWithin } from '../../real-path.ts';
 
 /** Where an export goes. Never into the data folder, which agents read and backups copy. */
 export function exportTarget(

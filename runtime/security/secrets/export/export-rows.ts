@@ -1,5 +1,5 @@
 import { groupFieldTemplates } from '../../../../common/records/secret.ts';
-import { siteHost } from '../sites.ts';
+import { siteHost } from '../../../net/sites.ts';
 import type { PlainEntry } from './read-secret-entry.ts';
 
 const exportColumns = [

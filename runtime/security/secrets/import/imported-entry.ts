@@ -1,7 +1,7 @@
 import type { FieldKind } from '../../../../common/records/secret.ts';
 import { guessSecretKind } from '../../../../common/secrets/guess-secret-kind.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
-import { registrableDomain, siteHost } from '../sites.ts';
+import { registrableDomain, siteHost } from '../../../net/sites.ts';
 import { maxDescriptionChars, maxLabelChars, maxTagChars } from '../vault/filing.ts';
 import type { SaveGroupRequest } from '../vault/plan-group.ts';
 import type { CardItem, ImportItem, LoginItem, ValueItem } from './formats/import-item.ts';

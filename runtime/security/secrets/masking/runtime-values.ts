@@ -7,7 +7,7 @@ import type { AppFacts } from '../../../../common/desktop/host-adapter.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { readFile, readFileSync } from '../../../../machine/files/open-file.ts';
-import { plainName, resolveRealPath } from '../../real-path.ts';
+import { plainName, resolveRealPath } from '../../../../machine/files/real-path.ts';
 import { tokenMark } from './app-tokens.ts';
 import type { Redactor } from './redactor.ts';
 

@@ -1,8 +1,8 @@
 import { OstrelError } from '../../../../common/errors.ts';
+import { webHost } from '../../../net/sites.ts';
 import type { ToolRun } from '../../../tools/tool-context.ts';
 import { stepFingerprint } from '../../step-fingerprint.ts';
 import { foreignLogin } from '../foreign-site.ts';
-import { webHost } from '../sites.ts';
 
 const unknownText =
   'BLOCKED – not executed. This part of the page has no address, so nobody can say which site would get the secret. Nothing was entered.';

@@ -1,13 +1,13 @@
 import { errorText } from '../../../../common/errors.ts';
 import type { ExportSummary } from '../../../../common/records/secret.ts';
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
-import { personName } from '../../../org/member-names.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { workspacePath } from '../../../tools/files/workspace-paths.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
 import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
+import { personName } from '../../../visibility/member-names.ts';
 import { exportTarget } from '../export/export-file.ts';
 import { exportSecrets } from '../export/export-secrets.ts';
 import { secretFields } from './secret-fields.ts';

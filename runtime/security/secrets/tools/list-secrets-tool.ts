@@ -3,6 +3,7 @@ import { throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import type { SecretInfo, SecretKind } from '../../../../common/records/secret.ts';
 import { secretKinds } from '../../../../common/records/secret.ts';
+import { siteMatchScore, webHost } from '../../../net/sites.ts';
 import { readsForOthers } from '../../../org/agent-texts/secrets/asked-for.ts';
 import { matchSecrets } from '../../../org/agent-texts/secrets/match-secrets.ts';
 import { secretHandleNote } from '../../../org/agent-texts/secrets/secret-lines.ts';
@@ -11,7 +12,6 @@ import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 import { secretsFolder } from '../secret-files.ts';
-import { siteMatchScore, webHost } from '../sites.ts';
 import { catalogRecord } from './catalog-record.ts';
 import { secretFields } from './secret-fields.ts';
 

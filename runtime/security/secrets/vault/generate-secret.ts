@@ -3,8 +3,8 @@ import { clamp } from '../../../../common/clamp.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import type { SecretInfo } from '../../../../common/records/secret.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { siteHost } from '../../../net/sites.ts';
 import type { SecretVault } from '../secret-vault.ts';
-import { siteHost } from '../sites.ts';
 import type { FieldRequest } from './plan-fields.ts';
 import type { GroupRow } from './secret-store.ts';
 

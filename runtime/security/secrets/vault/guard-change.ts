@@ -1,7 +1,7 @@
 import type { GroupKind, SecretKind } from '../../../../common/records/secret.ts';
+import { siteSources } from '../../../net/sites.ts';
 import { isPaymentSecret } from '../secret-refusal.ts';
 import type { SecretVault } from '../secret-vault.ts';
-import { siteSources } from '../sites.ts';
 import type { SecretRow } from './secret-store.ts';
 
 /** What protects a stored value: whether it pays, and which sites may have it. */

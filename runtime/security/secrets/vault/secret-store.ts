@@ -1,7 +1,7 @@
 import { jsonList } from '../../../../common/columns.ts';
 import type { GroupKind, SecretKind } from '../../../../common/records/secret.ts';
-import { ownNumbers } from '../../../numbers/stores/device-numbers.ts';
 import type { Database, SqlParams } from '../../../storage/database.ts';
+import { ownNumbers } from '../../../storage/numbers/device-numbers.ts';
 
 interface EntryRow {
   id: string;

@@ -1,10 +1,10 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
-import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { runOfProof } from '../../../security/agent-proof.ts';
 import type { Services } from '../../../services.ts';
 import type { AccessProof } from '../../../storage/devices/token-rows.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import type { TokenChecks, TokenOrigin } from '../token-checks.ts';
 
 export interface Refusal {

@@ -6,7 +6,7 @@ import { InOrder } from '../../../../common/in-order.ts';
 import type { RpcEvent, RpcFrame } from '../../../../common/rpc.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import type { Log } from '../../../../machine/log/log.ts';
-import { fewValues, hasMoreValues } from '../../../devices/link/json-values.ts';
+import { fewValues, hasMoreValues } from '../../../net/incoming/json-values.ts';
 import { BaseConnection } from '../../rpc/rpc-connection.ts';
 import { encodeOnce } from '../encode-once.ts';
 import { maxUnsentBytes } from '../limits.ts';

@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs';
 import { attempt } from '../../../../common/attempt.ts';
+import { envValue, pathsOf } from '../../../../machine/files/platform.ts';
+import { pathWithin } from '../../../../machine/files/real-path.ts';
 import type { Environment } from '../../../outside/addresses.ts';
-import { pathWithin } from '../../../security/real-path.ts';
-import { envValue, pathsOf } from '../../../tools/places/platform.ts';
 
 const isFileOnDisk = (path: string) => attempt(() => statSync(path).isFile()) === true;
 

@@ -4,7 +4,7 @@ import { dirname, join, relative } from 'node:path';
 import { errorText, OstrelError } from '../../../../common/errors.ts';
 import type { SplitGroup, SplitPart } from '../../../../common/records/split.ts';
 import { samePath } from '../../../../machine/files/path-keys.ts';
-import { pathWithin, resolveRealPath } from '../../../security/real-path.ts';
+import { pathWithin, resolveRealPath } from '../../../../machine/files/real-path.ts';
 import type { Services } from '../../../services.ts';
 import { resolveInside, workspaceRelative } from '../../../tools/files/workspace-paths.ts';
 import { workFolder } from '../../../turns/presence/work-folder.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { errorText } from '../../../../common/errors.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { samePath } from '../../../../machine/files/path-keys.ts';
-import { realPathWithin, resolveRealPath } from '../../../security/real-path.ts';
+import { realPathWithin, resolveRealPath } from '../../../../machine/files/real-path.ts';
 import type { Services } from '../../../services.ts';
 import type { GitRunner } from '../runner/git-runner.ts';
 import { statusEntries } from './count-changes.ts';

@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { samePath } from '../../../../machine/files/path-keys.ts';
-import { realPathWithin, resolveRealPath } from '../../../security/real-path.ts';
+import { realPathWithin, resolveRealPath } from '../../../../machine/files/real-path.ts';
 import type { Services } from '../../../services.ts';
 import { resolveInside, workspaceRelative } from '../../../tools/files/workspace-paths.ts';
 import { gitReady } from '../runner/git-for.ts';

@@ -1,5 +1,6 @@
 import { is } from '../../../../common/fields/is.ts';
 import { effortLevels } from '../../../../common/models/effort-levels.ts';
+import type { SplitFacts } from '../../../../common/records/split-facts.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
 import { mainThread } from '../../../../common/threads.ts';
 import { guarded } from '../../../../machine/log/log.ts';
@@ -9,7 +10,6 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
 import { isOpenNow } from '../../is-open-now.ts';
-import type { SplitFacts } from '../../split-facts.ts';
 import { splitLimits, toOriginPrefix } from '../../split-limits.ts';
 import { toOriginNote } from '../../texts/part-answer.ts';
 import { findGroup } from '../find-group.ts';

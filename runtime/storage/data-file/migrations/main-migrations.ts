@@ -1,4 +1,4 @@
-import { giveNumbers } from '../../../numbers/give-numbers.ts';
+import { giveNumbers } from '../../numbers/give-numbers.ts';
 import type { Migration } from '../migration.ts';
 import { addColumns } from './add-columns.ts';
 import { devicesInUse } from './devices-in-use.ts';

@@ -2,8 +2,8 @@ import { statSync } from 'node:fs';
 import { attempt } from '../../../../common/attempt.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { readFileSync } from '../../../../machine/files/open-file.ts';
-import { connectorFileAt } from '../../../connectors/files/written-connectors.ts';
 import type { Services } from '../../../services.ts';
+import { connectorFileAt } from '../../../storage/connectors/written-connectors.ts';
 import { keepValues } from '../../../tools/pipeline/keep-values.ts';
 
 const maxBytes = 8 * mebibyte;

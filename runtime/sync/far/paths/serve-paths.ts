@@ -4,9 +4,9 @@ import { asObject, asText, isPlainObject, type JsonObject } from '../../../../co
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { readFile } from '../../../../machine/files/open-file.ts';
+import { absolutePath, resolveRealPath } from '../../../../machine/files/real-path.ts';
 import { regularFile } from '../../../../machine/files/regular-file.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
-import { absolutePath, resolveRealPath } from '../../../security/real-path.ts';
 import { allowWritten } from '../../../security/writing-needs.ts';
 import type { Services } from '../../../services.ts';
 import { agentsText } from './agents-text.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { guarded } from '../../../../machine/log/log.ts';
-import { type FolderWatch, watchFolder } from '../../../prompts/watcher/watch-folder.ts';
 import type { Services } from '../../../services.ts';
+import { type FolderWatch, watchFolder } from '../../../storage/watcher/watch-folder.ts';
 import { isSharedPath, skillTops } from './data-path.ts';
 
 /** Says which shared files may have changed. */

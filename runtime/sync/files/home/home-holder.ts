@@ -2,7 +2,7 @@ import { mkdirSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { systemErrorCode } from '../../../../common/errors.ts';
-import { pathWithin, resolveRealPath } from '../../../security/real-path.ts';
+import { pathWithin, resolveRealPath } from '../../../../machine/files/real-path.ts';
 import type { Services } from '../../../services.ts';
 import { otherHomes } from '../../moves/home-pcs.ts';
 import { identityOf } from '../mirror/folder-identity.ts';

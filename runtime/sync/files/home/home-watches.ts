@@ -1,6 +1,6 @@
 import { guarded } from '../../../../machine/log/log.ts';
-import { type FolderWatch, watchFolder } from '../../../prompts/watcher/watch-folder.ts';
 import type { Services } from '../../../services.ts';
+import { type FolderWatch, watchFolder } from '../../../storage/watcher/watch-folder.ts';
 import type { HomeFolder } from './home-holder.ts';
 import { isProjectPath } from './home-path.ts';
 

@@ -6,8 +6,8 @@ import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { readFile } from '../../../../machine/files/open-file.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
-import { runForPc } from '../../../security/caller.ts';
 import type { Services } from '../../../services.ts';
+import { runForPc } from '../../../visibility/caller.ts';
 import type { FileVersion } from './file-version.ts';
 import type { Mirror } from './mirror.ts';
 

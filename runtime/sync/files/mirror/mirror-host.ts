@@ -2,7 +2,7 @@ import { errorText } from '../../../../common/errors.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { safePathPart } from '../../../../machine/files/safe-file-name.ts';
 import type { Services } from '../../../services.ts';
-import { restoredAt } from '../../records/restored.ts';
+import { restoredAt } from '../../../storage/sync-units/restored.ts';
 import type { MirrorHost } from './mirrored-tree.ts';
 
 /** What is the same for all mirrored files of this PC. */

@@ -1,6 +1,6 @@
 import { blockStateNamespace } from '../../../org/chats/stores/chat-dependents.ts';
 import type { Services } from '../../../services.ts';
-import { emitArrived } from '../../arrived.ts';
+import { emitArrived } from '../../../storage/arrived.ts';
 import type { RecordKind } from '../sync-kind.ts';
 
 /** What the blocks of lines have stored, such as the data of a mini-app, or that a question was answered. */

@@ -4,8 +4,8 @@ import { entryWithinRights, type ListedEntry } from '../../../devices/company/en
 import { listedRemoval, takesNewDevices } from '../../../devices/company/lists-within-rights.ts';
 import { computerName } from '../../../devices/computer-name.ts';
 import type { Services } from '../../../services.ts';
+import { mark } from '../../../storage/sync-units/mark-changes.ts';
 import { ComesAgain } from '../../members/piles.ts';
-import { mark } from '../../records/mark-changes.ts';
 import type { Arrival, RecordKind, Written } from '../sync-kind.ts';
 
 type Needs = Pick<Services, 'kv' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'bus' | 'db'>;

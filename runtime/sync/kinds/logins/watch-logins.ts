@@ -1,7 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import type { Account } from '../../../../common/records/account.ts';
-import { type FolderWatch, watchFolder } from '../../../prompts/watcher/watch-folder.ts';
 import type { Services } from '../../../services.ts';
+import { type FolderWatch, watchFolder } from '../../../storage/watcher/watch-folder.ts';
 
 /** A CLI writes its files in several steps. */
 const restMs = 500;

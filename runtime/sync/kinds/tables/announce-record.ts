@@ -1,8 +1,8 @@
-import { readChatNotes } from '../../../memory/chat-notes.ts';
 import { rowItem } from '../../../memory/knowledge/knowledge-rows.ts';
 import type { Services } from '../../../services.ts';
+import { emitArrived } from '../../../storage/arrived.ts';
+import { readChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
-import { emitArrived } from '../../arrived.ts';
 import type { RecordTable } from '../../shared-tables.ts';
 import type { Arrival } from '../sync-kind.ts';
 import type { CollectNeeds } from './collect.ts';

@@ -4,7 +4,7 @@ import { dayMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { unarchiveForLine } from '../../../org/chats/archiving.ts';
 import type { Services } from '../../../services.ts';
-import { companyPcOf } from '../../members/company-chats.ts';
+import { companyPcOf } from '../../../visibility/company-chats.ts';
 import type { Arrival } from '../sync-kind.ts';
 import type { CollectNeeds } from './collect.ts';
 import { collect } from './collect.ts';

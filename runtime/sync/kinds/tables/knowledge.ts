@@ -1,6 +1,6 @@
 import { deleteKnowledgeRows } from '../../../memory/knowledge/knowledge-rows.ts';
 import type { Services } from '../../../services.ts';
-import { emitArrived } from '../../arrived.ts';
+import { emitArrived } from '../../../storage/arrived.ts';
 import type { TableRules } from './table-kind.ts';
 
 export function knowledgeRules(services: Services): TableRules {

@@ -1,8 +1,8 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
 import type { Services } from '../../../services.ts';
-import { unmark } from '../../records/mark-changes.ts';
+import { ConversationStore } from '../../../storage/chats/conversation-store.ts';
+import { unmark } from '../../../storage/sync-units/mark-changes.ts';
 import type { Arrival } from '../sync-kind.ts';
 import { EarlierLines } from './earlier-lines.ts';
 import { waitingReadsOf } from './reads.ts';

@@ -1,6 +1,6 @@
 import { asNumber, asText } from '../../../../common/json.ts';
-import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
 import type { Services } from '../../../services.ts';
+import { ConversationStore } from '../../../storage/chats/conversation-store.ts';
 import type { Database } from '../../../storage/database.ts';
 import { KvStore } from '../../../storage/kv-store.ts';
 import type { RecordKind } from '../sync-kind.ts';

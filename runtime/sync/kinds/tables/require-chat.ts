@@ -1,4 +1,4 @@
-import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
+import { ConversationStore } from '../../../storage/chats/conversation-store.ts';
 import type { Database } from '../../../storage/database.ts';
 import { NotHereYet } from '../sync-kind.ts';
 

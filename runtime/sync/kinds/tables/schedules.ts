@@ -1,7 +1,7 @@
 import type { Services } from '../../../services.ts';
+import { emitArrived } from '../../../storage/arrived.ts';
 import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
 import { ScheduleStore } from '../../../tasks/schedules/schedule-store.ts';
-import { emitArrived } from '../../arrived.ts';
 import type { TableRules } from './table-kind.ts';
 
 /** Each PC plans the schedules that fire on it. */

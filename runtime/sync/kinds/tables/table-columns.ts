@@ -2,7 +2,7 @@ import { toJson } from '../../../../common/columns.ts';
 import { isPlainObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { Database, SqlValue } from '../../../storage/database.ts';
 import { KvStore } from '../../../storage/kv-store.ts';
-import { addUnmarked } from '../../records/mark-changes.ts';
+import { addUnmarked } from '../../../storage/sync-units/mark-changes.ts';
 import { type RecordTable, type SharedTable, sharedTables } from '../../shared-tables.ts';
 
 const idsAtOnce = 1000;

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { writeChatNotes } from '../../../memory/chat-notes.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
+import { writeChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 test.each([

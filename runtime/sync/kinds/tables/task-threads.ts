@@ -2,7 +2,7 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { chatFileIds } from '../../../org/chats/files/line-files.ts';
 import { blockStateNamespace } from '../../../org/chats/stores/chat-dependents.ts';
 import type { Services } from '../../../services.ts';
-import { companyPcOf } from '../../members/company-chats.ts';
+import { companyPcOf } from '../../../visibility/company-chats.ts';
 import type { Arrival } from '../sync-kind.ts';
 
 /**

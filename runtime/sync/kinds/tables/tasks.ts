@@ -1,18 +1,18 @@
 import { toJson } from '../../../../common/columns.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { doneWithinMs } from '../../../../common/records/calendar-entry.ts';
 import { type Task, taskFromRow } from '../../../../common/records/task.ts';
 import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
-import { doneWithinMs } from '../../../calendar/shown-todos.ts';
 import { seeToOwn } from '../../../org/taken-away/what-follows.ts';
 import type { Services } from '../../../services.ts';
+import { emitArrived } from '../../../storage/arrived.ts';
 import { quickTaskPrefix } from '../../../tasks/quick-add/quick-task.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { workReasons } from '../../../tasks/wakes/wake.ts';
 import { lastWorkerOf, leaveWork, takeUpComments } from '../../../tasks/work/giving/leave-work.ts';
 import { stopTaskTurns } from '../../../tasks/work/taken/stop-task-turns.ts';
 import { howTaskLeft } from '../../../tasks/work/taken/task-left.ts';
-import { emitArrived } from '../../arrived.ts';
 import { mayNameFile } from './may-name-file.ts';
 import type { TableRules } from './table-kind.ts';
 

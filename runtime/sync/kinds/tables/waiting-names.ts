@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../../common/json.ts';
-import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
+import { ConversationStore } from '../../../storage/chats/conversation-store.ts';
 import type { Database } from '../../../storage/database.ts';
 import type { RecordTable } from '../../shared-tables.ts';
 

@@ -2,8 +2,8 @@ import { humanId, isPersonId } from '../../../../common/ids.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
-import { knownMemberName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { knownMemberName } from '../../../visibility/member-names.ts';
 
 /** "03/02, 14:05" */
 export function pictureTime(at: number, zone: string): string {

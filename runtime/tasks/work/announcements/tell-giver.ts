@@ -1,9 +1,9 @@
 import { isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { assigneeOf, giversOf } from '../../../../common/tasks/task-state.ts';
-import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { notifyOfEnd } from '../giving/owner-change.ts';
 import { questOwnedBy } from '../structure/quest-rules.ts';
 import { titleAndId } from '../texts.ts';

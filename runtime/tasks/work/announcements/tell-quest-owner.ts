@@ -1,9 +1,9 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf, assignerOf, isPaused, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { openQuestOf } from '../structure/quest-rules.ts';
 import { openTodosOf } from '../structure/quest-todos.ts';
 import { quotedTitle } from '../texts.ts';

@@ -6,9 +6,9 @@ import type { Message } from '../../../../common/records/message.ts';
 import type { AssigneeKind, Task, WaitingOn } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { maxSteps, type StepInput, storeSteps } from '../../../../common/tasks/steps.ts';
-import { chatTitleOf } from '../../../org/chats/chat-title-of.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
+import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
 import { answersNow, colleaguesNow } from '../../../visibility/turn-now.ts';
 import type { RepeatedWords } from '../giving/repeated-words.ts';
 

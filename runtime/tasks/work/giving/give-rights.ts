@@ -3,10 +3,10 @@ import { isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { secretFormFields } from '../../../security/form-secrets.ts';
 import type { Services } from '../../../services.ts';
-import { worksForCompany } from '../../../sync/members/company-agents.ts';
+import { worksForCompany } from '../../../visibility/company-agents.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { spaceInPersonScopes } from '../../../visibility/visible-agents.ts';
 import type { WorkTarget } from './work-target.ts';
 

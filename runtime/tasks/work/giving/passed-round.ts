@@ -4,8 +4,8 @@ import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { broughtNews } from '../../../org/delivery/brakes/turn-news.ts';
-import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 import type { WorkTarget } from './work-target.ts';
 

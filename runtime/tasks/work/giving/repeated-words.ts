@@ -1,8 +1,8 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
-import { agentNow } from '../../../security/caller.ts';
 import { behindTask } from '../../../visibility/behind-task.ts';
+import { agentNow } from '../../../visibility/caller.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
 
 /** Whose a task's words are once somebody hands them on, or makes another task of them. */

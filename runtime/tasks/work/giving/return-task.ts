@@ -2,8 +2,8 @@ import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
 import { assigneeOf, giversOf } from '../../../../common/tasks/task-state.ts';
-import { isHumanMemberId, isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
+import { isHumanMemberId, isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { giveTask } from './give-task.ts';
 import { parseWorkTarget } from './work-target.ts';
 

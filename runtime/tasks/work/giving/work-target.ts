@@ -2,8 +2,8 @@ import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { AssigneeKind, Task } from '../../../../common/records/task.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { type NextRoute, setNextTaskRoute } from '../../../models/next-model.ts';
-import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 import type { RouterReasons } from '../router/routed-why.ts';
 
 /** What work is given to. */

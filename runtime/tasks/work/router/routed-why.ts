@@ -1,5 +1,5 @@
-import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 
 /** Why the work router placed a task where it did. */
 export interface RouterReasons {

@@ -5,9 +5,9 @@ import type { Person } from '../../../../common/records/person.ts';
 import { brief, cutText, firstChars } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { offlineHomePc } from '../../../devices/offline-home-pc.ts';
+import type { WorkTest } from '../../../models/home/home-chats.ts';
 import type { Services } from '../../../services.ts';
 import { workingAgents } from '../../../turns/agent-activity.ts';
-import type { WorkTest } from '../../../visibility/home-chats.ts';
 import { namedChatTitles, openWorkCounts, openWorkTitles } from '../../store/work-loads.ts';
 import { mayGive } from '../giving/give-rights.ts';
 

@@ -2,8 +2,8 @@ import { throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { isPrivateWork } from '../../../calendar/who/is-private-work.ts';
 import type { Services } from '../../../services.ts';
+import { isPrivateWork } from '../is-private-work.ts';
 
 export const maxDependencies = 20;
 const maxChain = 1000;

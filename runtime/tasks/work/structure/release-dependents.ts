@@ -6,12 +6,12 @@ import { agentOwnerOf, assigneeOf, isClosedStatus, waitsOnTasks } from '../../..
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
-import { isPrivateWork } from '../../../calendar/who/is-private-work.ts';
 import type { Services } from '../../../services.ts';
 import { idsOf } from '../../../turns/dispatch/claim-work.ts';
 import { byPeople, wordsOfTasks } from '../../../turns/input/words-of.ts';
 import type { Wake } from '../../wakes/wake.ts';
 import { resultText } from '../announcements/result-text.ts';
+import { isPrivateWork } from '../is-private-work.ts';
 import type { TaskEdit } from '../mutate-task.ts';
 import { quotedTitle, titleAndId } from '../texts.ts';
 import { type WorkWake, wakeOrNotify } from '../wake-or-notify.ts';

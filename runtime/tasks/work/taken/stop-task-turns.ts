@@ -4,9 +4,9 @@ import { agentOwnerOf, isClosedStatus } from '../../../../common/tasks/task-stat
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
-import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
 import { idsOf } from '../../../turns/dispatch/claim-work.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { type Wake, workReasons } from '../../wakes/wake.ts';
 import { noLongerMineNote } from './taken-task-note.ts';
 import { howTaskLeft, type TaskLeft } from './task-left.ts';

@@ -1,4 +1,4 @@
-import { envValue } from '../../places/platform.ts';
+import { envValue } from '../../../../machine/files/platform.ts';
 import { programName } from '../reading/programs.ts';
 import { splitCmd } from '../reading/split-cmd.ts';
 import { type Argument, type CommandState, currentFolder, textsOf } from './command-state.ts';

@@ -1,4 +1,4 @@
-import { envValue } from '../../places/platform.ts';
+import { envValue } from '../../../../machine/files/platform.ts';
 import type { Dialect, ShellWord } from '../reading/shell-word.ts';
 import type { Argument, CommandState } from './command-state.ts';
 

@@ -1,4 +1,4 @@
-import { pathsOf } from '../../places/platform.ts';
+import { pathsOf } from '../../../../machine/files/platform.ts';
 import type { Argument, CommandState } from './command-state.ts';
 
 /** Each place is compared with all protected ones, and looked for on the disk. */

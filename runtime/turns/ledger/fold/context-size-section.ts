@@ -1,7 +1,7 @@
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { isSplitThread } from '../../../../common/threads.ts';
 import type { Services } from '../../../services.ts';
-import { EngineSessionStore } from '../../sessions/engine-session-store.ts';
+import { EngineSessionStore } from '../../../storage/runs/engine-session-store.ts';
 import { isLive, totalCost } from '../context-item.ts';
 import { FoldView } from './fold-view.ts';
 

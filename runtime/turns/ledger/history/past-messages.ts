@@ -1,8 +1,8 @@
 import type { PastCall, PastMessage, ToolSpec } from '../../../engines/contract/engine-request.ts';
+import { earlierCallRecord } from '../../../engines/shared/earlier-call-record.ts';
 import { isNativeShellCall, omittedShellCallsNote } from '../../../engines/window/native-shell-calls.ts';
 import type { Entry, EntryCall } from '../read-entry.ts';
 import { allAsShown } from './as-shown.ts';
-import { earlierCallRecord } from './earlier-call-record.ts';
 
 const foldedNote =
   '(Older parts of my context are folded away: context.list shows them, context.restore brings them back, chat.read finds chat lines.)';

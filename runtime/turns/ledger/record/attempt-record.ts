@@ -1,9 +1,9 @@
 import { asText } from '../../../../common/json.ts';
 import type { RunItem } from '../../../../common/records/run.ts';
+import { withoutSecrets } from '../../../../common/redaction/mask-strings.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { EngineEvent } from '../../../engines/contract/engine-event.ts';
 import type { EngineResult, Keepsake } from '../../../engines/contract/engine-request.ts';
-import { withoutSecrets } from '../../../engines/mask-strings.ts';
 import { tokensForChars } from '../../../engines/shared/tokens-for-chars.ts';
 import { itemTokenEstimate } from '../../../engines/window/window-item.ts';
 import type { Services } from '../../../services.ts';

@@ -1,10 +1,10 @@
 import { trimmed } from '../../../../../common/json.ts';
 import { namedSecretLines } from '../../../../org/agent-texts/secrets/secret-lines.ts';
 import { skillText } from '../../../../prompts/skills/skill-registry.ts';
+import { notePath } from '../../../../storage/memory-paths.ts';
 import { catalogLine, catalogProvenance } from '../../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../../finder/catalog/search-catalog.ts';
 import { noteReader } from '../../../finder/note-reader.ts';
-import { notePath } from '../../../folder/memory-paths.ts';
 import { wordsOfNote } from '../../../words/said-by.ts';
 import type { CompanionTool } from '../loop-context.ts';
 import { textsOf } from '../loop-context.ts';

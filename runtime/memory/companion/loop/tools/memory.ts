@@ -1,8 +1,8 @@
 import { isGiven, trimmed } from '../../../../../common/json.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
+import { homeNoteReader, noteFolderFor, writesOn } from '../../../../models/home/home-notes.ts';
 import type { Services } from '../../../../services.ts';
-import { homeNoteReader, noteFolderFor, writesOn } from '../../../../visibility/home-notes.ts';
-import { folderOf } from '../../../folder/memory-paths.ts';
+import { folderOf } from '../../../../storage/memory-paths.ts';
 import { noteItem } from '../../../folder/note-item.ts';
 import { scopeFolder } from '../../../folder/scopes.ts';
 import { forgetForAgent } from '../../../knowledge/forget-everywhere.ts';

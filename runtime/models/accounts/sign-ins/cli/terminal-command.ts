@@ -2,9 +2,9 @@ import { accessSync, constants, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { attempt } from '../../../../../common/attempt.ts';
 import { OstrelError } from '../../../../../common/errors.ts';
+import { envValue } from '../../../../../machine/files/platform.ts';
 import { shellQuoted } from '../../../../ot/launcher-texts.ts';
 import type { Environment } from '../../../../outside/addresses.ts';
-import { envValue } from '../../../../tools/places/platform.ts';
 
 export interface Command {
   command: string;

@@ -1,0 +1,61 @@
+import { dropUndefined } from '../columns.ts';
+import type { CallParticipant, CallRecord } from '../records/call.ts';
+import { callKey, callParticipants, isProgram } from './call-participants.ts';
+
+/** Where a device is: at this PC, at another one of the person's, or a colleague's. Nothing when it is out of reach. */
+export type Reach = (device: CallParticipant) => 'here' | 'own' | 'colleagues' | undefined;
+
+/**
+ * The call after its holder has left: another device of the person carries it on; among colleagues alone it stays open
+ * for them; with nobody left it has ended.
+ */
+export function withoutHolder(record: CallRecord, reach: Reach, now: number): CallRecord {
+  const joined = (record.joined ?? []).filter((device) => !isProgram(device));
+  const nearest = (where: 'here' | 'own') => joined.find((device) => reach(device) === where);
+  const next = nearest('here') ?? nearest('own');
+  if (next) return heldBy(record, next, now);
+  return joined.some((device) => reach(device)) ? { ...record, holderOut: true } : { ...record, endedAt: now };
+}
+
+export function heldBy(record: CallRecord, device: CallParticipant, now: number): CallRecord {
+  const { pc, person, personId, holderOut, ...rest } = record;
+  // The clocks of two PCs differ.
+  const since = Math.max(now, heldSince(record) + 1);
+  return withJoined({ ...rest, ...device, heldSince: since }, (key) => key !== callKey(device));
+}
+
+export function heldSince({ heldSince, startedAt }: CallRecord): number {
+  return heldSince ?? startedAt;
+}
+
+export function withJoining(record: CallRecord, device: CallParticipant): CallRecord {
+  return { ...withoutRing(record, device.personId), joined: [...(record.joined ?? []), device] };
+}
+
+/** Whoever was called into the call and comes rings no more, also not once they have left again. */
+export function withoutRing(record: CallRecord, comes: string | undefined): CallRecord {
+  const called = record.called?.filter(({ personId }) => personId !== comes);
+  return dropUndefined({ ...record, called: called?.length ? called : undefined });
+}
+
+/** Ends the call when this was the last of its people: a program that holds it would talk on, at their cost. */
+export function withLeaving(record: CallRecord, device: CallParticipant, now: number): CallRecord {
+  const rest = withJoined(record, (key) => key !== callKey(device));
+  return callParticipants(rest).every(isProgram) ? { ...rest, endedAt: now } : rest;
+}
+
+/** Nobody is with them, nor may still come. */
+export function isAlone(record: CallRecord): boolean {
+  const people = new Set(callParticipants(record).map(({ personId, participant }) => personId ?? participant));
+  return people.size < 2 && !record.called?.some(({ end }) => end === undefined);
+}
+
+/** Somebody has left a call between two people: it is over for the other one, too. */
+export function withoutOneOfTwo(record: CallRecord, now: number): CallRecord {
+  return record.endedAt === undefined && isAlone(record) ? { ...record, endedAt: now } : record;
+}
+
+function withJoined(record: CallRecord, stays: (key: string) => boolean): CallRecord {
+  const joined = record.joined?.filter((device) => stays(callKey(device)));
+  return dropUndefined({ ...record, joined: joined?.length ? joined : undefined });
+}

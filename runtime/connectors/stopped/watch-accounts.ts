@@ -1,0 +1,83 @@
+import { usableNow } from '../../../common/models/accounts/blocked.ts';
+import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
+import { isPlanProvider } from '../../../common/models/providers.ts';
+import { isManager } from '../../../common/org/agent-role.ts';
+import type { Account } from '../../../common/records/account.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import { cleanName } from '../../../common/text/clean-name.ts';
+import type { Services } from '../../services.ts';
+import type { Connection, ConnectionWatch, ConnectionWork } from './connection-watch.ts';
+import { personTodo } from './person-todo.ts';
+import { reloginAgentNotes, reloginTodoNotes } from './relogin-notes.ts';
+
+type Needs = Pick<Services, 'accounts' | 'agents' | 'bus' | 'clock' | 'pcs'>;
+
+const maxAgentTries = 3;
+const place = '[Settings › Models](#/settings/models)';
+
+export function watchAccounts(services: Needs): ConnectionWatch {
+  const { accounts, bus } = services;
+  return {
+    follow(changed) {
+      const stops = [bus.on('account.upserted', changed), bus.on('account.removed', changed)];
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
+    tryAgain: (id) => accounts.tryAgain(id),
+    list: () =>
+      accounts.list().map((account) => ({
+        kind: 'account',
+        id: account.id,
+        name: cleanName(account.label),
+        state: stateOf(services, account),
+        work: (tries) => workOf(services, account, tries),
+      })),
+  };
+}
+
+function stateOf({ accounts, clock }: Needs, account: Account): Connection['state'] {
+  if (!account.enabled) return account.hold ? 'stopped' : 'off';
+  // Whoever signed out on purpose needs no reminder.
+  if (account.state === 'needs_login') return accounts.signOuts.byPerson(account) ? undefined : 'stopped';
+  return account.state !== 'unknown' && usableNow(account, clock.now()) ? 'works' : undefined;
+}
+
+function workOf(services: Needs, account: Account, tries: number): ConnectionWork {
+  const label = cleanName(account.label);
+  if (!account.enabled && account.hold) {
+    const remedy = `Agents no longer use it. After fixing the payment with the provider, switch it on again in ${place}.`;
+    const why = account.hold.message || `The provider refused ${label} for a payment problem`;
+    return personTodo({ title: `Payment problem: ${label} is switched off`, why, remedy });
+  }
+  if (account.auth !== 'cli' || !isPlanProvider(account.provider)) {
+    const remedy = `Agents cannot use it until it has a new key or sign-in: ${place}.`;
+    return personTodo({ title: `Connect ${label} again`, why: `${label} no longer lets Tamsel in`, remedy });
+  }
+  return signInWork(services, account, tries);
+}
+
+/** An agent signs it in, while another account lets one work and not too many have tried; else the person does. */
+function signInWork({ accounts, agents, clock, pcs }: Needs, account: Account, tries: number): ConnectionWork {
+  const title = `Sign in to ${cleanName(account.label)} again`;
+  const now = clock.now();
+  const teamCanRun = runnableAccounts(accounts.list()).some(
+    (other) => other.id !== account.id && usableNow(other, now),
+  );
+  const reason = teamCanRun ? (tries < maxAgentTries ? 'no_agent' : 'capped') : 'no_account';
+  // The login lapsed on this PC, and its sign-in opens here alone.
+  const here = agents.list().filter(({ id }) => !pcs.agentElsewhere(id));
+  const agent = reason === 'no_agent' ? reloginAgent(here) : undefined;
+  const device = pcs.self()?.name;
+  return agent
+    ? { title, notes: reloginAgentNotes(account, device), assigneeKind: 'agent', assigneeId: agent.id, priority: 1 }
+    : { title, notes: reloginTodoNotes(account, reason, device), assigneeKind: 'human' };
+}
+
+function reloginAgent(agents: Agent[]): Agent | undefined {
+  const awake = agents.filter(({ status }) => status !== 'paused');
+  const leads = awake.filter((agent) => isManager(agent, agents));
+  return (
+    leads.find(({ managerId }) => !managerId) ?? leads[0] ?? awake.find(({ mode }) => mode === 'computer') ?? awake[0]
+  );
+}

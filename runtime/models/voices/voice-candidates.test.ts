@@ -1,0 +1,118 @@
+import { expect, test, vi } from 'vitest';
+import type { Account } from '../../../common/records/account.ts';
+import type { CatalogModel } from '../../../common/records/catalog-model.ts';
+import { hourMs } from '../../../common/time/durations.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { anAccount } from '../accounts/account.test-support.ts';
+import { voiceCandidates } from './voice-candidates.ts';
+import { autoVoice } from './voice-offers.ts';
+
+const off = 'realtime voice is off in Settings › Models';
+const otherOne = 'the Voice use routes to the other one';
+const noPlan = 'turn on "Live voice with my ChatGPT plan" on your ChatGPT account';
+const openAi = anAccount({ id: 'one' });
+const google = anAccount({ id: 'gem', provider: 'google' });
+const plan = anAccount({
+  id: 'plan',
+  provider: 'codex',
+  auth: 'cli',
+  plan: 'plus',
+  home: '/home/codex',
+  planVoice: true,
+});
+
+interface Company {
+  accounts?: Account[];
+  voice?: object;
+  routing?: object;
+  listed?: [provider: string, model: string][];
+  open?: Parameters<typeof voiceCandidates>[1];
+}
+
+/** Each voice with the model that it would run, or why it cannot, in the order in which they are tried. */
+async function offers({ accounts = [], voice, routing, listed = [], open = [] }: Company) {
+  const services = await testServices();
+  for (const account of accounts) services.accounts.save(account);
+  services.settings.update({ voice: { realtime: 'auto', ...voice }, routing: { allowPaidFallback: true, ...routing } });
+  const models = listed.map(([provider, model]) => ({
+    provider,
+    model,
+    name: model,
+    available: true,
+    accounts: [],
+    caps: {},
+  }));
+  vi.spyOn(services.catalog, 'list').mockReturnValue(models as unknown as CatalogModel[]);
+  const candidates = voiceCandidates(services, open);
+  return {
+    auto: autoVoice(candidates),
+    offers: Object.fromEntries(
+      candidates.map(({ offer, account }) => [offer.id, offer.why ?? [account?.id, offer.model]]),
+    ),
+  };
+}
+
+test.each<[string, Company, object, string?]>([
+  [
+    'nothing is connected',
+    {},
+    {
+      'codex-live': noPlan,
+      'gpt-live': 'needs an OpenAI API key',
+      'gpt-realtime': 'needs an OpenAI or Google API key',
+      'gemini-live': otherOne,
+    },
+    'talker',
+  ],
+  [
+    'realtime voices are off',
+    { accounts: [openAi], voice: { realtime: 'off' } },
+    { 'gpt-live': off, 'gpt-realtime': off, 'gemini-live': off },
+    'talker',
+  ],
+  [
+    'a key that may not be billed',
+    { accounts: [openAi], routing: { allowPaidFallback: false } },
+    { 'gpt-live': 'paid use is off', 'gpt-realtime': 'paid use is off' },
+    'talker',
+  ],
+  [
+    'a Google key, and its newest model that does not think',
+    {
+      accounts: [google],
+      listed: ['gemini-3-live', 'gemini-live-4-thinking', 'gemini-4-live'].map((name) => ['google', name]),
+    },
+    { 'gpt-realtime': otherOne, 'gemini-live': ['gem', 'gemini-4-live'] },
+    'gemini-live',
+  ],
+  [
+    'two keys and a pinned model',
+    { accounts: [anAccount({ id: 'two', priority: 1 }), openAi, google], routing: { voice: 'openai:gpt-realtime-9' } },
+    { 'gpt-live': ['one', 'gpt-live-1.1'], 'gpt-realtime': ['one', 'gpt-realtime-9'] },
+    'gpt-realtime',
+  ],
+  [
+    'speech of this PC',
+    { accounts: [openAi, plan], routing: { voice: 'local' } },
+    { 'gpt-realtime': 'needs an OpenAI or Google API key' },
+    'talker',
+  ],
+  ['a plan', { accounts: [plan] }, { 'codex-live': ['plan', 'gpt-live-1.1-codex'] }, 'codex-live'],
+  [
+    'a plan that speaks in two calls',
+    { accounts: [plan], open: new Array(2).fill({ offer: { id: 'codex-live' }, account: plan }) },
+    { 'codex-live': '2 calls already run on this login' },
+    'talker',
+  ],
+  [
+    'a plan that waits',
+    { accounts: [{ ...plan, coolingUntil: Date.UTC(2026, 2, 2, 9) + hourMs }] },
+    { 'codex-live': expect.stringMatching(/^cooling until \d\d:00$/) },
+  ],
+  ['a voice that was chosen', { accounts: [openAi], voice: { engine: 'gpt-realtime' } }, {}, 'gpt-realtime'],
+  ['a chosen voice that cannot run', { accounts: [openAi], voice: { engine: 'gemini-live' } }, {}, 'gpt-live'],
+])('%s', async (_, company, expected, auto) => {
+  const found = await offers(company);
+  expect(found.offers).toMatchObject({ ...expected, talker: [undefined, 'talker'] });
+  if (auto) expect(found.auto).toBe(auto);
+});

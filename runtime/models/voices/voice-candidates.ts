@@ -1,0 +1,123 @@
+import { attempt } from '../../../common/attempt.ts';
+import { coolingState } from '../../../common/models/accounts/blocked.ts';
+import { allowedAccounts, isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
+import { pinnedRouting } from '../../../common/models/routing-choice.ts';
+import type { Account } from '../../../common/records/account.ts';
+import type { VoiceCandidate, VoiceOffer } from '../../../common/records/voice-offer.ts';
+import type { VoiceEngineChoice } from '../../../common/settings/choices.ts';
+import { timeOrDayTime } from '../../../common/time/format-time.ts';
+import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { type RealtimeRoute, realtimeRoute, realtimeRouteError } from './realtime-route.ts';
+import { engineLabels } from './voice-offers.ts';
+
+type OfferServices = Pick<Services, 'accounts' | 'catalog' | 'settings' | 'clock'>;
+type OpenVoices = readonly Pick<VoiceCandidate, 'account' | 'offer'>[];
+
+const perMinuteUsd = { 'gpt-live': 0.05, 'gpt-realtime': 0.1, 'gemini-live': 0.02 };
+const realtimeOffText = 'realtime voice is off in Settings › Models';
+const voicesOfLogin = 2;
+const unusable = ['needs_login', 'error', 'unreachable', 'disabled'];
+
+/** Every voice, with why it cannot run now beside those that are open. The first available one is taken. */
+export function voiceCandidates(services: OfferServices, open: OpenVoices): VoiceCandidate[] {
+  const accounts = (attempt(() => services.accounts.list()) ?? [])
+    .filter(({ enabled, state }) => enabled && !unusable.includes(state))
+    .sort((a, b) => a.priority - b.priority);
+  const route = realtimeRoute(services);
+  const pick = pickedVoice(services, route);
+  const offers = [
+    planVoice(services, accounts, open),
+    keyVoice(services, accounts),
+    ...socketVoices(services, route),
+    freeVoice(),
+  ];
+  const picked = offers.find(({ offer }) => offer.available && offer.id === pick);
+  return picked ? [picked, ...offers.filter((one) => one !== picked)] : offers;
+}
+
+/** What the person has picked for calls: a voice, or a model for voice conversations. */
+export function pickedVoice(services: OfferServices, route = realtimeRoute(services)): VoiceEngineChoice {
+  const { voice, routing } = services.settings.get();
+  if (voice.engine !== 'auto') return voice.engine;
+  const pinned = pinnedRouting(routing, 'voice');
+  if (pinned === 'local') return 'talker';
+  return (pinned && route?.engine) || 'auto';
+}
+
+/** A voice of a device that asked for one over this runtime's socket. */
+export function socketOffer({ account, engine, model }: RealtimeRoute): VoiceCandidate {
+  return apiCandidate(engine, model, account);
+}
+
+function planVoice(services: OfferServices, accounts: readonly Account[], open: OpenVoices): VoiceCandidate {
+  const now = services.clock.now();
+  const held = (login: Account) => {
+    const block = coolingState(login, now);
+    return (
+      block && `${block.limited ? 'limit' : 'cooling'} until ${timeOrDayTime(block.until, personZone(services), now)}`
+    );
+  };
+  const openOn = ({ id }: Account) =>
+    open.filter(({ offer, account }) => offer.id === 'codex-live' && account?.id === id);
+  const logins = accounts.filter((one) => one.provider === 'codex' && one.planVoice === true && !!one.home);
+  const free = logins.filter((login) => held(login) === undefined);
+  const chosen = free.find((login) => openOn(login).length < voicesOfLogin);
+  const [first] = logins;
+  const why = !first
+    ? 'turn on "Live voice with my ChatGPT plan" on your ChatGPT account'
+    : free.length > 0
+      ? `${voicesOfLogin} calls already run on this login`
+      : held(first);
+  const id = 'codex-live';
+  const model = 'gpt-live-1.1-codex';
+  const label = `${engineLabels[id]} · your plan`;
+  const offer: VoiceOffer = { id, model, label, paid: 'plan', unofficial: true, available: chosen !== undefined };
+  if (!chosen) Object.assign(offer, { why }, !first && { off: true });
+  const account = chosen ?? first;
+  return { ...(account && { account }), offer };
+}
+
+function keyVoice({ settings, clock }: OfferServices, accounts: readonly Account[]): VoiceCandidate {
+  const isKey = ({ provider, auth }: Account) => provider === 'openai' && (auth === 'api_key' || auth === 'env');
+  const keys = accounts.filter(isKey);
+  const [billable] = allowedAccounts(settings, keys, clock.now());
+  const missing = keys.length > 0 ? 'paid use is off' : 'needs an OpenAI API key';
+  const why = isRealtimeOff(settings) ? realtimeOffText : billable ? undefined : missing;
+  return apiCandidate('gpt-live', 'gpt-live-1.1', billable ?? keys[0], why);
+}
+
+function socketVoices(services: OfferServices, route: RealtimeRoute | undefined): VoiceCandidate[] {
+  const off = isRealtimeOff(services.settings) ? realtimeOffText : undefined;
+  const isLocked = !route && isPaidUseOffError(realtimeRouteError(services));
+  const missing = isLocked ? 'paid use is off' : 'needs an OpenAI or Google API key';
+  const candidate = (id: RealtimeRoute['engine'], model: string) => {
+    if (route?.engine === id) return apiCandidate(id, route.model, off ? undefined : route.account, off);
+    const other = route || id === 'gemini-live' ? 'the Voice use routes to the other one' : missing;
+    return apiCandidate(id, model, undefined, off ?? other);
+  };
+  return [candidate('gpt-realtime', 'gpt-realtime-2.1'), candidate('gemini-live', 'gemini-live')];
+}
+
+function freeVoice(): VoiceCandidate {
+  const id = 'talker';
+  return { offer: { id, model: id, label: 'Free voice (slower)', paid: 'free', available: true } };
+}
+
+function apiCandidate(id: keyof typeof perMinuteUsd, model: string, account?: Account, why?: string): VoiceCandidate {
+  const offer: VoiceOffer = {
+    id,
+    model,
+    label: `${engineLabels[id]} · API key`,
+    paid: 'api',
+    perMinuteUsd: perMinuteUsd[id],
+    available: why === undefined,
+    ...(why !== undefined && { why }),
+    ...(why === realtimeOffText && { off: true }),
+  };
+  return { ...(account && { account }), offer };
+}
+
+function isRealtimeOff(settings: OfferServices['settings']): boolean {
+  return settings.get().voice.realtime !== 'auto';
+}

@@ -1,0 +1,52 @@
+// The people and agents that user numbers stand for, as far as the lists need them.
+import { jsonObject } from '../../../common/columns.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { UserFacts, UserKind } from '../../../common/records/numbers.ts';
+import type { Database } from '../database.ts';
+
+export interface UserRecord extends UserFacts {
+  managerRef: string | null;
+}
+
+interface RecordRow extends Pick<UserRecord, 'name' | 'status' | 'managerRef'> {
+  ref: string;
+  title: string;
+  scopes: string | null;
+}
+
+const people = `
+  SELECT id AS ref, name, title, manager_id AS managerRef, scopes, iif(status = 'revoked', 'removed', 'active') AS status
+  FROM people`;
+const agents = `
+  SELECT id, name, role, coalesce(manager_id, person_manager_id), NULL, iif(archived_at IS NULL, 'active', 'archived')
+  FROM agents`;
+
+/** By ref. */
+export function userRecords(db: Database): Map<string, UserRecord> {
+  return new Map(db.all<RecordRow>(`${people} UNION ALL ${agents}`).map((row) => [row.ref, recordFromRow(row)]));
+}
+
+export function personRecord(db: Database, id: string): UserRecord | undefined {
+  const row = db.get<RecordRow>(`${people} WHERE id = ?`, [id]);
+  return row && recordFromRow(row);
+}
+
+export function userRecord(db: Database, ref: string): UserRecord | undefined {
+  const row = db.get<RecordRow>(`${people} WHERE id = :ref UNION ALL ${agents} WHERE id = :ref`, { ref });
+  return row && recordFromRow(row);
+}
+
+/** Oldest first. */
+export function unnumberedUsers(db: Database): { ref: string; kind: UserKind; addedAt: number }[] {
+  return db.all(
+    `SELECT * FROM (
+       SELECT id AS ref, 'human' AS kind, created_at AS addedAt FROM people
+       UNION ALL SELECT id, 'ai', created_at FROM agents
+     ) WHERE ref NOT IN (SELECT ref FROM users) ORDER BY addedAt, ref`,
+  );
+}
+
+function recordFromRow({ name, title, status, managerRef, scopes }: RecordRow): UserRecord {
+  const role = jsonObject<JsonObject>(scopes)?.role === 'ceo' ? 'ceo' : 'member';
+  return { name, role, title: title || undefined, status, managerRef };
+}

@@ -1,0 +1,104 @@
+import {
+  dropUndefined,
+  jsonObject,
+  numberOrUndefined,
+  orNull,
+  type Row,
+  textOrUndefined,
+  toJson,
+} from '../../../common/columns.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { UserEntry, UserFacts, UserKind } from '../../../common/records/numbers.ts';
+import type { Database } from '../database.ts';
+import { givenBefore } from './given-before.ts';
+import { nextAfter, topIn } from './next-number.ts';
+
+const maxFactLength = 80;
+
+export interface UserRow {
+  n: number;
+  ref: string;
+  kind: UserKind;
+  addedAt: number;
+  addedBy?: number;
+  facts?: UserFacts;
+}
+
+export function userRows(db: Database): UserRow[] {
+  return db.all('SELECT * FROM users ORDER BY n').map(userFromRow);
+}
+
+export function userRow(db: Database, n: number): UserRow | undefined {
+  const row = db.get('SELECT * FROM users WHERE n = ?', [n]);
+  return row && userFromRow(row);
+}
+
+export function userNumberOf(db: Database, ref: string | undefined): number | undefined {
+  return db.get<{ n: number }>('SELECT n FROM users WHERE ref = ?', [orNull(ref)])?.n;
+}
+
+export function ceoNumber(db: Database): number {
+  return userNumberOf(db, humanId) ?? 1;
+}
+
+/**
+ * The PCs of a company take turns at the numbers: two that are apart then give none twice, and no ids have to move when
+ * they meet again.
+ */
+function nextUserNumber(db: Database): number {
+  const top = Math.max(topIn(db, 'users'), givenBefore(db).user ?? 0);
+  const pcs = db.all("SELECT self FROM devices WHERE kind = 'pc' AND n NOT NULL AND revoked_at IS NULL ORDER BY n");
+  const turn = pcs.findIndex(({ self }) => self === 1);
+  const isTurn = (n: number) => turn < 0 || n % pcs.length === turn;
+  return nextAfter(top, (n) => !isTurn(n) || userRow(db, n) !== undefined);
+}
+
+/** Gives the next number; a ref that has one keeps it. */
+export function addUser(db: Database, user: Omit<UserRow, 'n' | 'facts'>): number {
+  const known = userNumberOf(db, user.ref);
+  if (known !== undefined) return known;
+  const n = user.ref === humanId && !userRow(db, 1) ? 1 : nextUserNumber(db);
+  insertUser(db, { ...user, n });
+  return n;
+}
+
+/** Adds an entry of a peer's list under its own number, and says whether its ref was new. */
+export function addListedUser(db: Database, entry: UserEntry): boolean {
+  if (userNumberOf(db, entry.ref) !== undefined) return false;
+  insertUser(db, entry);
+  writeUserFacts(db, entry.ref, entry);
+  return true;
+}
+
+function insertUser(db: Database, { n, ref, kind, addedAt, addedBy }: Omit<UserRow, 'facts'>): void {
+  const sql = 'INSERT INTO users (n, ref, kind, added_at, added_by) VALUES (?, ?, ?, ?, ?)';
+  db.run(sql, [n, ref, kind, addedAt, orNull(addedBy)]);
+}
+
+export function writeUserFacts(db: Database, ref: string, { name, role, title, status }: UserFacts): void {
+  if (!name) return;
+  const facts = readFacts({ name: name.slice(0, maxFactLength), role, title: title?.slice(0, maxFactLength), status });
+  db.run('UPDATE users SET facts = ? WHERE ref = ?', [toJson(facts), ref]);
+}
+
+function userFromRow(row: Row): UserRow {
+  return dropUndefined<UserRow>({
+    n: Number(row.n),
+    ref: String(row.ref),
+    kind: row.kind === 'ai' ? 'ai' : 'human',
+    addedAt: Number(row.added_at),
+    addedBy: numberOrUndefined(row.added_by),
+    facts: readFacts(jsonObject<JsonObject>(row.facts) ?? {}),
+  });
+}
+
+function readFacts({ name, role, title, status }: JsonObject): UserFacts | undefined {
+  if (typeof name !== 'string') return undefined;
+  return dropUndefined<UserFacts>({
+    name,
+    role: role === 'ceo' ? 'ceo' : 'member',
+    title: textOrUndefined(title),
+    status: status === 'archived' || status === 'removed' ? status : 'active',
+  });
+}

@@ -1,0 +1,104 @@
+import { clamp } from '../../common/clamp.ts';
+import { jsonObject, orNull, textOrUndefined, toJson } from '../../common/columns.ts';
+import { humanId } from '../../common/ids.ts';
+import type { JsonObject } from '../../common/json.ts';
+import { type AuditEntry, maxAuditEntries, type Person, personFromRow } from '../../common/records/person.ts';
+import type { Database } from './database.ts';
+
+export class PeopleStore {
+  constructor(private readonly db: Database) {}
+
+  get(id: string): Person | undefined {
+    const row = this.db.get('SELECT * FROM people WHERE id = ?', [id]);
+    return row && personFromRow(row);
+  }
+
+  /** The owner first; revoked people too. */
+  list(): Person[] {
+    const sql = 'SELECT * FROM people ORDER BY id = ? DESC, name COLLATE NOCASE, created_at';
+    return this.db.all(sql, [humanId]).map(personFromRow);
+  }
+
+  reports(managerId: string): Person[] {
+    const sql = 'SELECT * FROM people WHERE manager_id = ? ORDER BY name COLLATE NOCASE';
+    return this.db.all(sql, [managerId]).map(personFromRow);
+  }
+
+  save(person: Person): void {
+    const { role, owner, createdAt } = person;
+    // The role has no column: it travels in the scopes. Only an older app's record of a member doesn't say since when.
+    const since = person.roleSince ?? (role === 'member' ? createdAt : undefined);
+    const scopes = owner ? person.scopes : { ...person.scopes, ...(role === 'ceo' && { role }), since };
+    this.db.run(
+      `INSERT INTO people (id, name, title, avatar, manager_id, scopes, status, created_at, updated_at, joined_at, revoked_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET name = excluded.name, title = excluded.title, avatar = excluded.avatar,
+         manager_id = excluded.manager_id, scopes = excluded.scopes, status = excluded.status,
+         updated_at = excluded.updated_at, joined_at = excluded.joined_at, revoked_at = excluded.revoked_at`,
+      [
+        person.id,
+        person.name,
+        person.title,
+        toJson(person.avatar),
+        orNull(person.managerId),
+        toJson(scopes),
+        person.status,
+        person.createdAt,
+        person.updatedAt,
+        orNull(person.joinedAt),
+        orNull(person.revokedAt),
+      ],
+    );
+  }
+
+  remove(id: string): void {
+    this.db.tx(() => {
+      this.db.run('DELETE FROM people_audit WHERE person_id = ?', [id]);
+      this.db.run('DELETE FROM people WHERE id = ?', [id]);
+    });
+  }
+
+  audit(personId: string, at: number, actor: string, action: string, details: JsonObject = {}): void {
+    const sql = 'INSERT INTO people_audit (person_id, at, actor, action, details) VALUES (?, ?, ?, ?, ?)';
+    this.db.run(sql, [personId, at, actor, action, toJson(details)]);
+  }
+
+  /** The newest first. */
+  auditOf(personId: string, limit = 100): AuditEntry[] {
+    const sql = 'SELECT * FROM people_audit WHERE person_id = ? ORDER BY at DESC, id DESC LIMIT +?';
+    return this.db.all(sql, [personId, clamp(limit, 1, maxAuditEntries)]).map((row) => ({
+      at: Number(row.at),
+      actor: String(row.actor),
+      action: String(row.action),
+      details: jsonObject<JsonObject>(row.details) ?? {},
+    }));
+  }
+}
+
+/** False too when the table cannot be read: in doubt nobody has access. */
+export function isActivePerson(db: Database, id: string): boolean {
+  try {
+    return db.get("SELECT 1 FROM people WHERE id = ? AND status <> 'revoked'", [id]) !== undefined;
+  } catch {
+    return false;
+  }
+}
+
+export function personManagerId(db: Database, id: string): string | undefined {
+  try {
+    return textOrUndefined(db.get('SELECT manager_id FROM people WHERE id = ?', [id])?.manager_id);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The chats in which the person is a current member. */
+export function chatsOfPerson(db: Database, personId: string): Set<string> {
+  const rows = db.all('SELECT conversation_id FROM members WHERE member_id = ? AND left_at IS NULL', [personId]);
+  return new Set(rows.map((row) => String(row.conversation_id)));
+}
+
+export function chatsLeftByPerson(db: Database, personId: string, since = 0): string[] {
+  const rows = db.all('SELECT conversation_id FROM members WHERE member_id = ? AND left_at >= ?', [personId, since]);
+  return rows.map((row) => String(row.conversation_id));
+}

@@ -1,0 +1,34 @@
+import { attempt } from '../../common/attempt.ts';
+import { externalName, isExternalId } from '../../common/chats/external-ids.ts';
+import { humanId, isOtherHuman, systemId } from '../../common/ids.ts';
+import type { Services } from '../services.ts';
+import { isMailSender } from './colleague-ids.ts';
+
+/** A member's own name; nothing when it has none or is unknown, so that each text picks its own words. */
+export function knownMemberName(
+  services: Pick<Services, 'settings' | 'agents' | 'people'>,
+  memberId: string,
+): string | undefined {
+  if (memberId === humanId) return services.settings.get().profile.name.trim() || undefined;
+  if (isExternalId(memberId)) return externalName(memberId);
+  return isOtherHuman(memberId) ? services.people.nameOf(memberId) : services.agents.get(memberId)?.name;
+}
+
+/** How texts for agents name a member. */
+export function memberDisplayName(
+  services: Pick<Services, 'settings' | 'agents' | 'people'>,
+  memberId: string,
+): string {
+  if (memberId === systemId) return 'Tamsel';
+  if (isExternalId(memberId)) return memberId;
+  if (isMailSender(memberId)) return 'the sender of a mail';
+  const name = knownMemberName(services, memberId);
+  if (name !== undefined) return name;
+  if (memberId === humanId) return 'the person';
+  return isOtherHuman(memberId) ? 'a colleague' : memberId;
+}
+
+/** The owner's name. */
+export function personName({ settings }: Pick<Services, 'settings'>): string {
+  return attempt(() => settings.get().profile.name.trim()) || 'the person';
+}
