@@ -4,6 +4,7 @@ import { unrefTimers } from '../../common/time/timers.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import { type ConnectorChange, changeConnectors } from './files/change-connectors.ts';
 import type { Connector, MailConnector } from './files/connector.ts';
+import { moveClearSecrets } from './files/move-clear-secrets.ts';
 import { programPlaces } from './files/program-places.ts';
 import { readConnectors } from './files/read-connectors.ts';
 import { unmatchedPriceProblems, writeConnectorStatus } from './files/status-file.ts';
@@ -44,6 +45,7 @@ export class ConnectorsService {
     }
     this.#changed();
     this.#stopWatching = rootWatcher.register(dataEntries.connectors, () => this.#apply());
+    this.#moveClearSecrets();
   }
 
   async stop(): Promise<void> {
@@ -155,6 +157,16 @@ export class ConnectorsService {
     const before = JSON.stringify(this.#followed.problems);
     this.#followed.apply(how);
     if (JSON.stringify(this.#followed.problems) !== before) this.#changed();
+    this.#moveClearSecrets();
+  }
+
+  #moveClearSecrets(): void {
+    const { secrets, log } = this.options.services;
+    const moving = moveClearSecrets(this.#parts.files.mcp, secrets).then(
+      (hasMoved) => hasMoved && this.takeArrived(),
+      (error) => log.warn('secrets of apps not moved into the vault', { error: errorText(error) }),
+    );
+    void this.#parts.track(moving);
   }
 
   async #connectAnew(item: AppItem, how: { signIn: boolean }): Promise<void> {
