@@ -1,5 +1,6 @@
 import { type ErrorData, isErrorCode, OstrelError } from './errors.ts';
 import { isPlainObject } from './json.ts';
+import { pcTroubleBehind, pcTroubleText } from './pc-trouble.ts';
 
 /** The internal text promises a log entry: whoever hands it on logs the failure's own text first. */
 export function errorData(thrown: unknown): ErrorData {
@@ -15,7 +16,11 @@ export const damagedText =
   'Part of the data file is damaged. Restart Tamsel: it then saves all that can still be read, and says what is lost.';
 
 export function fsErrorData(thrown: unknown): ErrorData | undefined {
-  if (!isPlainObject(thrown) || String(thrown.syscall).startsWith('spawn')) return undefined;
+  if (!isPlainObject(thrown)) return undefined;
+  const trouble = pcTroubleBehind(thrown);
+  const isPathRefused = trouble === 'no_rights' || trouble === 'disk_read_only';
+  if (trouble && !isPathRefused) return { code: 'internal', message: pcTroubleText(trouble) };
+  if (String(thrown.syscall).startsWith('spawn')) return undefined;
   const path = typeof thrown.path === 'string' && thrown.path ? thrown.path : undefined;
   switch (thrown.code) {
     case 'EACCES':
@@ -29,14 +34,17 @@ export function fsErrorData(thrown: unknown): ErrorData | undefined {
         code: 'forbidden',
         message: `${path ?? 'This path'} is on a read-only disk. Use a path in the workspace folder instead.`,
       };
+    case 'EEXIST':
+    case 'ENOTDIR':
+      return {
+        code: 'conflict',
+        message: `A file is in the way at ${path ?? 'this path'}. Move it elsewhere, or use another path.`,
+      };
     case 'ENOENT':
       return {
         code: 'not_found',
         message: `No file or folder at ${path ?? 'this path'}. Check the path and its spelling.`,
       };
-    case 'ENOSPC':
-    case 'SQLITE_FULL':
-      return { code: 'internal', message: 'The disk is full. Free some space, then try again.' };
     case 'SQLITE_CORRUPT':
     case 'SQLITE_CORRUPT_INDEX':
     case 'SQLITE_CORRUPT_VTAB':

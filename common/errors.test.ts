@@ -27,6 +27,10 @@ test.each([
     systemError({ code: 'SQLITE_FULL' }),
     { code: 'internal', message: 'The disk is full. Free some space, then try again.' },
   ],
+  [
+    systemError({ code: 'EMFILE', syscall: 'spawn git' }),
+    { code: 'internal', message: 'Too many files are open on this PC. Close some programs, then try again.' },
+  ],
   [systemError({ code: 'ENOENT', syscall: 'spawn git' }), internal],
   [new ModelCallError({ code: 'timeout', message: 'Slow.' }), internal],
   [{ code: 'teapot', message: 'private' }, internal],

@@ -1,11 +1,13 @@
 // The meeting server, a program of its own: RELAY_PORT=8787 node meet.js
 import { networkInterfaces } from 'node:os';
+import { fsErrorData } from '../common/error-data.ts';
 import { errorText } from '../common/errors.ts';
 import { MeetingServer } from './meeting-server.ts';
 
 const server = new MeetingServer();
-server.listen(Number(process.env.RELAY_PORT || 8787), '0.0.0.0').then(sayAddresses, (error: unknown) => {
-  console.error(`The meeting server did not start: ${errorText(error)}`);
+const port = Number(process.env.RELAY_PORT || 8787);
+server.listen(port, '0.0.0.0').then(sayAddresses, (error: unknown) => {
+  console.error(`The meeting server did not start on port ${port}: ${fsErrorData(error)?.message ?? errorText(error)}`);
   process.exit(1);
 });
 

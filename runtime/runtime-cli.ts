@@ -5,10 +5,12 @@ import { givenToken } from '../common/app-token.ts';
 import { appVersion } from '../common/version.ts';
 import { newToken } from '../machine/companies/new-token.ts';
 import { lossOfCompany, lostCompanyText } from '../machine/companies/opened-companies.ts';
+import { notStartedText } from '../machine/files/disk-problem.ts';
 import { outsideOf } from './outside/outside.ts';
-import { readCommandLine, usage } from './start/command-line.ts';
+import { type CommandLine, readCommandLine, usage } from './start/command-line.ts';
 import { lockCompany } from './start/lock-company.ts';
 import { startOrRestore } from './start/start-or-restore.ts';
+import { databaseFile } from './storage/data-paths.ts';
 import { HeadlessHost } from './storage/host/headless-host.ts';
 
 export async function runHeadless(installDir: string): Promise<void> {
@@ -18,7 +20,12 @@ export async function runHeadless(installDir: string): Promise<void> {
     console[isAsked ? 'log' : 'error'](usage);
     process.exit(isAsked ? 0 : 2);
   }
+  await runCompany(given).catch((cause: unknown) => {
+    throw new Error(notStartedText(cause, databaseFile({ data: given.dataDir })), { cause });
+  });
+}
 
+async function runCompany(given: CommandLine): Promise<void> {
   const outside = outsideOf(process.env, homedir());
   // Whoever has removed the folder, and starts this again, wants a new company.
   const isLost = lossOfCompany(given.dataDir, { ...outside, platform: process.platform }) === 'disconnected';

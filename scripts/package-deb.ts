@@ -85,6 +85,7 @@ StartupWMClass=tamsel
   const icon = join(root, 'usr/share/icons/hicolor/512x512/apps/tamsel.png');
   cpSync(join(distDir, 'ui/icon.png'), icon);
   const [size] = (await run('du', '-sk', root)).split('\t');
+  // A browser is only recommended: where the archive has none, the package could not be installed. The app asks for one.
   write(
     'DEBIAN/control',
     `Package: tamsel
@@ -92,8 +93,8 @@ Version: ${appVersion}
 Architecture: amd64
 Maintainer: Tamsel <tamsel@example.invalid>
 Installed-Size: ${size}
-Depends: libc6 (>= 2.28), libatomic1, libstdc++6, chromium | google-chrome-stable | microsoft-edge-stable
-Recommends: pkexec | policykit-1, xdg-utils, gnome-keyring | kwalletmanager, zenity, libglib2.0-bin, at-spi2-core
+Depends: libc6 (>= 2.28), libatomic1, libstdc++6, procps
+Recommends: chromium | google-chrome-stable | microsoft-edge-stable, pkexec | policykit-1, xdg-utils, gnome-keyring | kwalletmanager, zenity, libglib2.0-bin, at-spi2-core
 Section: misc
 Priority: optional
 Description: A small company of AI agents on your own computer

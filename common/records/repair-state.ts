@@ -88,7 +88,7 @@ const diskProblems: Record<DiskProblem, true> = {
 };
 
 /** It may pass while nobody looks, so it never stands for longer than one start. */
-export function isDiskProblem(problem: Pick<RepairProblem, 'code'>): boolean {
+export function isDiskProblem(problem: { code: string }): boolean {
   return Object.hasOwn(diskProblems, problem.code);
 }
 

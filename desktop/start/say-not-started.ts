@@ -1,15 +1,11 @@
-import { errorText } from '../../common/errors.ts';
-import { diskProblemBehind, diskProblemTexts } from '../../machine/files/disk-problem.ts';
+import { notStartedText } from '../../machine/files/disk-problem.ts';
 import type { Shell } from '../platform/shell.ts';
 import { dataFile } from './data-folder/data-schema.ts';
 
 /** Whoever clicked the app's icon sees no terminal. */
 export async function sayNotStarted(shell: Shell, error: unknown, dataDir: string): Promise<void> {
   // Of a disk that takes nothing the browser, for one, says only that it ended.
-  const problem = diskProblemBehind(error, dataFile(dataDir));
-  const message = problem
-    ? `${diskProblemTexts[problem]} The data lies in ${dataDir}.`
-    : errorText(error) || 'Unknown error.';
+  const message = notStartedText(error, dataFile(dataDir));
   process.stderr.write(`Could not start: ${message}\n`);
   await tell(shell, 'Could not start', message);
   await shell.close();

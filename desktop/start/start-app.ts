@@ -2,10 +2,10 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
-import { errorText } from '../../common/errors.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { appVersion } from '../../common/version.ts';
 import { listCompanies } from '../../machine/companies/companies.ts';
+import { notStartedText } from '../../machine/files/disk-problem.ts';
 import type { Shell } from '../platform/shell.ts';
 import { DesktopLog } from '../runtime/log/desktop-log.ts';
 import { readReleaseInfo } from '../updates/release-info.ts';
@@ -14,6 +14,7 @@ import { askForLostCompany } from './companies/ask-for-lost-company.ts';
 import { opensAtLogin, startPeers } from './companies/launcher-peers.ts';
 import { isRemoved, takeBack } from './companies/removal-mark.ts';
 import { checkDataFolder } from './data-folder/check-data-folder.ts';
+import { dataFile } from './data-folder/data-schema.ts';
 import { undoCutOffExchange } from './data-folder/exchange-folders.ts';
 import { type Redeemed, redeemRepairTicket } from './data-folder/redeem-ticket.ts';
 import { wakerOf } from './housekeeping.ts';
@@ -79,7 +80,7 @@ export async function startApp(start: AppStart): Promise<void> {
     if (isGone(run)) throw new Error(goneText(dataDir));
     if (await askForLostCompany(run)) await startCompany(run);
   } catch (error) {
-    if (given.background) process.stderr.write(`Could not start: ${errorText(error)}\n`);
+    if (given.background) process.stderr.write(`Could not start: ${notStartedText(error, dataFile(dataDir))}\n`);
     else {
       process.exitCode = 1;
       await sayNotStarted(await start.openShell(dataDir, () => {}), error, dataDir);

@@ -1,31 +1,23 @@
-import { accessSync, constants, rmSync, writeFileSync } from 'node:fs';
-import { systemErrorCode } from '../../common/errors.ts';
-import type { DiskProblem } from '../../common/records/repair-state.ts';
+import { accessSync, constants, existsSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { fsErrorData } from '../../common/error-data.ts';
+import { errorText, systemErrorCode } from '../../common/errors.ts';
+import { pcTroubleBehind, pcTroubleText } from '../../common/pc-trouble.ts';
+import { type DiskProblem, isDiskProblem } from '../../common/records/repair-state.ts';
 
 /** SQLite makes files of this size beside the data file when it opens it. */
 const leastRoom = 64 * 1024;
 
-const byCode: Record<string, DiskProblem> = {
-  ENOSPC: 'disk_full',
-  EDQUOT: 'disk_full',
-  SQLITE_FULL: 'disk_full',
-  EROFS: 'disk_read_only',
-  EIO: 'disk_failed',
-  EACCES: 'no_rights',
-  EPERM: 'no_rights',
-  SQLITE_BUSY: 'data_locked',
-  SQLITE_LOCKED: 'data_locked',
-};
+/** Why a company does not start, for where there is no page to say more. */
+export function notStartedText(failure: unknown, dataFile: string): string {
+  const problem = diskProblemBehind(failure, dataFile);
+  if (problem) return diskProblemText(problem, dataFile);
+  return fsErrorData(failure)?.message ?? (errorText(failure) || 'Unknown error.');
+}
 
-/** For where there is no page to say more. */
-export const diskProblemTexts: Record<DiskProblem, string> = {
-  disk_full: 'The disk is full. Make some room, then start Tamsel again.',
-  disk_read_only: 'The disk is read-only. Make it writable, then start Tamsel again.',
-  disk_failed: 'The disk reports errors. Check it, then start Tamsel again.',
-  no_rights: 'Your user account may not read and change the data. Give it the right, then start Tamsel again.',
-  data_locked: 'Another program has the data open. Close it, then start Tamsel again.',
-  workspace_missing: 'Your agents’ folder is missing. Connect its disk or choose it, then start Tamsel again.',
-};
+export function diskProblemText(problem: DiskProblem, dataFile: string): string {
+  return `${pcTroubleText(problem, 'start Tamsel again')} The data lies in ${dirname(dataFile)}.`;
+}
 
 /**
  * What the disk had to do with a failure to open or change the company's data. SQLite has "disk I/O error" for a full disk
@@ -37,11 +29,13 @@ export function diskProblemBehind(failure: unknown, dataFile: string): DiskProbl
   // Opened and closed, the file would lose the locks that this process has on it.
   const tried = () =>
     problemOf(() => accessSync(dataFile, constants.R_OK | constants.W_OK)) ?? diskProblemNow(dataFile);
-  return byCode[said] ?? tried() ?? (/^SQLITE_IOERR(?!_NOMEM)/.test(code) ? 'disk_failed' : undefined);
+  return troubleOf({ code: said }) ?? tried() ?? (/^SQLITE_IOERR(?!_NOMEM)/.test(code) ? 'disk_failed' : undefined);
 }
 
 /** What keeps the data file's folder from taking what a start writes there. */
 export function diskProblemNow(dataFile: string): DiskProblem | undefined {
+  const folder = dirname(dataFile);
+  if (!existsSync(folder)) return problemOf(() => accessSync(nearestFolder(folder), constants.W_OK));
   // A start that is killed here leaves it to the next one, which removes all of such a name.
   const path = `${dataFile}.${process.pid}.tmp`;
   return problemOf(() => {
@@ -60,6 +54,17 @@ function problemOf(step: () => void): DiskProblem | undefined {
     step();
     return undefined;
   } catch (error) {
-    return byCode[systemErrorCode(error) ?? ''];
+    return troubleOf(error);
   }
+}
+
+function troubleOf(failure: unknown): DiskProblem | undefined {
+  const trouble = pcTroubleBehind(failure);
+  return trouble && isDiskProblem({ code: trouble }) ? (trouble as DiskProblem) : undefined;
+}
+
+/** In which a missing folder would be made. */
+function nearestFolder(missing: string): string {
+  const parent = dirname(missing);
+  return existsSync(parent) || parent === missing ? parent : nearestFolder(parent);
 }

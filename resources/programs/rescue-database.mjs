@@ -68,18 +68,32 @@ function copyRows(source, rescued, table, from = table) {
       .safeIntegers();
   const key = columns.filter(({ pk }) => pk > 0).map(({ name }) => quoted(name));
   const isWhole = hasRowIds
-    ? takeByRowId(select, take)
+    ? takeByRowId(select, take, () => indexedRowIds(source, from))
     : takeAll(select(`ORDER BY ${key}`), [], take) || (takeAll(select(`ORDER BY ${key.join(' DESC, ')} DESC`), [], take), false);
   return { isWhole, rows };
 }
 
-/** Reads from both ends of a range up to what is damaged, then on in both halves of what is left. Says whether nothing was. */
-function takeByRowId(select, take) {
+/** The first and last row of which an index knows. Any row where none is whole. */
+function indexedRowIds(source, table) {
+  try {
+    // The sign keeps SQLite from looking at the ends of the table itself.
+    const ends = source.prepare(`SELECT min(+rowid), max(+rowid) FROM ${quoted(table)}`).raw().safeIntegers().get();
+    return ends[0] === null ? [1n, 0n] : ends;
+  } catch {
+    return [-lastRowId, lastRowId];
+  }
+}
+
+/**
+ * Reads from both ends of a range up to what is damaged, then on in both halves of what is left, where there may be rows.
+ * Says whether nothing was damaged.
+ */
+function takeByRowId(select, take, indexed) {
   const inOrder = (order) => select(`NOT INDEXED WHERE rowid BETWEEN ? AND ? ORDER BY rowid ${order}`);
   const [up, down] = [inOrder('ASC'), inOrder('DESC')];
   const gaps = [[-lastRowId, 0n]];
   for (let first = 1n; first <= lastRowId; first *= 2n) gaps.push([first, first * 2n - 1n]);
-  let isWhole = true;
+  let ends;
   for (let at = 0; at < gaps.length && at < mostGaps; at++) {
     let [first, last] = gaps[at];
     const fromFirst = (row) => {
@@ -91,12 +105,12 @@ function takeByRowId(select, take) {
       last = row[0] - 1n;
     };
     if (takeAll(up, [first, last], fromFirst)) continue;
-    isWhole = false;
+    ends ??= indexed();
     takeAll(down, [first, last], fromLast);
     const middle = (first + last) / 2n;
-    if (first < last) gaps.push([first, middle], [middle + 1n, last]);
+    if (first < last && first <= ends[1] && last >= ends[0]) gaps.push([first, middle], [middle + 1n, last]);
   }
-  return isWhole;
+  return ends === undefined;
 }
 
 /** Says whether no damage was met. */
@@ -118,6 +132,8 @@ function takeAll(statement, range, take) {
 let answer;
 try {
   const source = new Sqlite(file, { readonly: true, timeout: 5000 });
+  // Else SQLite refuses a file that lacks its last pages as a whole.
+  source.unsafeMode().pragma('writable_schema = ON');
   const rescued = new Sqlite(target);
   rescued.pragma('foreign_keys = OFF');
   rescued.pragma('synchronous = OFF');

@@ -38,6 +38,29 @@ describe('an app', () => {
     expect([only(), services.tools.get('app.tasks.add'), played.forgotten]).toEqual([undefined, undefined, ['tasks']]);
   });
 
+  test('has the address of a webhook in the secrets, also one that its file holds in the clear', async () => {
+    const address = 'https://hooks.example/T0/B0';
+    const slack = (url: string) => ({ command: 'slack', env: { SLACK_WEBHOOK_URL: url, TEAM: 'blue' } });
+    const { services, played, write, restart } = await playedCompany({ mcp: { Slack: slack(address) } });
+    const file = join(services.paths.data, 'connectors', 'mcp.json');
+    const left = () => JSON.parse(readFileSync(file, 'utf8')).mcpServers.Slack;
+    const isMoved = async () => {
+      const [secret, ...others] = services.secrets.list();
+      expect([left(), others]).toEqual([slack(`secret://${secret?.id}`), []]);
+      expect(await services.secrets.use(secret!.id, 'system')).toBe(address);
+      expect(JSON.stringify(services.kv.list('last-good-files'))).not.toContain(address);
+    };
+    await expect.poll(isMoved, patient).toBeUndefined();
+    await services.apps.idle();
+    expect(played.opened.at(-1)).toMatchObject({ env: { SLACK_WEBHOOK_URL: address } });
+    await restart();
+    await isMoved();
+
+    write.mcp({ Slack: slack(`${address}2`) });
+    await expect.poll(() => services.secrets.list(), patient).toHaveLength(2);
+    await expect.poll(() => readFileSync(file, 'utf8'), patient).not.toContain(address);
+  });
+
   test('keeps its sign-in through a typing error and a file that is missing for a moment', async () => {
     const { services, played, write, only, kv, restart } = await playedCompany({ mcp: { Tasks: server } });
     await services.apps.idle();

@@ -7,6 +7,7 @@ import { readConnectors } from '../storage/connectors/read-connectors.ts';
 import { connectorsOf } from '../storage/connectors/written-connectors.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import { programPlaces } from './files/connector-programs.ts';
+import { moveClearSecrets } from './files/move-clear-secrets.ts';
 import { unmatchedPriceProblems, writeConnectorStatus } from './files/status-file.ts';
 import type { AppConsent } from './service/app-consent.ts';
 import type { AppItem } from './service/app-item.ts';
@@ -44,6 +45,7 @@ export class ConnectorsService {
     }
     this.#changed();
     this.#stopWatching = rootWatcher.register(dataEntries.connectors, () => this.#apply());
+    this.#moveClearSecrets();
   }
 
   async stop(): Promise<void> {
@@ -155,6 +157,16 @@ export class ConnectorsService {
     const before = JSON.stringify(this.#followed.problems);
     this.#followed.apply(how);
     if (JSON.stringify(this.#followed.problems) !== before) this.#changed();
+    this.#moveClearSecrets();
+  }
+
+  #moveClearSecrets(): void {
+    const { secrets, log } = this.options.services;
+    const moving = moveClearSecrets(this.#parts.files.mcp, secrets).then(
+      (hasMoved) => hasMoved && this.takeArrived(),
+      (error) => log.warn('secrets of apps not moved into the vault', { error: errorText(error) }),
+    );
+    void this.#parts.track(moving);
   }
 
   async #connectAnew(item: AppItem, how: { signIn: boolean }): Promise<void> {

@@ -22,7 +22,7 @@ import { rescueData } from '../server/repair/rescue-data.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
 import { beginAnewIfPrepared } from '../storage/data-file/begin-anew.ts';
-import { DamagedData, isDamage, isMarkedDamaged, markDamaged } from '../storage/data-file/damage.ts';
+import { DamagedData, isDamage, isMarkedDamaged, isShort, markDamaged } from '../storage/data-file/damage.ts';
 import { isRescuable } from '../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import { chooseWorkspace } from '../storage/workspace/choose-workspace.ts';
@@ -120,7 +120,7 @@ async function bringUp(
   beginAnewIfPrepared(paths.data, startedAt);
   await restoreIfStaged(paths, host, log);
   const wasDamaged = isMarkedDamaged(paths.data);
-  if (wasDamaged) {
+  if (wasDamaged || isShort(databaseFile(paths))) {
     await host.extendBoot?.('restore').catch(() => {});
     await rescueData(paths, log);
   }

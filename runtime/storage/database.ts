@@ -37,10 +37,13 @@ export class Database {
   #beforeCommit: (() => void)[] = [];
   #afterCommit: (() => void)[] = [];
 
-  constructor(path: string, { readonly = false } = {}) {
-    this.raw = new Sqlite(path, { readonly, timeout: 5000 });
+  /** `damaged` reads what is left of a file, also when its last pages are missing. */
+  constructor(path: string, { readonly = false, damaged = false } = {}) {
+    this.raw = new Sqlite(path, { readonly: readonly || damaged, timeout: 5000 });
     try {
-      if (!readonly) for (const pragma of pragmas) this.raw.pragma(pragma);
+      // SQLite refuses a file that was cut short as a whole, unless it is told that its tables are about to be mended.
+      if (damaged) this.raw.unsafeMode().pragma('writable_schema = ON');
+      if (!this.raw.readonly) for (const pragma of pragmas) this.raw.pragma(pragma);
     } catch (error) {
       this.raw.close();
       throw error;

@@ -34,6 +34,10 @@ export interface LinuxShellOptions {
   agentProfiles?: string;
 }
 
+const noBrowserText = `Tamsel needs a browser for its window, and there is none. Install Chromium, Google Chrome or Microsoft Edge, then start Tamsel again. Where your system's packages have none of them, their makers' websites do.`;
+const brokenBrowserText = (program: string) =>
+  `The browser for Tamsel's window does not start: ${program}. Run that in a terminal to see why, and mend it or install another one in its place, then start Tamsel again.`;
+
 /** The window side of the app on a Linux desktop. Fails where there is no screen, or no browser. */
 export class LinuxShell {
   readonly platform = 'linux';
@@ -139,7 +143,8 @@ export class LinuxShell {
       return await openLinuxWindow(browser, wanted, scripts);
     } catch (error) {
       await browser.close();
-      if (triesLeft === 0 || this.#isClosed) throw error;
+      if (this.#isClosed) throw error;
+      if (triesLeft === 0) throw new Error(brokenBrowserText(this.#place().chromium), { cause: error });
       return this.#openSurely(this.startBrowser(), wanted, scripts, triesLeft - 1);
     } finally {
       clearTimeout(giveUp);
@@ -157,7 +162,7 @@ export class LinuxShell {
   #place() {
     const { env } = this.options;
     const chromium = findChromium(env);
-    if (!chromium) throw new Error('Tamsel needs Chromium or Chrome for its window: install one of them.');
+    if (!chromium) throw new Error(noBrowserText);
     if (!env.DISPLAY) throw new Error('There is no screen here.');
     return { chromium, display: env.DISPLAY, env };
   }

@@ -1,5 +1,6 @@
+import { isAppSecretName } from '../../../common/secrets/app-secret-names.ts';
 import { hideValue } from '../../security/secrets/vault/without-values.ts';
-import { credentialOf, isSensitiveHeader, isSensitiveVariable } from '../../storage/connectors/check-new-entry.ts';
+import { credentialOf, isSensitiveHeader } from '../../storage/connectors/check-new-entry.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 
 /** The text without the keys that the person wrote into the connector's entry in the clear: the vault does not know them. */
@@ -18,6 +19,6 @@ function secretsOf(connector: Connector): string[] {
     case 'http':
       return members(connector.headers, isSensitiveHeader);
     case 'stdio':
-      return members(connector.env, isSensitiveVariable);
+      return members(connector.env, isAppSecretName);
   }
 }

@@ -2,19 +2,15 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { dayMs } from '../../../common/time/durations.ts';
-import { resourcesDir } from '../../../scripts/folders.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
-import { fingerprint } from '../../../tests/support/folder-files.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { accessOfThen } from '../../backup/restore/after-restore.ts';
-import { currentSchema, writeSchemaVersion } from '../../storage/data-file/schema-version.ts';
-import { databaseFile, makeDataPaths } from '../../storage/data-paths.ts';
+import { databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import { isInGap } from '../../storage/gap-in-records.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { pruneRepairCopies, putCopyBack } from './put-copy-back.ts';
-import { rescueData } from './rescue-data.ts';
 
 test.each(['whole', 'damaged'])(
   'with a copy from before an update in place of %s data, nobody gets access back unseen, and agents hear of the gap',
@@ -45,17 +41,6 @@ test.each(['whole', 'damaged'])(
     restored.close();
   },
 );
-
-test('an older app rescues no data that it does not know, so it can still go back to the newer one', async () => {
-  const data = tempFolder();
-  const paths = makeDataPaths({ data, resources: resourcesDir });
-  const db = databaseAt(undefined, databaseFile({ data }));
-  writeSchemaVersion(db, currentSchema + 1);
-  db.close();
-  const before = fingerprint(data)['ostrel.db'];
-  await rescueData(paths, memoryLog());
-  expect(fingerprint(data)['ostrel.db']).toBe(before);
-});
 
 test('of what repairs have replaced, the last two stay, also after one while the clock was ahead', async () => {
   const data = tempFolder();

@@ -1,10 +1,11 @@
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import { type LostRows, rescueDatabase } from '../../backup/database-program.ts';
+import { checkDatabase, type LostRows, rescueDatabase } from '../../backup/database-program.ts';
 import { lostRows } from '../../backup/restore/lost-rows.ts';
 import { forgetPlace } from '../../backup/restore/moved-data.ts';
 import { MediaRepo } from '../../media/media-repo.ts';
+import { isMarkedDamaged } from '../../storage/data-file/damage.ts';
 import { isOfNewerApp } from '../../storage/data-file/open-data-file.ts';
 import { UpgradeError } from '../../storage/data-file/upgrade-error.ts';
 import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
@@ -22,6 +23,7 @@ const noRoomText = 'Part of the data file is damaged. Saving the rest takes as m
  */
 export async function rescueData(paths: DataPaths, log: Log, now = Date.now()): Promise<void> {
   if (isOfNewerApp(databaseFile(paths))) return;
+  if (!isMarkedDamaged(paths.data) && (await isWhole(paths))) return;
   let lost: LostRows = {};
   try {
     const kept = await replaceDataFile(paths.data, now, async (next) => {
@@ -37,6 +39,13 @@ export async function rescueData(paths: DataPaths, log: Log, now = Date.now()): 
     log.error('damaged data not rescued', { error: reason });
     if (/ENOSPC|SQLITE_FULL/.test(reason)) throw new UpgradeError('disk_full', noRoomText, { cause: error });
   }
+}
+
+function isWhole(paths: DataPaths): Promise<boolean> {
+  return checkDatabase(paths, databaseFile(paths)).then(
+    () => true,
+    () => false,
+  );
 }
 
 function fitRescued(file: string, damaged: string, lost: LostRows, now: number): void {

@@ -1,20 +1,16 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { isAppSecretName } from '../../../common/secrets/app-secret-names.ts';
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { parseProjectionRules } from './projection-rules.ts';
 
 const serverMembers = ['url', 'serverUrl', 'headers'];
 const programMembers = ['command', 'args', 'cwd', 'env'];
-const sensitiveVariable = /token|secret|password|api[-_]?key/i;
 const schemeWord = /^(bearer|token|basic)\s+/i;
 
-export function isSensitiveVariable(name: string): boolean {
-  return sensitiveVariable.test(name);
-}
-
 export function isSensitiveHeader(name: string): boolean {
-  return isSensitiveVariable(name) || /authorization/i.test(name);
+  return isAppSecretName(name) || /authorization/i.test(name);
 }
 
 /** A header's credential without the word that says its kind. */
@@ -61,7 +57,7 @@ function checkProgram(command: string, { args, cwd, env }: JsonObject): void {
   if (cwd !== undefined && !(typeof cwd === 'string' && cwd.trim())) {
     throwBadRequest('Connector working directory must be text.');
   }
-  if (texts.some(([name, value]) => isSensitiveVariable(name) && !isPlaceForSecret(value))) {
+  if (texts.some(([name, value]) => isAppSecretName(name) && !isPlaceForSecret(value))) {
     throwBadRequest('Sensitive environment values must use a Secrets handle.');
   }
 }

@@ -79,7 +79,7 @@ export function isOfNewerApp(file: string): boolean {
 
 /** Without a file, an empty database is read. */
 function readOnly<Result>(file: string, read: (db: Database) => Result): Result {
-  const db = existsSync(file) ? new Database(file, { readonly: true }) : new Database(':memory:');
+  const db = existsSync(file) ? new Database(file, { damaged: true }) : new Database(':memory:');
   try {
     db.get('SELECT count(*) FROM sqlite_master');
     return read(db);

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorText } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
-import { diskProblemBehind, diskProblemTexts } from '../../../machine/files/disk-problem.ts';
+import { diskProblemBehind, diskProblemText } from '../../../machine/files/disk-problem.ts';
 import { databaseFile } from '../data-paths.ts';
 import { isDamage } from './damage.ts';
 import { currentSchema, oldestSchema } from './schema-version.ts';
@@ -52,8 +52,7 @@ export function refuseKnown(cause: unknown, file: string, dataSchema?: number): 
   }
   const problem = diskProblemBehind(cause, file);
   if (!problem) return;
-  const message = `${diskProblemTexts[problem]} The data lies in ${dirname(file)} (${reasonOf(cause)}).`;
-  throw new UpgradeError(problem, message, { dataSchema, cause });
+  throw new UpgradeError(problem, diskProblemText(problem, file), { dataSchema, cause });
 }
 
 export function reasonOf(failure: unknown): string {

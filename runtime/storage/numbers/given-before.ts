@@ -53,7 +53,7 @@ export function leap(): number {
 }
 
 function readFrom(file: string): Required<GivenBefore> {
-  const db = new Database(file, { readonly: true });
+  const db = new Database(file, { damaged: true });
   try {
     return givenIn(db);
   } finally {

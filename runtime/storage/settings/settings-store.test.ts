@@ -88,7 +88,7 @@ describe('a change from the app', () => {
     const file = new SettingsFile({ dataDir: paths.data, context: { timezone: 'UTC' }, clock });
     file.read();
     const edited = edit({ '"name": ""': '"name": "Ada"' });
-    expect([file.write('{}'), text()]).toEqual([false, edited]);
+    expect([String(file.write('{}')), text()]).toEqual(['Error: It was edited meanwhile.', edited]);
   });
 });
 

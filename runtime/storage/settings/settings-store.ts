@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { pcTroubleBehind, pcTroubleText } from '../../../common/pc-trouble.ts';
 import type { Settings, SettingsPatch } from '../../../common/settings/settings.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { resolveZone } from '../../../common/time/zone.ts';
@@ -82,10 +83,8 @@ export class SettingsStore {
     // The app's change of a section replaces the person's unapplied edit of it.
     const held = new Map([...before.held].filter(([name]) => !Object.hasOwn(patch, name)));
     const state = { settings, held, problems: before.problems.filter(({ section }) => held.has(section)) };
-    if (!this.#write(state)) {
-      const message = 'The settings could not be saved: settings.json in the Tamsel folder cannot be written.';
-      throw new OstrelError('unavailable', message);
-    }
+    const failure = this.#write(state);
+    if (failure) throw new OstrelError('unavailable', `The settings could not be saved. ${whyNotWritten(failure)}`);
     this.#take(state);
     this.options.bus.emit('settings.updated', this.get());
     return structuredClone(settings);
@@ -177,9 +176,9 @@ export class SettingsStore {
     return isSame || (this.#file?.keepBefore(renderSettingsFile(before, this.#defaults.profile)) ?? true);
   }
 
-  #write({ settings, held, problems }: State): boolean {
+  #write({ settings, held, problems }: State): unknown {
     const details = new Map(problems.map(({ section, detail }) => [section, detail]));
-    return this.#file?.write(renderSettingsFile(settings, this.#defaults.profile, held, details)) ?? true;
+    return this.#file?.write(renderSettingsFile(settings, this.#defaults.profile, held, details));
   }
 
   #take(state: State): State {
@@ -195,4 +194,10 @@ export class SettingsStore {
     }
     return state;
   }
+}
+
+function whyNotWritten(failure: unknown): string {
+  const trouble = pcTroubleBehind(failure);
+  if (trouble && trouble !== 'no_rights') return pcTroubleText(trouble);
+  return 'Look whether your user account may change settings.json in the Tamsel folder, then try again.';
 }

@@ -70,21 +70,21 @@ export class SettingsFile {
     );
   }
 
-  /** Says whether the file holds the text now. */
-  write(text: string): boolean {
+  /** Gives why the file does not hold the text now. */
+  write(text: string): unknown {
     this.#writeSchemaOnce();
     const written = `text:${normalizeText(text)}`;
-    if (written === this.#seen) return true;
+    if (written === this.#seen) return undefined;
     try {
       if (Buffer.byteLength(text) > limits.maxBytes) throw new Error('It would be too large to read back.');
       this.#document.write(text, () => this.#beforeReplacing());
     } catch (error) {
       this.options.log?.warn('settings.json not written', { error: errorText(error) });
-      return false;
+      return error;
     }
     this.#seen = written;
     this.#keepCopy = false;
-    return true;
+    return undefined;
   }
 
   /** An edit can leave time and size as they were, so only the content tells. */

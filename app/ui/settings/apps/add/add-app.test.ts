@@ -47,6 +47,9 @@ test('keys and tokens give way to handles, whatever the runtime would refuse in 
       API_KEY: 'k',
       TOKEN_FILE: '/t',
       KEY_PATH: '/p',
+      SLACK_WEBHOOK_URL: 'https://hooks.example/T0/B0',
+      SENTRY_DSN_HOST: 'k@s.example',
+      FIELDS_NAME: 'plain',
       // biome-ignore lint/suspicious/noTemplateCurlyInString: so a placeholder looks.
       PASSWORD: '${PASSWORD}',
       TOKEN: 'secret://x',
@@ -59,6 +62,8 @@ test('keys and tokens give way to handles, whatever the runtime would refuse in 
       ...entry.env,
       API_KEY: 'secret://of-k',
       TOKEN_FILE: 'secret://of-t',
+      SLACK_WEBHOOK_URL: 'secret://of-httpshooksexampleT0B0',
+      SENTRY_DSN_HOST: 'secret://of-ksexample',
       DB: 'secret://of-pgabhostdb',
     },
   });

@@ -1,5 +1,6 @@
 import { asObject, type JsonObject } from '../../../../../common/json.ts';
 import { isSensitiveName } from '../../../../../common/redaction/sensitive-names.ts';
+import { isAppSecretName } from '../../../../../common/secrets/app-secret-names.ts';
 import { tryParseUrl } from '../../../../../common/web-hosts.ts';
 
 /** A key or token that an entry holds in the clear. */
@@ -11,13 +12,12 @@ interface ServerSecret {
   value: string;
 }
 
-/** The runtime takes such a value only as a handle. */
-const handleNeeded = /authorization|token|secret|password|api[-_]?key/i;
 /** "AUTH_URL" and "KEY_FILE" name no secret. */
 const plainEnding = /(url|uri|host|port|path|dir|folder|file|endpoint|domain|timeout|ttl|enabled)$/i;
 
 export function looksSecret(name: string, value: string): boolean {
-  if (handleNeeded.test(name) || tryParseUrl(value.trim())?.password) return true;
+  // The runtime takes such a value only as a handle.
+  if (isAppSecretName(name) || /authorization/i.test(name) || tryParseUrl(value.trim())?.password) return true;
   return isSensitiveName(name, 'web') && !plainEnding.test(name);
 }
 
