@@ -26,16 +26,6 @@ export function companyPcs(devices: readonly DeviceView[]): DeviceView[] {
   return devices.filter(({ kind, status }) => kind === 'pc' && status !== 'revoked' && status !== 'pairing');
 }
 
-/** On the company's PCs: those that a colleague brought along. */
-export function pcsOfColleague(id: string, devices: readonly DeviceView[]): DeviceView[] {
-  return companyPcs(devices).filter(({ personId }) => personId === id);
-}
-
-/** As against that of a colleague, or of the company that the person works for. */
-export function isOwnPc({ kind, personId, joinedAs, ofFirm }: DeviceView): boolean {
-  return kind === 'pc' && !personId && !ofFirm && (joinedAs === undefined || joinedAs === 'ceo');
-}
-
 /** On a member's PC: none of the company's can be reached, so what is said or asked there waits. */
 export const companyIsAway = computed(() => {
   const firms = deviceList.items.value.filter(({ ofFirm }) => ofFirm);

@@ -3,11 +3,12 @@ import type { DeviceView } from '../../../../common/records/device.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { Select } from '../../controls/select/select.tsx';
-import { type AgentPlace, companyPcs, isOwnPc } from '../../data/company-pcs.ts';
+import { type AgentPlace, companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { mayCall } from '../../data/may-change.ts';
 import { agentList } from '../../data/organisation.ts';
 import { upsertInList } from '../../data/record-lists.ts';
+import { isOwnPc } from '../../data/whose-pcs.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isOnPc } from '../../foundation/platform.ts';
 
