@@ -1,7 +1,7 @@
 import { computed, signal } from '@preact/signals';
 import type { Result } from '../../../../common/methods/methods.ts';
 import { shownPcName } from '../../../../common/records/system-info.ts';
-import type { PageEvents } from '../../foundation/link/protocol.ts';
+import type { PageEvents } from '../../foundation/link/page-events.ts';
 import { pcName } from '../../foundation/pc-text.ts';
 
 /** A load or the offline snapshot has filled the store. */
