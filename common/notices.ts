@@ -1,5 +1,6 @@
 import type { RingAlert } from './records/call.ts';
 import type { ChatNotifications } from './records/conversation.ts';
+import { seenFromElsewhere } from './text/seen-from-elsewhere.ts';
 
 export const noticeKinds = ['info', 'todo', 'blocker', 'important', 'reply', 'done'] as const;
 
@@ -45,6 +46,13 @@ export const joinTag = (requestId: string) => `join:${requestId}`;
 export interface SentNotice extends Notice {
   id: string;
   silent: boolean;
+}
+
+/** As a phone or a browser elsewhere shows it. What a notice says of a chat or task are somebody's own words. */
+export function noticeElsewhere<N extends Notice>(notice: N, pcName: string | undefined): N {
+  const { title, body, conversationId, taskId } = notice;
+  if (conversationId || taskId) return notice;
+  return { ...notice, title: seenFromElsewhere(title, pcName), body: seenFromElsewhere(body, pcName) };
 }
 
 /** An agent rings the person, or has stopped: then `until` is 0. It is shown as a call, never as a notice. */

@@ -15,19 +15,21 @@ export function askAfterLostKey({
   kv,
   tasks,
   secrets,
+  pcs,
   log,
-}: Pick<Services, 'db' | 'kv' | 'tasks' | 'secrets' | 'log'>) {
+}: Pick<Services, 'db' | 'kv' | 'tasks' | 'secrets' | 'pcs' | 'log'>) {
   if (!kv.has(...keyWasLost)) return;
   const { known } = asObject(kv.get(...keyWasLost));
   const names = [
     ...new Set(secrets.list().flatMap(({ unreadable, group, label }) => (unreadable ? (group?.label ?? label) : []))),
   ];
+  const pc = pcs.self()?.name || 'the PC';
   const ask = () => {
     kv.delete(...keyWasLost);
     if (!known && names.length === 0) return;
     tasks.create({
       title: names.length > 0 ? 'Enter your passwords and keys again' : 'Let your other devices join again',
-      notes: [names.length > 0 && whatIsLost(names), known && othersJoin].filter(Boolean).join('\n\n'),
+      notes: [names.length > 0 && whatIsLost(names, pc), known && othersJoin(pc)].filter(Boolean).join('\n\n'),
       assigneeKind: 'human',
       assigneeId: humanId,
       createdBy: systemId,
@@ -38,11 +40,14 @@ export function askAfterLostKey({
   guarded(log, 'to-do after a lost key not made', () => db.tx(ask));
 }
 
-const othersJoin =
-  'Your other devices knew this PC by its old key, so each has to join again, in Settings › Devices. Until then your other PCs go on by themselves.';
+// The to-do is read on all of the person's devices.
 
-function whatIsLost(names: string[]): string {
+function othersJoin(pc: string): string {
+  return `Your other devices knew ${pc} by its old key, so each has to join again, in Settings › Devices there. Until then your other PCs go on by themselves.`;
+}
+
+function whatIsLost(names: string[], pc: string): string {
   const more = names.length > mostNames ? [`- and ${names.length - mostNames} more`] : [];
   const list = [...names.slice(0, mostNames).map((name) => `- ${name}`), ...more].join('\n');
-  return `The system’s key store of this PC was reset, so what was saved with its old key can no longer be read. Enter these again, in Settings › Secrets, or sign in again where they are used:\n\n${list}`;
+  return `The system’s key store of ${pc} was reset, so what was saved with its old key can no longer be read. Enter these again, in Settings › Secrets, or sign in again where they are used:\n\n${list}`;
 }

@@ -5,6 +5,7 @@ import type { reasonKinds } from '../../common/methods/notes.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
 import { messageMark, ownersMark, plainSource, withMarks } from '../../common/records/note-marks.ts';
 import { brief, cutText } from '../../common/text/cut-text.ts';
+import { nameKey } from '../../common/text/name-text.ts';
 import { isHomeChat } from '../models/home/home-chats.ts';
 import { quoted } from '../org/agent-texts/wording.ts';
 import type { Services } from '../services.ts';
@@ -114,9 +115,7 @@ export function resolveColleague({ people }: Services, given = ''): string {
   if (isPersonId(value)) return value;
   const [named, namesake] = people
     .list()
-    .filter(
-      ({ id, name, status }) => id !== humanId && status !== 'revoked' && name.toLowerCase() === value.toLowerCase(),
-    );
+    .filter(({ id, name, status }) => id !== humanId && status !== 'revoked' && nameKey(name) === nameKey(value));
   if (!named) throw new OstrelError('not_found', `No colleague called ${quoted(value, 60)}.`);
   if (namesake)
     throw new OstrelError('not_found', `More than one colleague is called ${quoted(value, 60)} – use their id.`);

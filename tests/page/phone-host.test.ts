@@ -91,3 +91,16 @@ test('the phone’s app serves the frames of mini-apps', async () => {
   const app = phone.page.frameLocator('.mini-app iframe');
   await app.getByRole('heading', { name: 'Good morning' }).waitFor();
 });
+
+test('no page of settings on a phone takes it for the PC', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { deviceName } = await runtime.call('system.info');
+  const { page } = await PhoneApp.open(runtime, '/settings/security');
+  await page.getByRole('heading', { name: `Your PC “${deviceName}”` }).waitFor();
+  for (const name of 'general models calls secrets security ai apps skills devices about'.split(' ')) {
+    await page.evaluate((hash) => void (location.hash = hash), `#/settings/${name}`);
+    await page.locator('main .group').first().waitFor();
+    await expect.poll(() => page.locator('main :is(.spinner, .loading):visible').count()).toBe(0);
+    expect(await page.locator('main').innerText(), name).not.toMatch(/this (PC|computer)/i);
+  }
+});

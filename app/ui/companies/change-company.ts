@@ -5,8 +5,8 @@ import { confirmDialog } from '../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../controls/notices/toasts.ts';
 import { settingsValue } from '../data/settings.ts';
 import { rpc } from '../foundation/link/rpc.ts';
-import { openPathWithSystem } from '../pane/contents/path-menu.ts';
 import { pickFolder } from '../settings/about/folder-choice.ts';
+import { openPcPath } from '../settings/about/open-pc-path.ts';
 import { companyList, companyMadeToJoin, reloadCompanies } from './company-list.ts';
 import { leaveText } from './company-texts.ts';
 
@@ -19,7 +19,7 @@ export async function exportCompany({ id, label }: CompanyView): Promise<void> {
   if (!done) return;
   const { path, leftOut, secrets } = done;
   const body = `${path} – without the agents’ files in ${leftOut}. secrets.csv holds ${countOf(secrets, 'secret')} readable: keep the folder private`;
-  const show = { label: 'Show', run: () => openPathWithSystem(path) };
+  const show = { label: 'Show', run: () => openPcPath(path) };
   showToast({ title: `${label} exported`, body, action: show }, exportedMs);
 }
 

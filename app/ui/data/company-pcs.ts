@@ -4,6 +4,7 @@ import { topManager } from '../../../common/org/top-manager.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
+import { pcText } from '../foundation/pc-text.ts';
 import { deviceList } from './devices.ts';
 import { systemInfo } from './load/store-state.ts';
 import { activeAgentList, agentList } from './organisation.ts';
@@ -25,26 +26,11 @@ export function companyPcs(devices: readonly DeviceView[]): DeviceView[] {
   return devices.filter(({ kind, status }) => kind === 'pc' && status !== 'revoked' && status !== 'pairing');
 }
 
-/** On the company's PCs: those that a colleague brought along. */
-export function pcsOfColleague(id: string, devices: readonly DeviceView[]): DeviceView[] {
-  return companyPcs(devices).filter(({ personId }) => personId === id);
-}
-
-/** As against that of a colleague, or of the company that the person works for. */
-export function isOwnPc({ kind, personId, joinedAs, ofFirm }: DeviceView): boolean {
-  return kind === 'pc' && !personId && !ofFirm && (joinedAs === undefined || joinedAs === 'ceo');
-}
-
 /** On a member's PC: none of the company's can be reached, so what is said or asked there waits. */
 export const companyIsAway = computed(() => {
   const firms = deviceList.items.value.filter(({ ofFirm }) => ofFirm);
   return firms.length > 0 && !firms.some(({ status }) => status === 'online');
 });
-
-/** Where the person can move an agent to now. */
-export function movablePcs(pcs: readonly DeviceView[]): DeviceView[] {
-  return pcs.filter((pc) => isOwnPc(pc) && !pc.commOnly && (pc.self || pc.status === 'online'));
-}
 
 /** The PC that an agent runs on; nothing while there is only one. */
 export function agentPlace({ deviceId }: Pick<Agent, 'deviceId'>, pcs: readonly Pc[]): AgentPlace | undefined {
@@ -52,7 +38,7 @@ export function agentPlace({ deviceId }: Pick<Agent, 'deviceId'>, pcs: readonly 
   const thisPc = pcs.find(({ self }) => self);
   if (others.length === 0) return undefined;
   if (!deviceId || deviceId === thisPc?.id)
-    return { name: thisPc?.name || 'This PC', here: true, company: false, online: true };
+    return { name: thisPc?.name || pcText('This PC'), here: true, company: false, online: true };
   const pc = others.find(({ id }) => id === deviceId);
   const company = (pc ? [pc] : others).some(({ ofFirm }) => ofFirm);
   const name = pc?.name || (company ? 'a company PC' : 'another PC');
@@ -83,11 +69,6 @@ export function agentLine({ role, ofCompany }: Pick<Agent, 'role' | 'ofCompany'>
 
 /** Who looks after what the app itself has for this page's person. */
 export const ownManager = computed(() => topManager(ownAgentList.value));
-
-export function placeLabel({ name, here, company, online }: AgentPlace): string {
-  if (here) return `This PC (${name})`;
-  return presentTexts([name, company && 'company PC', !online && 'offline']).join(' · ');
-}
 
 /** For an agent or a turn on another PC; nothing for the others, which then follow no device. */
 export function useOtherPlace({ deviceId }: Pick<Agent, 'deviceId'>): AgentPlace | undefined {

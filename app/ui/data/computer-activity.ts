@@ -1,6 +1,7 @@
 import type { ComputerState } from '../../../common/records/computer-state.ts';
 import { runOrNotify } from '../controls/notices/toasts.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { pcText } from '../foundation/pc-text.ts';
 import { followedState } from './followed-state.ts';
 
 const { state, take, watch } = followedState('computer.activity', () => rpc.call('computer.activity'));
@@ -19,5 +20,5 @@ export async function resumeComputerUse(): Promise<void> {
 
 /** "Cody is using this PC · Click at 3,4" */
 export function computerUseText({ agent, summary }: ComputerState): string {
-  return `${agent || 'An agent'} is using this PC${summary ? ` · ${summary}` : ''}`;
+  return `${agent || 'An agent'} ${pcText('is using this PC')}${summary ? ` · ${summary}` : ''}`;
 }

@@ -16,6 +16,7 @@ import { settingsValue, takeSettings } from '../data/settings.ts';
 import { feedbackAvailable } from '../feedback/feedback-receiver.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall } from '../foundation/link/session.ts';
+import { pcText } from '../foundation/pc-text.ts';
 import { goTo } from '../foundation/routes/router.ts';
 import { startSpotlight } from '../tour/spotlight/start-spotlight.tsx';
 import { type AboutEntries, aboutDefaults, profilePatch, startPatch, typedEntries } from './about-entries.ts';
@@ -59,8 +60,9 @@ export function AboutCard({ settings }: { settings: Settings }) {
       <AboutFields entries={entries} onChange={edit} />
       {feedbackAvailable() && (
         <small>
-          Tamsel adds 1 to an anonymous hourly counter when this PC is used – platform and hour and, once a day, on how
-          many of the last 7 days it was used (a number 1–7); no ID, no version, no content, and we store no IP address.
+          {pcText(
+            'Tamsel adds 1 to an anonymous hourly counter when this PC is used – platform and hour and, once a day, on how many of the last 7 days it was used (a number 1–7); no ID, no version, no content, and we store no IP address.',
+          )}
         </small>
       )}
       <DialogActions message={failed ? 'Could not start – try again.' : status} tone={failed ? 'error' : 'default'}>

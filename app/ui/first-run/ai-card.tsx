@@ -5,6 +5,7 @@ import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
 import { DialogActions } from '../controls/layers/dialog-actions.tsx';
 import { Rows } from '../controls/layout/rows.tsx';
 import { accountList, modelList } from '../data/models.ts';
+import { pcText } from '../foundation/pc-text.ts';
 import { PaidUseRow } from '../settings/models/paid-use-row.tsx';
 import { ModelSetupList } from '../settings/models/setup-list/model-setup-list.tsx';
 import { aiReadiness, paidUseMissing } from './ai-readiness.ts';
@@ -40,9 +41,10 @@ export function AiCard({ settings }: { settings: Settings }) {
           service. A model server you run yourself receives them instead.
         </small>
         <small>
-          <b>Dictation and calls:</b> With a ChatGPT plan connected, recordings go to OpenAI, which keeps a copy – even
-          if you work with Claude. Without one, this computer transcribes them; if it can't, a connected AI may get the
-          audio. You can change this in Settings › Models.
+          <b>Dictation and calls:</b>{' '}
+          {pcText(
+            "With a ChatGPT plan connected, recordings go to OpenAI, which keeps a copy – even if you work with Claude. Without one, this computer transcribes them; if it can't, a connected AI may get the audio. You can change this in Settings › Models.",
+          )}
         </small>
       </div>
       <DialogActions message={status} tone="default">

@@ -8,6 +8,7 @@ import type { IconName } from '../controls/icon-names.ts';
 import { feedbackAvailable } from '../feedback/feedback-receiver.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall } from '../foundation/link/session.ts';
+import { pcText } from '../foundation/pc-text.ts';
 import { isPcWindow } from '../foundation/platform.ts';
 import { openTour } from '../tour/open-tour.ts';
 import { goToStep } from './go-to-step.ts';
@@ -22,8 +23,9 @@ export function WelcomeCard({ onConnect }: { onConnect(): void }) {
   return (
     <SetupCard id="first-run-choice" title="Welcome to Tamsel" busy={busy}>
       <p class="lead">
-        Tamsel is a team of AI agents that works for you on this computer with your files, apps and browser – in step 2
-        you choose how much they may do without asking.
+        {pcText(
+          'Tamsel is a team of AI agents that works for you on this computer with your files, apps and browser – in step 2 you choose how much they may do without asking.',
+        )}
       </p>
       {data?.moved && (
         <Callout>
@@ -42,7 +44,7 @@ export function WelcomeCard({ onConnect }: { onConnect(): void }) {
       </Way>
       {isPcWindow && canCall('remote.connect') && (
         <Way icon="monitor" title="Connect to an existing company" disabled={busy} onClick={onConnect}>
-          Enter My ID to make this PC one of your own – or the Company ID to join as a colleague.
+          {pcText('Enter My ID to make this PC one of your own – or the Company ID to join as a colleague.')}
         </Way>
       )}
       {feedbackAvailable() && (

@@ -1,5 +1,5 @@
 import { effect, untracked } from '@preact/signals';
-import { isUrgentNotice, joinTag, type Notice } from '../../../common/notices.ts';
+import { isUrgentNotice, joinTag, type Notice, noticeElsewhere } from '../../../common/notices.ts';
 import type { StartNotice } from '../../../common/records/system-info.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { hourMs } from '../../../common/time/durations.ts';
@@ -8,6 +8,7 @@ import { currentChatId } from '../data/chats/chat-store.ts';
 import { systemInfo } from '../data/load/store-state.ts';
 import { humanTodos, taskRecords } from '../data/tasks/task-store.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { pcName } from '../foundation/pc-text.ts';
 import { isPersonHere } from '../foundation/person-here.ts';
 import { isOnPc } from '../foundation/platform.ts';
 import { route } from '../foundation/routes/router.ts';
@@ -73,7 +74,8 @@ function showStartNotice({ id, text, at, failed, atPc }: StartNotice): void {
 }
 
 function showNotice(given: Notice, overList?: true): void {
-  const notice = leadsSomewhere(given.route) ? given : { ...given, body: 'You see to it on the PC', route: undefined };
+  const said = isOnPc ? given : noticeElsewhere(given, pcName.value);
+  const notice = leadsSomewhere(said.route) ? said : { ...said, body: 'You see to it on the PC', route: undefined };
   const { title, body, conversationId, taskId, unlisted, toldIn, tag } = notice;
   const ms = timeOnScreen(notice);
   // What goes by itself may be the very news that the task has ended.

@@ -13,14 +13,15 @@ export const accessOfThen = ['restore', 'access-of-then'] as const;
 const todos: {
   mark: readonly [ns: string, key: string];
   title: string;
-  notes: string | ((mark: unknown) => string);
+  /** `pc`: this one's name, as the to-do is read on all of the person's devices. */
+  notes: string | ((mark: unknown, pc: string) => string);
 }[] = [
   {
     mark: movedHere,
     // The PC where the company ran may go on with all its work, and neither of the two would know of the other.
     title: 'Retire this company where it ran before',
-    notes:
-      'It runs on this PC now. Remove it where it came from, or keep it closed there: both would do the same work, and send and pay for everything twice. If another PC of yours still has it, let this one join there, with the codes in Settings › Devices: what is newer there comes along. Otherwise your colleagues join it here anew.',
+    notes: (_, pc) =>
+      `It runs on ${pc} now. Remove it where it came from, or keep it closed there: both would do the same work, and send and pay for everything twice. If another PC of yours still has it, let ${pc} join there, with the codes in Settings › Devices: what is newer there comes along. Otherwise your colleagues join ${pc} anew.`,
   },
   {
     mark: accessOfThen,
@@ -37,13 +38,20 @@ const todos: {
 ];
 
 /** What a restore leaves to the person. */
-export function askAfterRestore({ db, kv, tasks, log }: Pick<Services, 'db' | 'kv' | 'tasks' | 'log'>): void {
+export function askAfterRestore({
+  db,
+  kv,
+  tasks,
+  pcs,
+  log,
+}: Pick<Services, 'db' | 'kv' | 'tasks' | 'pcs' | 'log'>): void {
+  const pc = pcs.self()?.name || 'the PC';
   for (const { mark, title, notes } of todos) {
     if (!kv.has(...mark)) continue;
     const ask = () => {
       tasks.create({
         title,
-        notes: typeof notes === 'string' ? notes : notes(kv.get(...mark)),
+        notes: typeof notes === 'string' ? notes : notes(kv.get(...mark), pc),
         assigneeKind: 'human',
         assigneeId: humanId,
         createdBy: systemId,

@@ -3,6 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { isGiven } from '../../../common/json.ts';
 import { avatarAfterRename } from '../../../common/org/avatars.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { nameKey } from '../../../common/text/name-text.ts';
 import type { Services } from '../../services.ts';
 import {
   checkHomes,
@@ -61,7 +62,7 @@ export function editedInstructions(changes: AgentChanges): string | undefined {
 
 function checkNewName({ agents }: Services, agent: Agent, value: unknown): string {
   const name = checkName(value);
-  if (name.toLowerCase() !== agent.name.toLowerCase() && agents.nameTaken(name, agent.id)) {
+  if (nameKey(name) !== nameKey(agent.name) && agents.nameTaken(name, agent.id)) {
     throw new OstrelError('conflict', 'Choose a different agent name.');
   }
   return name;

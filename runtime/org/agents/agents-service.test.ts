@@ -77,7 +77,7 @@ test('a refused edit changes nothing', async () => {
   const agent = hire('Mara');
   hire('Ben');
   const refusals: [AgentChanges, string][] = [
-    [{ name: 'ben' }, 'Choose a different agent name.'],
+    [{ name: 'b\u200ben' }, 'Choose a different agent name.'],
     [{ name: 'a\tb' }, 'Enter a name with 1 to 80 characters.'],
     [{ avatar: { kind: 'initials', value: 'AB CD' } }, 'Use one or two letters for the avatar.'],
     [{ avatar: { kind: 'emoji', value: '🦊', color: 6 } }, 'Choose a valid avatar color.'],

@@ -6,6 +6,7 @@ import { managersAbove } from '../../../common/org/reporting-chain.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { AgentTemplate } from '../../../common/records/agent-template.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { nameKey } from '../../../common/text/name-text.ts';
 import { clearNextModelUnless } from '../../models/next-model.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
@@ -185,16 +186,16 @@ export class AgentsService {
   }
 
   nameTaken(name: string, exceptId?: string): boolean {
-    const wanted = name.toLowerCase();
-    return this.#store.activeNames().some((agent) => agent.id !== exceptId && agent.name.toLowerCase() === wanted);
+    const wanted = nameKey(name);
+    return this.#store.activeNames().some((agent) => agent.id !== exceptId && nameKey(agent.name) === wanted);
   }
 
   /** "Mara 2", "Mara 3", …: a long name gives way to the number. */
   uniqueName(name: string): string {
-    const taken = new Set(this.#store.activeNames().map((agent) => agent.name.toLowerCase()));
+    const taken = new Set(this.#store.activeNames().map((agent) => nameKey(agent.name)));
     for (let number = 2; number <= maxNameNumber; number++) {
       const numbered = `${firstChars(name, nameMax - ` ${number}`.length).trimEnd()} ${number}`;
-      if (!taken.has(numbered.toLowerCase())) return numbered;
+      if (!taken.has(nameKey(numbered))) return numbered;
     }
     throw new OstrelError('conflict', 'Choose a different agent name.');
   }

@@ -81,6 +81,18 @@ test('one colleague rings a few times within minutes, then once for all the rest
   expect(rung()).toEqual(['0', '1', '2', '3', '4', '5']);
 });
 
+test('"this PC" is another for a phone, but what a chat says stays as it was said', async () => {
+  const { services, notify, relayNotice } = await notifier();
+  const title = 'A file stays on this PC';
+  services.notifications.notify('this PC', { kind: 'important', title, body: '' });
+  notify({ title });
+  expect(services.host.notices.map((shown) => shown.title)).toEqual([title, title]);
+  expect(relayNotice.mock.calls.map(([sent]) => sent.title)).toEqual([
+    `A file stays on your PC “${services.pcs.self()?.name}”`,
+    title,
+  ]);
+});
+
 test('failing receivers keep the notice from nobody else', async () => {
   const { services, notify, relayNotice } = await notifier({ sound: false });
   const channel = vi.fn();

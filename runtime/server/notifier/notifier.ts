@@ -7,6 +7,7 @@ import {
   isUrgentNotice,
   type Notice,
   type NoticeKind,
+  noticeElsewhere,
   notificationAllowed,
   pushForAll,
   type SentNotice,
@@ -143,9 +144,10 @@ export class Notifier {
     void guardedAsync(log, 'notification failed', () => host.notify(shown));
   }
 
-  #tellBeyond(notice: SentNotice): void {
-    const { devices, log } = this.services;
-    for (const channel of [...this.#channels, (sent: SentNotice) => devices.relayNotice(sent)]) {
+  #tellBeyond(sent: SentNotice): void {
+    const { devices, log, pcs } = this.services;
+    const notice = noticeElsewhere(sent, pcs.self()?.name);
+    for (const channel of [...this.#channels, (each: SentNotice) => devices.relayNotice(each)]) {
       void guardedAsync(log, 'notification channel failed', () => channel(notice));
     }
   }

@@ -41,7 +41,7 @@ const stopTexts = {
   reminder: 'Interrupted by a reminder.',
   continue: 'Continued in a new turn.',
   move: 'I moved to another PC.',
-  sleep: 'Cut off while this PC slept.',
+  sleep: 'Cut off while the PC slept.',
   joined: 'Begun anew with what was done on another PC.',
 };
 

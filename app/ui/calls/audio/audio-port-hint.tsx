@@ -4,6 +4,7 @@ import { CopyBox } from '../../controls/copy-box.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Popover } from '../../controls/layers/popover.tsx';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { callErrorText } from '../state/call-errors.ts';
 
@@ -42,7 +43,7 @@ function PortState({ onClose }: Pick<AudioPortHintProps, 'onClose'>) {
   if (data.url)
     return (
       <>
-        <p>Another app on this PC can talk in this call over the Audio Port:</p>
+        <p>{pcText('Another app on this PC can talk in this call over the Audio Port:')}</p>
         <CopyBox text={data.url} />
         <CopyBox text={sample} />
       </>

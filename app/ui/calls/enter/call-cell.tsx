@@ -56,7 +56,7 @@ export function CallCell({ chat }: { chat: Chat }) {
 /** Says what goes instead. */
 function NoCallButton({ name }: { name: string }) {
   const owner = authorName(ownerEntryId);
-  const title = `${name} cannot be called from this PC`;
+  const title = `${name} cannot be called from here`;
   const body = `From here you can call ${owner}. When ${owner} begins a call in a group with you and ${name}, you can both join it.`;
   return (
     <IconButton

@@ -6,6 +6,8 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { uploadFile } from '../../data/files/upload-file.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { pcText } from '../../foundation/pc-text.ts';
+import { isOnPc } from '../../foundation/platform.ts';
 import { canOpenWithSystem } from '../../pane/contents/path-menu.ts';
 
 /** False after a failure, which is shown under the given title. */
@@ -36,6 +38,6 @@ export async function changeChatImage(chat: Chat): Promise<void> {
 export async function exportChat({ id }: Chat): Promise<void> {
   const result = await runOrNotify(() => rpc.call('chats.export', { conversationIds: [id] }), 'Could not export');
   if (!result) return;
-  showToast({ title: 'Chat exported', body: result.dir }, 10_000);
+  showToast({ title: isOnPc ? 'Chat exported' : pcText('Chat exported to this PC'), body: result.dir }, 10_000);
   if (canOpenWithSystem()) await rpc.call('files.openPath', { path: result.dir }).catch(() => {});
 }

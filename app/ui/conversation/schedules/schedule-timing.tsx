@@ -2,6 +2,7 @@ import { Fragment } from 'preact';
 import type { ScheduleRun, ShownSchedule } from '../../../../common/records/schedule.ts';
 import { Fold } from '../../controls/layout/fold.tsx';
 import { fullTime, runTimeLabel } from '../../controls/time-texts.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { scheduleState } from './schedule-lists.ts';
 
 const runResults: Record<ScheduleRun['status'], string> = {
@@ -21,7 +22,7 @@ export function ScheduleTiming({ schedule }: { schedule: ShownSchedule }) {
         <NextRuns schedule={schedule} />
       </small>
       {recentRuns.length > 0 && (
-        <Fold label="Last runs on this PC">
+        <Fold label={pcText('Last runs on this PC')}>
           {recentRuns.map((run, index) => (
             <small key={index}>{runText(run)}</small>
           ))}

@@ -1,5 +1,6 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { takesPart } from '../taking-part.ts';
 import { workState } from '../work-state.ts';
 import { activeMembers } from './chat-members.ts';
@@ -10,8 +11,8 @@ type Ending = Pick<ChatSummary, 'members' | 'settings' | 'ofCompany' | 'deserted
 export function endOfChat(chat: Ending): string | undefined {
   if (!takesPart(chat))
     return workState.value?.isBack
-      ? 'Nobody gets what you write here before Tamsel has restarted on this PC.'
-      : 'This PC is no longer in the company, so nobody would get what you write here.';
+      ? pcText('Nobody gets what you write here before Tamsel has restarted on this PC.')
+      : pcText('This PC is no longer in the company, so nobody would get what you write here.');
   const isIn = activeMembers(chat).some(({ memberId }) => memberId === humanId);
   if (chat.ofCompany && !isIn && !chat.task)
     return 'You are no longer in this chat, so nobody would get what you write here.';

@@ -22,7 +22,7 @@ test.each<[string, Partial<DeviceView>[], string | undefined]>([
   [
     'is reached through a company that finds this PC outdated',
     [{ ofFirm: true, status: 'online', findsUsOutdated: true }],
-    'Nothing goes out or comes in: update Tamsel on this PC',
+    'Nothing goes out or comes in: update Tamsel on the PC',
   ],
 ])('the chat with somebody whose PC %s', (_, devices, text) =>
   expect(outdatedText('per_ann', 'Ann', devices.map(pc))).toBe(text),

@@ -2,6 +2,7 @@ import { useEffect } from 'preact/hooks';
 import { isPersonId, ownerEntryId } from '../../../../common/ids.ts';
 import type { DeviceView } from '../../../../common/records/device.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { companyPcs } from '../company-pcs.ts';
 import { deviceList } from '../devices.ts';
 
@@ -19,6 +20,6 @@ export function outdatedText(id: string, name: string, devices: readonly DeviceV
     ? pcs.filter(({ ofFirm }) => ofFirm)
     : pcs.filter((pc) => pc.personId === id);
   if (ways.some((pc) => pc.status === 'online' && !pc.findsUsOutdated)) return undefined;
-  if (ways.some((pc) => pc.findsUsOutdated)) return 'Nothing goes out or comes in: update Tamsel on this PC';
+  if (ways.some((pc) => pc.findsUsOutdated)) return pcText('Nothing goes out or comes in: update Tamsel on this PC');
   return ways.some((pc) => pc.outdated) ? `The PC of ${name} gets nothing until Tamsel is updated there` : undefined;
 }

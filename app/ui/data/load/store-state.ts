@@ -1,6 +1,8 @@
 import { computed, signal } from '@preact/signals';
 import type { Result } from '../../../../common/methods/methods.ts';
+import { shownPcName } from '../../../../common/records/system-info.ts';
 import type { PageEvents } from '../../foundation/link/page-events.ts';
+import { pcName } from '../../foundation/pc-text.ts';
 
 /** A load or the offline snapshot has filled the store. */
 export const storeLoaded = signal(false);
@@ -10,4 +12,5 @@ export const offlineSince = signal<number | null>(null);
 export const liveDataShown = computed(() => storeLoaded.value && offlineSince.value === null);
 
 export const systemInfo = signal<Result<'system.info'> | null>(null);
+systemInfo.subscribe((info) => void (pcName.value = shownPcName(info)));
 export const updateState = signal<PageEvents['update.state'] | null>(null);

@@ -4,6 +4,7 @@ import { errorText } from '../../../../common/errors.ts';
 import type { InboxReport, ReportMark } from '../../../../common/records/inbox-report.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 
 export const markLabels: Record<ReportMark, string> = { done: 'Done', irrelevant: 'Not relevant' };
 
@@ -57,14 +58,14 @@ export function useInbox() {
     run(async () => {
       await rpc.call('feedback.inboxRemove', { id });
       await list();
-      return 'Deleted from this PC.';
+      return pcText('Deleted from this PC.');
     });
 
   const mark = (id: string, as: ReportMark | null) =>
     run(async () => {
       await rpc.call('feedback.inboxMark', { id, as });
       await list();
-      return as ? `Marked ${markLabels[as].toLowerCase()}. It goes from this PC in 7 days.` : 'Mark cleared.';
+      return as ? pcText(`Marked ${markLabels[as].toLowerCase()}. It goes from this PC in 7 days.`) : 'Mark cleared.';
     });
 
   useEffect(() => void refresh(), []);

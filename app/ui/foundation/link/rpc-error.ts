@@ -1,6 +1,7 @@
 import type { ErrorCode, ErrorData } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject } from '../../../../common/json.ts';
+import { pcText } from '../pc-text.ts';
 import { needsHttps } from './needs-https.ts';
 
 /** The message of every call that the link failed; a load error is compared with it. */
@@ -11,7 +12,7 @@ export class RpcError extends Error {
   readonly code: ErrorCode;
 
   constructor(readonly data: ErrorData) {
-    super(asObject(data.details).needsSecure === true ? needsHttps() : data.message);
+    super(asObject(data.details).needsSecure === true ? needsHttps() : pcText(data.message));
     this.code = data.code;
   }
 }

@@ -2,6 +2,7 @@ import { type NoticeAction, noticePriority, type StatusNotice } from '../../cont
 import { computerActivity, computerUseText, resumeComputerUse, stopComputerUse } from '../../data/computer-activity.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { openPane } from '../../pane/tabs/open-pane.ts';
 
 export function computerUseNotice(): StatusNotice | undefined {
@@ -10,7 +11,7 @@ export function computerUseNotice(): StatusNotice | undefined {
   if (state?.stopped) {
     const from = state.stoppedFrom ? ` from ${state.stoppedFrom}` : '';
     const actions = canCall('computer.resume') ? [{ label: 'Resume', run: resumeComputerUse }] : [];
-    return { ...notice, tone: 'warn', text: `Agents' use of this PC was stopped${from}`, actions };
+    return { ...notice, tone: 'warn', text: pcText(`Agents' use of this PC was stopped${from}`), actions };
   }
   if (!state?.active || settingsValue.value?.notifications.computerUse === false) return undefined;
   const actions: NoticeAction[] = [

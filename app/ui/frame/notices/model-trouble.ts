@@ -8,6 +8,7 @@ import type { Account } from '../../../../common/records/account.ts';
 import type { HeldWork } from '../../../../common/records/activity.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { comingTime } from '../../controls/time-texts.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 
 interface ModelFacts {
   held?: HeldWork;
@@ -55,7 +56,9 @@ function heldTrouble({ cause, name, until = 0 }: HeldWork, now: number): HeldNot
   const nextTry = until > now ? ` Next try ${comingTime(until, now)}.` : '';
   const notices: Record<HeldCause, HeldNotice> = {
     offline: { text: `${name} cannot be reached – work starts again by itself when the network is back.` },
-    notRunning: { text: `${name} is not running on this PC. Start ${name} – your work goes on by itself.` },
+    notRunning: {
+      text: `${name} ${pcText('is not running on this PC')}. Start ${name} – your work goes on by itself.`,
+    },
     chosen: { text: 'Work is waiting for the model that you chose.' },
     resting: { text: `The model is slow or busy – work starts again by itself.${nextTry}` },
     keyRefused: { text: `Work is waiting: ${name} refuses the API key.`, wayOut: 'Enter a new key' },

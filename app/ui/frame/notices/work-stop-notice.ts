@@ -2,6 +2,7 @@ import { unreachedText, type WorkState } from '../../../../common/records/work-s
 import { noticePriority, type StatusNotice } from '../../controls/notices/notices.ts';
 import { resumeAllWork, workState } from '../../data/work-state.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 
 export function workStopNotice(): StatusNotice | undefined {
@@ -22,14 +23,18 @@ function removedNotice({ removed, byPerson, isBack, overrules }: WorkState): Sta
   const whatIsLeft = removed
     ? 'Nobody gets what you write here any more; you can still read and export everything.'
     : 'Its chats and tasks can only be read here; your own agents, chats and to-dos go on.';
-  const by = overrules ? ` by ${overrules}. If that was not you, remove ${overrules}: this PC then goes on.` : '.';
-  const how = byPerson ? 'This PC has left the company.' : `This PC was removed from the company${by}`;
+  const by = overrules
+    ? pcText(` by ${overrules}. If that was not you, remove ${overrules}: this PC then goes on.`)
+    : '.';
+  const how = byPerson ? pcText('This PC has left the company.') : pcText(`This PC was removed from the company${by}`);
   const label = overrules && !byPerson ? 'Devices' : 'Join again';
   return {
     id: 'work-stop',
     tone: isBack ? 'info' : 'warn',
     priority: noticePriority.workStop,
-    text: isBack ? 'This PC is in the company again. Restart Tamsel on it to go on there.' : `${how} ${whatIsLeft}`,
+    text: isBack
+      ? pcText('This PC is in the company again. Restart Tamsel on it to go on there.')
+      : `${how} ${whatIsLeft}`,
     actions: !isBack && canCall('remote.connect') ? [{ label, run: () => goTo.settings('devices') }] : [],
   };
 }

@@ -7,6 +7,7 @@ import { liveDataShown } from '../../data/load/store-state.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
 import { zoneCity } from '../../data/zone-names.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { readLocalJson, writeLocal } from '../../foundation/storage/local-store.ts';
 import { afterLook, asksAbout, type ZoneAnswers } from './zone-answers.ts';
 
@@ -37,7 +38,7 @@ function zoneQuestion(): StatusNotice | undefined {
     tone: 'info',
     priority: noticePriority.setup,
     text: `Use ${city} time, for routines too?`,
-    detail: `This PC shows ${city} time. Tamsel goes by ${zoneCity(setting)} time.`,
+    detail: pcText(`This PC shows ${city} time. Tamsel goes by ${zoneCity(setting)} time.`),
     actions: [
       { label: 'Yes', run: use, primary: true },
       { label: 'No', run: decline },

@@ -1,5 +1,6 @@
 import type { RepairCode, RepairProblem } from '../../../../common/records/repair-state.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 
 interface RepairTexts {
   title: string;
@@ -30,10 +31,12 @@ export function repairTexts(problem: RepairProblem, usableCopies: number, onLinu
       };
     case 'device_key_unavailable':
       return {
-        title: 'This PC’s key can’t be read',
-        body: ['Your data is here, but the key by which your other devices know this PC does not open.'],
+        title: pcText('This PC’s key can’t be read'),
+        body: [pcText('Your data is here, but the key by which your other devices know this PC does not open.')],
         more: [
-          'The key is bound to this PC and to your user account. It stays shut when the data came from another PC, or when the system’s key store was reset.',
+          pcText(
+            'The key is bound to this PC and to your user account. It stays shut when the data came from another PC, or when the system’s key store was reset.',
+          ),
         ],
       };
     case 'disk_full':
@@ -107,7 +110,7 @@ export function repairTexts(problem: RepairProblem, usableCopies: number, onLinu
 const stillSo: Record<RepairCode, string> = {
   keyring_unavailable: 'The keyring does not answer.',
   keyring_locked: 'The keyring is locked.',
-  device_key_unavailable: 'The key of this PC does not open.',
+  device_key_unavailable: pcText('The key of this PC does not open.'),
   disk_full: 'The disk is full.',
   disk_read_only: 'The disk is read-only.',
   disk_failed: 'The disk reports errors.',

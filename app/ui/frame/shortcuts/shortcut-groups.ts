@@ -1,3 +1,4 @@
+import { pcText } from '../../foundation/pc-text.ts';
 import { comboLabel, shortcutList } from '../../foundation/shortcuts.ts';
 
 type Flag = 'mac' | 'desktopApp' | 'enterSends' | 'feedback' | 'bubble' | 'global' | 'stopWork' | 'browser';
@@ -30,7 +31,7 @@ export function shortcutGroups(flags: Partial<Record<Flag, boolean>>) {
       { label: 'Next question, then back to the message field', keys: 'Tab' },
       { label: 'Previous or next message', keys: '↑ / ↓' },
     ]),
-    group('From any app on this computer', [
+    group(pcText('From any app on this computer'), [
       global && bubble && { label: 'Open or close the bubble', keys: keys('mod+alt+n') },
       global &&
         stopWork && { label: 'Stop all agent work, while agents work', keys: mac ? '⌃⌥⇧X' : 'Ctrl+Alt+Shift+X' },

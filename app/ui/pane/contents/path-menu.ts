@@ -8,21 +8,24 @@ import { isOnPc } from '../../foundation/platform.ts';
 import type { PathPlace } from './path-place.ts';
 
 export function pathMenu({ path, device }: PathPlace): MenuSection[] {
-  const opens = !device && canOpenWithSystem();
+  const open = device ? undefined : systemOpener();
   return [
     sectionOf([
-      opens && { label: 'Open with system', icon: 'app-window', onSelect: () => openPathWithSystem(path) },
-      opens && { label: 'Show in folder', icon: 'folder', onSelect: () => openPathWithSystem(path, true) },
+      open && { label: 'Open with system', icon: 'app-window', onSelect: () => open(path) },
+      open && { label: 'Show in folder', icon: 'folder', onSelect: () => open(path, true) },
       { label: 'Copy path', icon: 'copy', onSelect: () => copyText(path) },
     ]),
   ];
 }
 
-/** From a phone it would open out of sight, on the PC's screen. */
 export function canOpenWithSystem(): boolean {
   return isOnPc && canCall('files.openPath');
 }
 
-export async function openPathWithSystem(path: string, reveal = false): Promise<void> {
-  await runOrNotify(() => rpc.call('files.openPath', { path, reveal, anywhere: true }), 'Could not open it');
+/** Opens a path with the PC's own program. Nothing on a phone, from where that would be out of sight, on the PC's screen. */
+export function systemOpener(): ((path: string, reveal?: boolean) => Promise<void>) | undefined {
+  if (!canOpenWithSystem()) return undefined;
+  return async (path, reveal = false) => {
+    await runOrNotify(() => rpc.call('files.openPath', { path, reveal, anywhere: true }), 'Could not open it');
+  };
 }

@@ -7,6 +7,7 @@ import { computerActivity, computerUseText, resumeComputerUse, stopComputerUse }
 import { canCall } from '../../foundation/link/session.ts';
 import { useScreenPicture } from './use-screen-picture.ts';
 import '../browsers/live-browser.css';
+import { pcText } from '../../foundation/pc-text.ts';
 import './screen-pane.css';
 import { useEffect, useState } from 'preact/hooks';
 import { listen, together } from '../../controls/listen.ts';
@@ -19,7 +20,7 @@ export function ScreenPane() {
   const state = computerActivity.value;
   const isUsed = state?.active === true && !state.stopped;
   const status = !mayLook
-    ? 'The screen is shown on this PC only.'
+    ? pcText('The screen is shown on this PC only.')
     : (error ??
       (state?.stopped
         ? 'Computer use is stopped.'
@@ -28,7 +29,7 @@ export function ScreenPane() {
           : picture && `${live ? 'Live' : 'Paused'} · ${timeOfDay(picture.at)}`));
 
   return (
-    <section class="live-browser screen-pane" aria-label="Screen of this PC">
+    <section class="live-browser screen-pane" aria-label={pcText('Screen of this PC')}>
       <div class="steer">
         {isUsed && canCall('computer.stop') && <SwitchButton label="Stop" run={stopComputerUse} />}
         {state?.stopped && canCall('computer.resume') && <SwitchButton label="Resume" run={resumeComputerUse} />}
@@ -38,7 +39,7 @@ export function ScreenPane() {
       </div>
       <div class="stage">
         {picture ? (
-          <img src={picture.dataUrl} width={picture.width} height={picture.height} alt="Screen of this PC" />
+          <img src={picture.dataUrl} width={picture.width} height={picture.height} alt={pcText('Screen of this PC')} />
         ) : (
           mayLook &&
           !error && (

@@ -6,6 +6,7 @@ import { visibleName } from '../../conversation/attachments/file-chip.tsx';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { agentRecords, authorName } from '../../data/organisation.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { websiteOf } from '../websites/websites-here.ts';
 import type { PanelTab, WorkspaceTab } from './workspace-tab.ts';
 
@@ -81,7 +82,7 @@ function paneTabTitle(tab: WorkspaceTab): string | undefined {
     case 'remote':
       return websiteOf(tab)?.title || tab.title;
     case 'screen':
-      return 'This PC';
+      return pcText('This PC');
     default:
       return undefined;
   }

@@ -9,6 +9,7 @@ import { Popover, returnFocus } from '../../controls/layers/popover.tsx';
 import { ListRow } from '../../controls/layout/list-row.tsx';
 import { runOrNotify, toastError } from '../../controls/notices/toasts.ts';
 import { fullTime, shortTime } from '../../controls/time-texts.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { windowBrowser } from '../websites/websites-here.ts';
 import './history-popover.css';
 
@@ -39,7 +40,9 @@ export function HistoryPopover({ anchor, onClose, onOpen }: HistoryPopoverProps)
     onClose();
     const agreed = await confirmDialog({
       title: 'Clear history?',
-      body: 'Every page in your browser history is removed from this PC. Open tabs, sign-ins and downloads stay.',
+      body: pcText(
+        'Every page in your browser history is removed from this PC. Open tabs, sign-ins and downloads stay.',
+      ),
       confirmLabel: 'Clear history',
       danger: true,
     });

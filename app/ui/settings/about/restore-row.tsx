@@ -10,6 +10,7 @@ import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { fullTime } from '../../controls/time-texts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { isOnPc } from '../../foundation/platform.ts';
 import { canPickFolder, pickFolder } from './folder-choice.ts';
 
 type Status = Result<'system.restoreStatus'>;
@@ -153,5 +154,5 @@ function restoreHint({ staged, last, canRestart, others }: Partial<Status> = {})
   if (last) {
     return `Last restore was not applied (${fullTime(last.at)}): ${last.error ?? 'the data stayed as it was'}`;
   }
-  return 'On another PC, sign in again and enter secrets again – they stay bound to this one';
+  return `On another PC, sign in again and enter secrets again – they stay bound to ${isOnPc ? 'this one' : 'the first'}`;
 }

@@ -17,6 +17,7 @@ import { setSourceVisible } from '../../data/calendar/set-source-visible.ts';
 import { calendarSourceList } from '../../data/lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { TokenDialog } from '../apps/token-dialog.tsx';
 import { connectCalendar, connectMethods } from './connect-calendar.ts';
 
@@ -112,7 +113,7 @@ export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
 }
 
 function kindWord({ kind, writable }: CalendarSourceView): string {
-  if (kind === 'google') return writable ? 'Google · two-way' : 'Google · read only on this PC';
+  if (kind === 'google') return writable ? 'Google · two-way' : pcText('Google · read only on this PC');
   return { ics: 'Link (ICS)', microsoft: 'Outlook / Microsoft 365', caldav: 'CalDAV' }[kind];
 }
 

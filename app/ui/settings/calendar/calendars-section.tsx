@@ -3,6 +3,7 @@ import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useList } from '../../controls/hooks/use-list.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { calendarSourceList } from '../../data/lists.ts';
+import { needsHttps, opensOverHttps } from '../../foundation/link/needs-https.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { ListState } from '../list-state.tsx';
@@ -20,7 +21,7 @@ export function CalendarsSection() {
       actions={canCall('calendar.sync') && sources.length > 0 && <SyncButton />}
     >
       <ListState loading={loading} error={error} empty={sources.length === 0}>
-        No calendar connected
+        No calendar connected{opensOverHttps('calendar.addIcs') && `. ${needsHttps('Connecting one')}`}
       </ListState>
       {!error && sources.map((source) => <CalendarSourceRow key={source.id} source={source} />)}
       {canCall('calendar.addIcs') && <AddIcsRow />}

@@ -53,7 +53,7 @@ export function ConnectCalendarRow({ kind }: { kind: SignInKind }) {
           noApp
         ) : waiting ? (
           <>
-            Finish signing in in your browser{' '}
+            {isOnPc ? 'Finish signing in in your browser' : 'Sign in in the PC browser'}{' '}
             {page && isOnPc && (
               <button type="button" class="link touch-target" onClick={() => openOutside(page)}>
                 Open the sign-in page

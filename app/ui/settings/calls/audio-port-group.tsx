@@ -9,6 +9,7 @@ import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { canEditSettings } from '../settings-lock.ts';
 import { saveCallSettings } from './save-call-settings.ts';
 
@@ -47,7 +48,7 @@ export function AudioPortGroup({ on }: { on: boolean }) {
   return (
     <SettingsGroup
       title="Connect other apps (Audio Port)"
-      hint="Other apps on this PC can send and hear a call's audio – only from this PC, only with the token"
+      hint={pcText("Other apps on this PC can send and hear a call's audio – only from this PC, only with the token")}
     >
       <SettingsRow label="Audio Port" hint={on ? note : undefined}>
         <Switch

@@ -5,6 +5,7 @@ import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { desktopApi, phoneHostPort } from '../../foundation/hosts.ts';
 import { osNameOf } from '../../foundation/os-name.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { isPcWindow, osName } from '../../foundation/platform.ts';
 import { phoneAudioOption, setPhoneAudio } from '../../voice/phone/phone-audio.ts';
 import { saveSettings } from '../save-settings.ts';
@@ -44,7 +45,7 @@ export function BehaviorSection({ preferences, pace }: { preferences: Preference
           )}
           {row(
             'keepPcAwake',
-            'Keep this PC awake',
+            pcText('Keep this PC awake'),
             `${toPc}Stays awake on mains power; on battery only for active turns or queued night work. The screen may turn off.`,
           )}
           {row(
@@ -63,6 +64,17 @@ export function BehaviorSection({ preferences, pace }: { preferences: Preference
       {desktopApi?.broker && <BrokerRow broker={desktopApi.broker} />}
       <ShellNote />
     </SettingsGroup>
+  );
+}
+
+/** What a colleague may set there: all else is of the owner's PC. */
+export function PhoneBehavior() {
+  return (
+    phoneAudioOption() && (
+      <SettingsGroup title="Behavior">
+        <PhoneAudioRow />
+      </SettingsGroup>
+    )
   );
 }
 

@@ -3,6 +3,7 @@ import type { BrokerState, DesktopBroker } from '../../../../common/desktop/desk
 import { Button } from '../../controls/button.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 
 /** Sets up the Windows service that lets agents work on the lock screen. No row while there is nothing to do. */
 export function BrokerRow({ broker }: { broker: DesktopBroker }) {
@@ -27,7 +28,7 @@ export function BrokerRow({ broker }: { broker: DesktopBroker }) {
   if (current?.state === 'other-user') {
     return (
       <SettingsRow
-        label="Broker belongs to another Windows user of this PC"
+        label={pcText('Broker belongs to another Windows user of this PC')}
         hint="It serves the Windows user who set it up. Agents in this Windows account work without the lock screen and Windows prompts."
       />
     );

@@ -14,6 +14,7 @@ import { companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { workState } from '../../data/work-state.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { canPickFolder } from '../about/folder-choice.ts';
 
@@ -73,7 +74,7 @@ function CompanyRow({ company, onDelete }: { company: CompanyView; onDelete(): v
   return (
     <SettingsRow
       label={company.label}
-      hint={`${aboutCompany(company)}${isOnly ? ' · the only company on this PC' : ''}`}
+      hint={`${aboutCompany(company)}${isOnly ? pcText(' · the only company on this PC') : ''}`}
     >
       {canPickFolder && (
         <Button busy={busy} disabled={!canExport(company)} onClick={() => run(() => exportCompany(company))}>

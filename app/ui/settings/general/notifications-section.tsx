@@ -2,6 +2,7 @@ import type { Settings } from '../../../../common/settings/settings.ts';
 import { Switch } from '../../controls/choices/switch.tsx';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { pcText } from '../../foundation/pc-text.ts';
 import { saveSettings } from '../save-settings.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 import { QuietHoursRow } from './quiet-hours-row.tsx';
@@ -40,10 +41,10 @@ export function NotificationsSection({ notifications }: { notifications: Notific
       ))}
       <QuietHoursRow hours={notifications.quietHours} />
       <SettingsRow
-        label="While an agent uses this PC"
+        label={pcText('While an agent uses this PC')}
         hint="A line at the bottom says who and what, with Watch to open the screen"
       >
-        {toggle('computerUse', 'Show a line while an agent uses this PC')}
+        {toggle('computerUse', pcText('Show a line while an agent uses this PC'))}
       </SettingsRow>
     </SettingsGroup>
   );

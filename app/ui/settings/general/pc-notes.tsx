@@ -4,11 +4,12 @@ import { useLoad } from '../../controls/hooks/use-load.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { desktopApi } from '../../foundation/hosts.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 
 export function SandboxNote() {
   const off = systemInfo.value?.sandboxOff;
   if (!off) return null;
-  const danger = "Websites in Tamsel's browser are not walled off from this PC.";
+  const danger = pcText("Websites in Tamsel's browser are not walled off from this PC.");
   if (!off.fix)
     return <SettingsRow label="Browser sandbox is off" hint={`${danger} Tamsel was started with --no-sandbox.`} />;
   return (
@@ -33,7 +34,7 @@ export function ShellNote() {
   const gitBash = posixShell.gitBash === 'blocked' ? 'Smart App Control blocks Git Bash' : 'Git Bash does not start';
   return (
     <SettingsRow
-      label="No bash on this PC"
+      label={pcText('No bash on this PC')}
       hint={`${gitBash} and WSL has no Linux distribution – agents run their commands in PowerShell`}
     />
   );

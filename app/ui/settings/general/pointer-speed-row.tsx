@@ -1,5 +1,6 @@
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { Select } from '../../controls/select/select.tsx';
+import { pcText } from '../../foundation/pc-text.ts';
 import { saveSettings } from '../save-settings.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 
@@ -16,8 +17,9 @@ export function PointerSpeedRow({ pace, toPc }: { pace?: number; toPc: string })
   const editable = canEditSettings();
   const chosen = String(pace ?? 'default');
   const custom = speeds.some(({ value }) => value === chosen) ? [] : [{ value: chosen, label: `Custom (${chosen})` }];
-  const about =
-    'How fast the agents move the mouse in your style: Like you = the speed of your recorded hand; Default: 1 in the browsers, 0.5 for this PC';
+  const about = pcText(
+    'How fast the agents move the mouse in your style: Like you = the speed of your recorded hand; Default: 1 in the browsers, 0.5 for this PC',
+  );
   return (
     <SettingsRow label="Pointer speed" hint={editable ? toPc + about : settingsLockNote()}>
       <Select

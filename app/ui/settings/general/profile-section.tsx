@@ -31,7 +31,7 @@ export function ProfileSection({ profile }: { profile: Profile }) {
           onCommit={(name) => saveSettings({ profile: { name: name.trim() } })}
         />
       </SettingsRow>
-      <SettingsRow label="Company" hint="Used by your agents">
+      <SettingsRow label="Company" hint={colleague ? 'Used by its agents' : 'Used by your agents'}>
         <SettingsInput
           label="Company"
           value={profile.company}

@@ -3,6 +3,7 @@ import { permissionLabels } from '../../../../common/security/security-settings.
 import type { HeldList } from '../../controls/hooks/use-list.ts';
 import { appList, calendarSourceList, secretGroupList, secretList, skillList } from '../../data/lists.ts';
 import { accountList } from '../../data/models.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 
 interface SearchedWords {
   keywords: string[];
@@ -34,10 +35,10 @@ export const searchedWords: Record<string, SearchedWords> = {
       'sound',
       'replies and finished work',
       'quiet hours',
-      'while an agent uses this PC',
+      pcText('while an agent uses this PC'),
       'behavior',
       'start at login',
-      'keep this PC awake',
+      pcText('keep this PC awake'),
       'wait when memory is low',
       'pointer speed',
       'enter sends',
@@ -115,7 +116,7 @@ export const searchedWords: Record<string, SearchedWords> = {
       'waiting requests',
       'always allowed',
       'take back',
-      ...Object.values(permissionLabels),
+      ...Object.values(permissionLabels).map(pcText),
     ],
   },
   ai: {

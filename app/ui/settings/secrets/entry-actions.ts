@@ -2,6 +2,7 @@ import { countOf } from '../../../../common/text/cut-text.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast, toastError } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import type { SecretEntry } from './secret-entries.ts';
 
 const maxExportIds = 200;
@@ -29,7 +30,8 @@ export async function exportEntries(entries: readonly SecretEntry[]): Promise<vo
   for (let from = 0; from < entries.length; from += maxExportIds) {
     const ids = entries.slice(from, from + maxExportIds).map(({ id }) => id);
     const { file, count, skipped } = await rpc.call('secrets.export', { ids });
-    const left = skipped > 0 ? ` ${skipped} skipped (a group of free fields, or a value this PC cannot read).` : '';
+    const left =
+      skipped > 0 ? pcText(` ${skipped} skipped (a group of free fields, or a value this PC cannot read).`) : '';
     const title = `${countOf(count, 'entry', 'entries')} exported`;
     showToast({ title, body: `${file} – it holds every value in plain text.${left}` }, exportNoticeMs);
   }

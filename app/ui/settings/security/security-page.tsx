@@ -7,6 +7,8 @@ import { deviceList } from '../../data/devices.ts';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
+import { pcText } from '../../foundation/pc-text.ts';
+import { isOnPc } from '../../foundation/platform.ts';
 import { AllowedForGood } from './allowed-for-good.tsx';
 import { currentSecurity } from './change-security.ts';
 import { ChosenList } from './chosen-list.tsx';
@@ -31,8 +33,10 @@ export function SecurityPage() {
   return (
     <>
       <SettingsGroup
-        title={pcName ? `This PC – ${pcName}` : 'This PC'}
-        hint="Each of your PCs keeps its own security mode and switches; these count for everything agents do on this PC"
+        title={pcText('This PC') + (isOnPc && pcName ? ` – ${pcName}` : '')}
+        hint={pcText(
+          'Each of your PCs keeps its own security mode and switches; these count for everything agents do on this PC',
+        )}
       >
         <ModeRow mode={mode} />
         <OtherPcsRow />

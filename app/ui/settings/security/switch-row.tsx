@@ -2,6 +2,7 @@ import type { ComponentChildren } from 'preact';
 import { permissionLabels } from '../../../../common/security/security-settings.ts';
 import { Segmented } from '../../controls/choices/segmented.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { pcText } from '../../foundation/pc-text.ts';
 import { canEditSettings } from '../settings-lock.ts';
 import { changeSecurity, currentSecurity } from './change-security.ts';
 import { FocusArea, LockButton, useGuardedChange } from './guarded-change.tsx';
@@ -20,7 +21,7 @@ interface SwitchRowProps {
 export function SwitchRow({ name, unset, children }: SwitchRowProps) {
   const section = currentSecurity();
   const { mode } = section;
-  const label = permissionLabels[name];
+  const label = pcText(permissionLabels[name]);
   const value = (section[name] === undefined && unset) || switchValue(section, name);
   const closed = name === 'money' && mode === 'secure';
   const guard = useGuardedChange(name === 'money');

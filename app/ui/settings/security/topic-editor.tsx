@@ -10,6 +10,7 @@ import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
 import { typedMap } from '../../data/storage/typed-map.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { canEditSettings } from '../settings-lock.ts';
 import { FocusArea, LockButton, useGuardedChange } from './guarded-change.tsx';
 import { confirmText, isPlainNote, needsConfirmation, topicTextToSave } from './rules/agreements.ts';
@@ -40,7 +41,7 @@ export function TopicRow({ texts, topic }: TopicProps) {
     topic === 'general' ? { lines: 8, placeholder: 'Describe when agents should ask you first' } : { lines: 4 };
   return (
     <div class="setting">
-      <TopicEditor texts={texts} topic={topic} title={permissionLabels[topic]} {...size} />
+      <TopicEditor texts={texts} topic={topic} title={pcText(permissionLabels[topic])} {...size} />
     </div>
   );
 }

@@ -13,9 +13,11 @@ import { onFileSaved } from '../../data/files/saved-files.ts';
 import { activeAgentList, authorName } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { openFileTab } from '../../pane/contents/open-tabs.ts';
-import { openPathWithSystem, pathMenu } from '../../pane/contents/path-menu.ts';
+import { pathMenu } from '../../pane/contents/path-menu.ts';
 import { skillLabel } from '../../team/skill-label.ts';
+import { openPcPath } from '../about/open-pc-path.ts';
 import { ListState } from '../list-state.tsx';
 import { FileRow, OpenFolderButton } from './file-row.tsx';
 import { NewSkillButton } from './new-skill.tsx';
@@ -49,7 +51,7 @@ export function SkillsSection({ readable }: { readable: boolean }) {
     const file = joinPcPath(skill.path, 'SKILL.md');
     const menu = () => [
       ...pathMenu({ path: file }),
-      sectionOf([{ label: 'Open folder', onSelect: () => openPathWithSystem(skill.path) }]),
+      sectionOf([{ label: 'Open folder', onSelect: () => openPcPath(skill.path) }]),
       sectionOf([
         canCall('skills.delete') &&
           isDeletable(skill, skills) && { label: 'Delete', danger: true, onSelect: () => remove(skill) },
@@ -59,7 +61,7 @@ export function SkillsSection({ readable }: { readable: boolean }) {
       <FileRow
         key={skill.id}
         label={skillLabel(skill.name)}
-        hint={presentTexts([skillOwner(skill), skill.always && 'always', skill.description]).join(' · ')}
+        hint={presentTexts([skillOwner(skill), skill.always && 'always', pcText(skill.description)]).join(' · ')}
         path={file}
         onOpen={every && (() => (readable ? openFileTab({ path: file }) : setViewed(skill)))}
         menu={readable && menu}

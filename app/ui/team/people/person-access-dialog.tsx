@@ -12,18 +12,20 @@ import { Group, SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { relativeTime } from '../../controls/time-texts.ts';
-import { pcsOfColleague } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
+import { pcsOfColleague } from '../../data/whose-pcs.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { askRemoval } from '../../settings/devices/list/ask-removal.ts';
 import { putPerson } from './change-person.ts';
 import './person-access-dialog.css';
 
 /** A CEO on a phone or browser is a colleague there. */
-const listedForColleague =
-  'You see titles and members only. Messages of chats you are not in are not shown unless you join them, but they are stored on this PC.';
+const listedForColleague = pcText(
+  'You see titles and members only. Messages of chats you are not in are not shown unless you join them, but they are stored on this PC.',
+);
 const listedForOwner =
   'This list shows titles and members only. All messages are stored on your PC, though: you can read them there without joining, for example through the search.';
 const lossText = 'This device loses access at once.';

@@ -94,7 +94,7 @@ test('a long take is heard while it goes on, and its unsure words keep their pla
     [undefined, 'en', '1.1.1'],
     ['The old laundry.', 'en', '1.1.1'],
   ]);
-  expect(notices).toEqual(["This PC's speech model wrote it; unsure words are highlighted."]);
+  expect(notices).toEqual(["The PC's speech model wrote it; unsure words are highlighted."]);
   expect(microphones.map(({ open }) => open)).toEqual([false]);
 });
 

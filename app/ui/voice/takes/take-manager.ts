@@ -2,6 +2,7 @@ import { signal } from '@preact/signals';
 import type { Hearing } from '../../../../common/records/hearing.ts';
 import type { OnSamples } from '../../../../common/sound/open-capture.ts';
 import { soundLevel } from '../../../../common/sound/sound-level.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { PieceCutter } from '../pieces/cutter.ts';
 import { LevelHistory, meterLevel } from '../sound/levels.ts';
 import { languageTag } from '../speech-text/language-tag.ts';
@@ -158,6 +159,6 @@ export class TakeManager {
 
 function writtenBy(by: Hearing['by']): string {
   if (by === 'service') return 'The transcription service wrote it.';
-  if (by === 'local') return "This PC's speech model wrote it; unsure words are highlighted.";
+  if (by === 'local') return pcText("This PC's speech model wrote it; unsure words are highlighted.");
   return 'A listening model wrote it; unsure words are highlighted.';
 }

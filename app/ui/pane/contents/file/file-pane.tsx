@@ -8,7 +8,7 @@ import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { isMediaPath, openFolderTab, openMediaPathTab } from '../open-tabs.ts';
 import { PaneNote, PaneScroller, PaneWaiting } from '../pane-content.tsx';
 import { onSaveKey, PaneEditor } from '../pane-editor.tsx';
-import { openPathWithSystem } from '../path-menu.ts';
+import { systemOpener } from '../path-menu.ts';
 import { PathNotFound } from '../path-not-found.tsx';
 import { placeOf } from '../path-place.ts';
 import { pollWithBackoff } from '../poll-with-backoff.ts';
@@ -126,6 +126,7 @@ function excessOf(text: string): string | false {
 
 function NotTextView({ tab, text }: { tab: PanelTab<'file'>; text: string }) {
   const space = usePaneSpace();
+  const open = tab.device ? undefined : systemOpener();
   return (
     <PaneNote icon="file" text={text}>
       {isMediaPath(tab.path) && (
@@ -133,7 +134,7 @@ function NotTextView({ tab, text }: { tab: PanelTab<'file'>; text: string }) {
           Show
         </Button>
       )}
-      {!tab.device && <Button onClick={() => openPathWithSystem(tab.path)}>Open with system</Button>}
+      {open && <Button onClick={() => open(tab.path)}>Open with system</Button>}
       <SaveCopyButton place={tab} />
     </PaneNote>
   );

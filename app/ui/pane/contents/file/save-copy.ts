@@ -3,6 +3,7 @@ import { saveStoredFile } from '../../../data/files/save-stored-file.ts';
 import { onPhone } from '../../../foundation/layout.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
 import type { PathPlace } from '../path-place.ts';
 import { placeOf } from '../path-place.ts';
@@ -15,7 +16,7 @@ export function saveCopyTexts(): { label: string; hint?: string; failure: string
   if (!isPcWindow) return { label: onPhone() ? 'Save to phone' : 'Download', failure: "Couldn't save the file" };
   return {
     label: 'Show a copy here',
-    hint: 'A copy on this PC, kept for a week, shown in its folder',
+    hint: pcText('A copy on this PC, kept for a week, shown in its folder'),
     failure: "Couldn't copy the file here",
   };
 }

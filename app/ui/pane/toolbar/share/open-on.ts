@@ -3,6 +3,7 @@ import type { MenuSection } from '../../../controls/menus/menu-sections.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { movePathTab } from '../../contents/open-tabs.ts';
 import type { PanelTab, WorkspaceTab } from '../../tabs/workspace-tab.ts';
 import { shareEntryOf, tabPc } from './shared-entry.ts';
@@ -25,7 +26,7 @@ export function openOnSections(
       title: target.me ? 'My PCs' : target.name,
       items: target.pcs.map((pc) => ({
         label: pc.name,
-        hint: pc.self ? 'This PC' : pc.online ? undefined : 'Offline',
+        hint: pc.self ? pcText('This PC') : pc.online ? undefined : 'Offline',
         checked: pc.id === home,
         onSelect: () => pc.id !== home && openOn(tab, entry, { target, pc, space }),
       })),

@@ -9,6 +9,7 @@ import { Group } from '../../../controls/layout/group.tsx';
 import { Rows } from '../../../controls/layout/rows.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { canCall } from '../../../foundation/link/session.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { isOnPc } from '../../../foundation/platform.ts';
 import { askManager } from '../../../tasks/ask-manager.ts';
 import type { TokenTarget } from '../token-dialog.tsx';
@@ -79,7 +80,7 @@ export function AddAppSection({ onToken }: { onToken(target: TokenTarget): void 
 }
 
 function addressHint(): string {
-  if (isOnPc) return 'Web servers connect remotely; commands and OAuth sign-in run on this PC';
+  if (isOnPc) return pcText('Web servers connect remotely; commands and OAuth sign-in run on this PC');
   return canCall('files.writePath')
     ? 'Web servers connect remotely; commands run on your PC, and a sign-in opens in its browser'
     : 'Add HTTP servers from the phone; local commands and OAuth sign-in run on the PC';

@@ -4,6 +4,7 @@ import { Field } from '../../../controls/fields/field.tsx';
 import { TextField } from '../../../controls/fields/text-field.tsx';
 import { DialogForm } from '../../../controls/layers/dialog-form.tsx';
 import { canCall } from '../../../foundation/link/session.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { secretRow } from '../../../secrets/rows/row-rules.ts';
 import { SecretRows } from '../../../secrets/rows/secret-rows.tsx';
 import { SecretField } from '../../../secrets/secret-input.tsx';
@@ -14,7 +15,7 @@ import { homeNetworkNote, isHomeNetwork, namedValues, nameForServer, splitComman
 
 const kinds = [
   { value: 'url', label: 'Web address' },
-  { value: 'command', label: 'Command on this PC' },
+  { value: 'command', label: pcText('Command on this PC') },
 ] as const;
 
 const sampleCommand = 'npx -y @modelcontextprotocol/server-filesystem "C:/Docs"';

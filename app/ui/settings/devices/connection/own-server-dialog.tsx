@@ -3,6 +3,7 @@ import { Button } from '../../../controls/button.tsx';
 import { CopyBox } from '../../../controls/copy-box.tsx';
 import { Dialog } from '../../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
+import { pcText } from '../../../foundation/pc-text.ts';
 
 interface DialogProps {
   open: boolean;
@@ -22,7 +23,7 @@ export function OwnServerDialog({ open, meet, onClose }: DialogProps) {
         <h3>On a PC or server you run</h3>
         {meet ? (
           <>
-            <p>The server ships with Tamsel. This line starts it on this PC, on port 8787:</p>
+            <p>{pcText('The server ships with Tamsel. This line starts it on this PC, on port 8787:')}</p>
             <CopyBox text={meetCommand(meet)} />
           </>
         ) : (

@@ -4,6 +4,7 @@ import { listText } from '../../../../../common/text/present-texts.ts';
 import { dayMs, minuteMs, secondMs } from '../../../../../common/time/durations.ts';
 import { relativeTime } from '../../../controls/time-texts.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { isOnPc } from '../../../foundation/platform.ts';
 
 const usedMs = 5 * minuteMs;
@@ -36,11 +37,15 @@ export function deviceHint(device: DeviceView, { person, version, now }: HintFac
   const [disputed] = (device.ofCompany && device.disputed) || [];
   if (disputed) {
     const { name, owner } = disputed;
-    return `It removed ${name}, which still asks to link with this PC. Ask ${owner} in person or by phone: if they have ${name}, and this one is lost or stolen, say so here.`;
+    return pcText(
+      `It removed ${name}, which still asks to link with this PC. Ask ${owner} in person or by phone: if they have ${name}, and this one is lost or stolen, say so here.`,
+    );
   }
   if (device.self && device.disputed) {
     const names = listText(device.disputed.map(({ name }) => name));
-    return `This PC · ${names} asks to come back: a device had removed it that is out itself. If it was not lost or stolen, say so here.`;
+    return pcText(
+      `This PC · ${names} asks to come back: a device had removed it that is out itself. If it was not lost or stolen, say so here.`,
+    );
   }
   const parts = [...statusParts(device, person, now), device.commOnly && 'Communication only', version];
   return [...parts, formerText(device, now), linkText(device, now), lagText(device)].filter(Boolean).join(' · ');

@@ -1,6 +1,7 @@
 import { useState } from 'preact/hooks';
 import { humanId } from '../../../../../common/ids.ts';
 import type { Person } from '../../../../../common/records/person.ts';
+import { nameKey } from '../../../../../common/text/name-text.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Checkbox } from '../../../controls/choices/checkbox.tsx';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
@@ -37,8 +38,9 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
     name: typedName ?? proposedName,
   };
   const isCompany = kind === 'company';
+  const asked = nameKey(person.name) || undefined;
   // A device becomes somebody's only when the person here says so, whatever name it asks by.
-  const [namesake, ...otherNamesakes] = people.filter(({ name }) => sameName(name, person.name));
+  const [namesake, ...otherNamesakes] = people.filter(({ name }) => nameKey(name) === asked);
   const isAsked = !isKnown && namesake !== undefined && namesake.id !== otherId;
   const whose = isKnown ? 'existing' : isAsked ? undefined : 'new';
   const picked = people.find((one) => one.id === personId);
@@ -149,9 +151,4 @@ function askWhose(person: Person): string {
   return hasLeft(person)
     ? `${name} has left the company. Do they come back, or is it another ${name}?`
     : `There is a ${name} already. Is it their device, or that of another ${name}?`;
-}
-
-function sameName(name: string, proposed: string): boolean {
-  const plain = (text: string) => text.trim().toLowerCase();
-  return plain(proposed) !== '' && plain(name) === plain(proposed);
 }

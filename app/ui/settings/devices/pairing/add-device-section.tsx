@@ -10,6 +10,7 @@ import { pairingState, useRelay } from '../../../data/devices.ts';
 import { workState } from '../../../data/work-state.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { CompanyIdRows } from './company-id-rows.tsx';
 import { DeclineAllRow } from './decline-all-row.tsx';
 import { JoinRequestRow } from './join-request-row.tsx';
@@ -46,7 +47,7 @@ export function AddDeviceSection() {
         </div>
       )}
       {pairing?.strays?.map((request, at) => (
-        <SettingsRow key={`${request.at.deviceId} ${at}`} label={strayTitle(request)} hint={strayHelp} />
+        <SettingsRow key={`${request.at.deviceId} ${at}`} label={strayTitle(request)} hint={pcText(strayHelp)} />
       ))}
       {(pairing?.isFull || pairing?.place) && canCall('remote.makeRoom') && (
         <SettingsRow

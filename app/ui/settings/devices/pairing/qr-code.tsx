@@ -7,6 +7,7 @@ import { Spinner } from '../../../controls/spinner.tsx';
 import { settingsValue } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 
 interface QrCodeProps {
   label: string;
@@ -41,7 +42,11 @@ export function QrCode({ label, code, onOpened }: QrCodeProps) {
 function ClosedToPhones({ onOpened }: Pick<QrCodeProps, 'onOpened'>) {
   const [busy, run] = useBusyAction();
   if (settingsValue.value?.pwa.bind === 'lan')
-    return <p class="closed-to-phones">This PC is in no network now. Connect it to the one that your phone uses.</p>;
+    return (
+      <p class="closed-to-phones">
+        {pcText('This PC is in no network now. Connect it to the one that your phone uses.')}
+      </p>
+    );
   const open = () =>
     run(async () => {
       await rpc.call('pwa.enable', { enabled: true, bind: 'lan' });
@@ -50,8 +55,9 @@ function ClosedToPhones({ onOpened }: Pick<QrCodeProps, 'onOpened'>) {
   return (
     <p class="closed-to-phones">
       <span>
-        A phone cannot follow the QR code yet: Tamsel answers on this PC alone. Opened to your network, it still lets in
-        only devices that you accept, but a browser’s connection is not encrypted there (settings.json pwa.bind).
+        {pcText(
+          'A phone cannot follow the QR code yet: Tamsel answers on this PC alone. Opened to your network, it still lets in only devices that you accept, but a browser’s connection is not encrypted there (settings.json pwa.bind).',
+        )}
       </span>
       {canCall('pwa.enable') && (
         <Button variant="primary" busy={busy} onClick={open}>

@@ -1,7 +1,7 @@
 import type { DeviceView } from '../../../../../common/records/device.ts';
-import { isOwnPc } from '../../../data/company-pcs.ts';
 import { hasMeetingServer } from '../../../data/devices.ts';
 import { updateState } from '../../../data/load/store-state.ts';
+import { isOwnPc } from '../../../data/whose-pcs.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { newestAbove } from './pc-versions.ts';

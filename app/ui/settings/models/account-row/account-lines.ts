@@ -9,6 +9,7 @@ import { countOf } from '../../../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../../../common/web-hosts.ts';
 import { comingTime } from '../../../controls/time-texts.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { quotaLines } from '../accounts/limit-readings.ts';
 import { isWatchedPlan, planLabel } from '../accounts/plans.ts';
 
@@ -67,7 +68,7 @@ function hintLine(account: Account, service: string, { title, modelCount, now }:
     planLabel(account),
     auth !== 'cli' && account.baseUrl,
     auth === 'env' && !problem && `Key from ${account.envVar}`,
-    account.detected && 'found on this PC',
+    account.detected && pcText('found on this PC'),
     coolsLonger && `Available again ${comingTime(coolingUntil, now)}`,
     modelCount > 0 && countOf(modelCount, 'model'),
   ];
@@ -78,7 +79,7 @@ function hintLine(account: Account, service: string, { title, modelCount, now }:
 function unreachableText(account: Account, service: string): string {
   if (isOutOfReach(account)) return `${service} cannot be reached. This row turns Connected by itself once it can.`;
   return isLocalProvider(account.provider)
-    ? `${service} is not running on this PC. Start ${service}, then this row turns Connected by itself.`
+    ? `${service} ${pcText('is not running on this PC')}. Start ${service}, then this row turns Connected by itself.`
     : 'The server does not answer. Start it, then this row turns Connected by itself.';
 }
 

@@ -3,6 +3,7 @@ import type { Account } from '../../../../../common/records/account.ts';
 import { Button } from '../../../controls/button.tsx';
 import { usageList } from '../../../data/models.ts';
 import { session } from '../../../foundation/link/session.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { askToRemove, shareWithAllPcs, signOutAccount } from '../accounts/account-actions.ts';
 import { percentLeft, quotaLines } from '../accounts/limit-readings.ts';
 import { canLinkConsole, isChatGptPlanLogin, isWatchedPlan } from '../accounts/plans.ts';
@@ -33,7 +34,9 @@ export function LoginDetails({ now, ...controls }: AccountControls & { now: numb
         <SwitchLine
           text="On all PCs of this company"
           hint={
-            account.thisPcOnly ? 'Only this PC uses it' : 'The account and its sign-in go to every PC of this company'
+            account.thisPcOnly
+              ? pcText('Only this PC uses it')
+              : 'The account and its sign-in go to every PC of this company'
           }
           checked={!account.thisPcOnly}
           disabled={disabled}

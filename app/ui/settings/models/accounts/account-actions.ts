@@ -6,6 +6,7 @@ import { askText, confirmDialog } from '../../../controls/layers/ask.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { accountList } from '../../../data/models.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 
 // What a person can do with a model account. Every change comes back as an event, which redraws the row.
 
@@ -37,9 +38,9 @@ export async function renameAccount(account: Account): Promise<void> {
 
 export async function shareWithAllPcs(account: Account, shared: boolean): Promise<void> {
   const question = {
-    title: `Keep ${account.label} on this PC only?`,
+    title: pcText(`Keep ${account.label} on this PC only?`),
     body: "The company's other PCs drop this account and its sign‑in. Work there continues on their other accounts, if they have any.",
-    confirmLabel: 'Only on this PC',
+    confirmLabel: pcText('Only on this PC'),
   };
   if (shared || (await confirmDialog(question))) await changeAccount(account, { thisPcOnly: !shared });
 }
@@ -47,7 +48,9 @@ export async function shareWithAllPcs(account: Account, shared: boolean): Promis
 export async function signOutAccount({ id, label, email }: Account): Promise<void> {
   const sure = await confirmDialog({
     title: `Sign out of ${label}?`,
-    body: `This signs ${email ?? 'this login'} out on this PC, so every company here that uses this sign-in loses it. To stop using it in this company only, choose Remove instead.`,
+    body: pcText(
+      `This signs ${email ?? 'this login'} out on this PC, so every company here that uses this sign-in loses it. To stop using it in this company only, choose Remove instead.`,
+    ),
     confirmLabel: 'Sign out',
     danger: true,
   });
@@ -90,7 +93,9 @@ function removalText(account: Account): string {
 
 function whatStays({ auth, email, envVar, secretId, detected }: Account): string {
   if (auth === 'cli')
-    return `This company stops using ${email ?? 'this sign-in'}. Nothing is signed out: the sign-in stays on this PC, other companies that use it keep it, and you can add it again under Settings › Models.`;
+    return pcText(
+      `This company stops using ${email ?? 'this sign-in'}. Nothing is signed out: the sign-in stays on this PC, other companies that use it keep it, and you can add it again under Settings › Models.`,
+    );
   if (auth === 'env') return `Tamsel stops using the key in ${envVar}; the variable itself stays as it is.`;
   if (secretId?.startsWith('secret://'))
     return 'Tamsel stops using this connection; its key stays in Settings › Secrets.';

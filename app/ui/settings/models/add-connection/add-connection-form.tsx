@@ -7,6 +7,7 @@ import { Field } from '../../../controls/fields/field.tsx';
 import { TextField } from '../../../controls/fields/text-field.tsx';
 import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
 import { Select } from '../../../controls/select/select.tsx';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { openOutside } from '../../../foundation/platform.ts';
 import type { FormMessage } from './add-connection.ts';
 import { addConnection, testEndpoint } from './add-connection.ts';
@@ -36,7 +37,9 @@ export function AddConnectionForm({ kind, draft: first, replaces, onClose }: Ope
   const { open, urlEditable, protocol, keyNeeded, toAdd, toTest } = checkDraft(draft);
   const shownProtocol = service.kind === 'media' ? ownApi : protocol;
   const usualText =
-    kind === 'api' ? 'The key is stored encrypted on this PC' : 'A model server on this PC or in your network';
+    kind === 'api'
+      ? pcText('The key is stored encrypted on this PC')
+      : pcText('A model server on this PC or in your network');
 
   useEffect(() => {
     form.current?.querySelector<HTMLElement>(replaces ? '[type="password"]' : '[role="combobox"]')?.focus();

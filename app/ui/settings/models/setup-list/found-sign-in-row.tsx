@@ -6,6 +6,7 @@ import { askChoice } from '../../../controls/layers/ask.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { stateLabel } from '../accounts/account-state.ts';
 import type { Detection } from './use-detection.ts';
 
@@ -14,22 +15,22 @@ export function FoundSignInRow({ offer, detection }: { offer: LoginOffer; detect
   const { key, provider, email, where, declined } = offer;
   const name = providerName(provider);
   const method = detection.report?.clis.find((cli) => cli.provider === provider)?.method;
-  const here = method ? `${method} login` : 'signed in on this PC';
-  const who = email ?? (where === 'this-pc' ? here : 'signed in in another company on this PC');
+  const here = method ? `${method} login` : pcText('signed in on this PC');
+  const who = email ?? (where === 'this-pc' ? here : pcText('signed in in another company on this PC'));
 
   async function take(): Promise<void> {
     const place = await askWhere(offer);
     if (!place) return;
     const account = await rpc.call('accounts.useFound', { key, thisPcOnly: place === 'pc' });
     await detection.scan();
-    const body = place === 'pc' ? 'Used on this PC only.' : 'Used on all PCs of this company.';
+    const body = place === 'pc' ? pcText('Used on this PC only.') : 'Used on all PCs of this company.';
     showToast({ title: `${name}: ${stateLabel(account)}`, body });
   }
 
   async function decline(): Promise<void> {
     await rpc.call('accounts.declineFound', { key });
     await detection.scan();
-    showToast({ title: `${name} not used here`, body: 'Still signed in on this PC.' });
+    showToast({ title: `${name} not used here`, body: pcText('Still signed in on this PC.') });
   }
 
   return (
@@ -38,7 +39,7 @@ export function FoundSignInRow({ offer, detection }: { offer: LoginOffer; detect
       label={declined ? `Not used here: ${name} (${who})` : `Found: ${name} (${who}) – use in this company?`}
       hint={
         declined
-          ? 'You removed this sign-in or chose not to use it in this company. It stays on this PC.'
+          ? pcText('You removed this sign-in or chose not to use it in this company. It stays on this PC.')
           : "Not used, and not shared with this company's other PCs, until you say Use."
       }
     >
@@ -55,8 +56,10 @@ export function FoundSignInRow({ offer, detection }: { offer: LoginOffer; detect
 }
 
 function askWhere({ provider, email, where, declined }: LoginOffer): Promise<string | undefined> {
-  const elsewhere = declined ? 'The sign‑in is on this PC.' : 'Another company on this PC made this sign‑in.';
-  const origin = where === 'this-pc' ? 'It is signed in on this PC.' : elsewhere;
+  const elsewhere = declined
+    ? pcText('The sign‑in is on this PC.')
+    : pcText('Another company on this PC made this sign‑in.');
+  const origin = where === 'this-pc' ? pcText('It is signed in on this PC.') : elsewhere;
   return askChoice({
     title: `Use ${providerName(provider)} in this company?`,
     body: `${email ? `Login: ${email}. ` : ''}${origin} Where should it be used?`,
@@ -68,7 +71,7 @@ function askWhere({ provider, email, where, declined }: LoginOffer): Promise<str
       },
       {
         value: 'pc',
-        label: 'Only on this PC',
+        label: pcText('Only on this PC'),
         hint: "The company's other PCs get neither the account nor the sign‑in",
       },
     ],

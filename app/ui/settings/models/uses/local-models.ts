@@ -4,6 +4,7 @@ import { functionOfUse } from '../../../../../common/models/model-uses.ts';
 import type { SpeechModelOffer } from '../../../../../common/models/speech-model-offers.ts';
 import type { SelectOption } from '../../../controls/select/option-list.tsx';
 import { isPulling, pullPercent, pullText, speechPulls } from '../../../data/speech-models.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import type { UseFacts } from './use-options.ts';
 
 // What the row of a use shows of this PC's speech models.
@@ -15,7 +16,11 @@ export function localModelsFor(use: ModelUse, { speechModels }: UseFacts): Speec
 }
 
 export function localModelOption({ id, label, installed, downloadMb, fit }: SpeechModelOffer): SelectOption {
-  return { value: id, label, hint: `${installed ? 'On this PC' : `${downloadMb} MB download`} · ${fitTexts[fit]}` };
+  return {
+    value: id,
+    label,
+    hint: pcText(`${installed ? 'On this PC' : `${downloadMb} MB download`} · ${fitTexts[fit]}`),
+  };
 }
 
 /** What a pick of "This PC" stores. */

@@ -13,6 +13,7 @@ import { accountServes } from '../../../../../common/records/catalog-model.ts';
 import type { ModelUseEntry } from '../../../../../common/records/model-use-entry.ts';
 import type { Settings } from '../../../../../common/settings/settings.ts';
 import type { SelectOption } from '../../../controls/select/option-list.tsx';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { localModelOption, localModelsFor } from './local-models.ts';
 
 // What the two selects of a use offer.
@@ -52,7 +53,7 @@ export function providerOptions(entry: ModelUseEntry, facts: UseFacts): SelectOp
         value: accountId,
         label: facts.accounts.find(({ id }) => id === accountId)?.label ?? accountId,
       },
-    entry.thisPc === true && { value: 'this-pc', label: 'This PC' },
+    entry.thisPc === true && { value: 'this-pc', label: pcText('This PC') },
     canBeOff(use) && { value: 'off', label: 'Off' },
   ];
   return options.filter((option) => option !== false);
@@ -68,13 +69,13 @@ export function modelOptions(entry: ModelUseEntry, provider: string, facts: UseF
     // What hears may be no model of this PC.
     const unlisted = use === 'voice' && isCurrent && !modelId;
     const local = [
-      ...(unlisted ? [{ value: 'local', label: name || 'This PC' }] : []),
+      ...(unlisted ? [{ value: 'local', label: pcText(name || 'This PC') }] : []),
       ...dictation.filter(({ value }) => value === 'codex').slice(0, 1),
       ...localModelsFor(use, facts).map(localModelOption),
     ];
     return local.length > 0
       ? local
-      : [{ value: 'local', label: (isCurrent && name) || 'This PC', hint: fitWord(entry, 'local') }];
+      : [{ value: 'local', label: pcText((isCurrent && name) || 'This PC'), hint: fitWord(entry, 'local') }];
   }
   const account = facts.accounts.find(({ id }) => id === provider);
   const listed = account ? accountModels(entry, account, facts) : [];
@@ -134,5 +135,5 @@ function allowsFreeName(use: ModelUse, { id, enabled, provider }: Account, { set
 
 function fitWord({ choices }: ModelUseEntry, value: string): string | undefined {
   const fit = choices.find((choice) => choice.value === value)?.fit;
-  return fit && fitTexts[fit];
+  return fit && pcText(fitTexts[fit]);
 }

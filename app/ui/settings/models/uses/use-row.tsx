@@ -15,6 +15,7 @@ import { Select } from '../../../controls/select/select.tsx';
 import { updateSettings } from '../../../data/settings.ts';
 import { pullLocalModel } from '../../../data/speech-models.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { askManager } from '../../../tasks/ask-manager.ts';
 import { findAccount } from '../accounts/account-actions.ts';
 import { askWhoseModel } from '../accounts/own-server.ts';
@@ -148,10 +149,10 @@ function ModelNameInput({ label, onEnd }: { label: string; onEnd(name: string): 
 
 function hintOf({ use, kind, stored, gone, note }: ModelUseEntry): string {
   if (gone) return `${gone} is not available now`;
-  if (note) return note;
+  if (note) return pcText(note);
   return use === 'work' && kind === 'model' && stored !== 'auto'
     ? 'The start model of agents without their own: they start their turns on it and switch when the work needs another'
-    : modelUseTexts[use].description;
+    : pcText(modelUseTexts[use].description);
 }
 
 async function copyKey(use: ModelUse): Promise<void> {

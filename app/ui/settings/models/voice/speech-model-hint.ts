@@ -3,6 +3,7 @@ import type { SpeechModelOffer } from '../../../../../common/models/speech-model
 import type { LocalSpeechModels, SpeechPull } from '../../../../../common/records/hearing.ts';
 import { languageName } from '../../../../../common/text/language-name.ts';
 import { isRunning, pullText } from '../../../data/speech-models.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 
 const mostNamed = 4;
 const purposeNames: Partial<Record<SpeechPurpose, string>> = { stt: 'Dictation', tts: 'Reading voice' };
@@ -19,7 +20,7 @@ export function speechModelHint(
     stateText(offer, engine, pull),
     purposeNames[purpose],
     languages.length > mostNamed ? `${languages.length} languages` : languages.map(languageName).join(', '),
-    installed ? `${Math.round(sizeMb)} MB on this PC` : `${downloadMb} MB download`,
+    installed ? `${Math.round(sizeMb)} MB ${pcText('on this PC')}` : `${downloadMb} MB download`,
   ]
     .filter(Boolean)
     .join(' · ');
@@ -32,6 +33,6 @@ function stateText(
 ): string | undefined {
   if (pull && isRunning(pull)) return pullText(pull);
   if (pull?.state === 'failed') return pull.error || 'The download failed.';
-  if (!engine.ready) return 'Cannot run on this PC';
-  return !installed && fit === 'too-big' ? 'Too big for this PC' : undefined;
+  if (!engine.ready) return pcText('Cannot run on this PC');
+  return !installed && fit === 'too-big' ? pcText('Too big for this PC') : undefined;
 }

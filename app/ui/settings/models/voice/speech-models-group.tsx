@@ -16,6 +16,7 @@ import {
   watchSpeechPulls,
 } from '../../../data/speech-models.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { speechModelHint } from './speech-model-hint.ts';
 
 export function SpeechModelsGroup() {
@@ -27,7 +28,7 @@ export function SpeechModelsGroup() {
   const answer = localSpeechModels.value;
   const models = answer?.models.filter(({ id, installed }) => installed || isPulling(id));
   return (
-    <SettingsGroup id="settings-speech-models" title="Speech models on this PC">
+    <SettingsGroup id="settings-speech-models" title={pcText('Speech models on this PC')}>
       {models?.length === 0 && (
         <SettingsRow
           label={<span class="muted">None yet</span>}
@@ -48,7 +49,7 @@ function SpeechModelRow({ model, engine }: { model: SpeechModelOffer; engine: { 
   const state = running && pull ? `${pullPercent(pull)} %` : installed && [localStt, localTts].includes(id) && 'In use';
 
   async function remove(): Promise<void> {
-    const body = 'Its files leave this PC. You can download it again under Settings › Models.';
+    const body = pcText('Its files leave this PC. You can download it again under Settings › Models.');
     if (await confirmDialog({ title: `Remove ${label}?`, body, confirmLabel: 'Remove', danger: true }))
       await removeLocalModel(id);
   }

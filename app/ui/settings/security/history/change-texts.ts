@@ -4,13 +4,14 @@ import { modeCards } from '../../../../../common/security/security-modes.ts';
 import { permissionLabels } from '../../../../../common/security/security-settings.ts';
 import { parseSecurityTextPath } from '../../../../../common/security/security-topics.ts';
 import { capitalized, oneLine } from '../../../../../common/text/cut-text.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 
 const fieldLabels = new Map(
   Object.entries({
     ...permissionLabels,
     securityMode: 'Mode',
     mode: 'Mode',
-    pcAccess: 'Access to this PC',
+    pcAccess: pcText('Access to this PC'),
     forEveryAgent: 'For every agent',
     libraryPublish: 'Share in the public library',
     readFolders: 'Chosen folders for reading',
@@ -41,15 +42,15 @@ const valueLabels = new Map(
 const sourceNames = new Map([
   [unknownAuthors.settingsFile, 'Direct file edit or a linked PC'],
   [unknownAuthors.textFile, 'Direct file edit'],
-  [unknownAuthors.command, 'Command on this PC (no agent named)'],
+  [unknownAuthors.command, pcText('Command on this PC (no agent named)')],
   [unknownAuthors.whileAway, 'Unknown'],
 ]);
 
 export function changeFieldLabel(field: string): string {
   const text = parseSecurityTextPath(field);
-  if (text) return `${permissionLabels[text.topic]} – text (${modeCards[text.mode].title})`;
+  if (text) return pcText(`${permissionLabels[text.topic]} – text (${modeCards[text.mode].title})`);
   const key = field.replace(/^(security|topic|trust|secure)[.:/]((trust|secure)[.:/])?/, '');
-  return fieldLabels.get(key) ?? capitalized(key.replace(/([a-z])([A-Z])/g, '$1 $2'));
+  return pcText(fieldLabels.get(key) ?? capitalized(key.replace(/([a-z])([A-Z])/g, '$1 $2')));
 }
 
 export function changeValue(value: string): string {

@@ -6,6 +6,7 @@ import type {
 } from '../../../../../common/security/security-settings.ts';
 import { permissionLabels } from '../../../../../common/security/security-settings.ts';
 import type { Choice } from '../../../controls/choices/arrow-choice.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 
 export type SwitchKey = GateCapability | 'pcUse';
 
@@ -31,7 +32,7 @@ const switchHints: Record<GateCapability, string> = {
   setup: "Settings, other agents' instructions, shared skills, themes",
   team: 'Hiring, changing and archiving agents',
   money: 'Stored cards and the pay or order buttons the app recognises',
-  otherPcs: 'Tools and files that agents on other PCs use on this PC',
+  otherPcs: pcText('Tools and files that agents on other PCs use on this PC'),
   feedback:
     'An agent reports what fails in Tamsel, sometimes with a screenshot (private parts blacked out); only the maker reads it. No = nothing is sent. Your Feedback button is separate.',
 };
@@ -40,9 +41,11 @@ export function switchHint(mode: SecurityMode, key: SwitchKey, value: string): s
   if (key === 'pcUse') {
     const meaning =
       value === 'team'
-        ? "This PC is the team's own machine: it sets it up and cleans it as it needs."
-        : 'You work on this PC too: the team treats your files, apps and windows as yours.';
-    return `${meaning} This chooses the standard texts of "${permissionLabels.computer}" and "${permissionLabels.write}"; a text you wrote yourself stays.`;
+        ? pcText("This PC is the team's own machine: it sets it up and cleans it as it needs.")
+        : pcText('You work on this PC too: the team treats your files, apps and windows as yours.');
+    return pcText(
+      `${meaning} This chooses the standard texts of "${permissionLabels.computer}" and "${permissionLabels.write}"; a text you wrote yourself stays.`,
+    );
   }
   if (mode === 'secure' && key === 'commands' && value === 'yes')
     return 'Open: commands run without asking and can read any file or send data anywhere this user can, including keys';

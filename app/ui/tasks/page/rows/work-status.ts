@@ -4,6 +4,7 @@ import { isTaskHeld } from '../../../data/agent-status.ts';
 import { takesPart } from '../../../data/taking-part.ts';
 import type { TaskRecord } from '../../../data/tasks/task-records.ts';
 import { isOpenTask } from '../../../data/tasks/task-records.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { isRunning } from '../../board/task-board.ts';
 import { partsOf, recordsOf } from '../../board/task-parts.ts';
 import { isAskTodo, isPersonTask, taskOwner } from '../../task-rules.ts';
@@ -27,7 +28,7 @@ export function workStatusText(task: TaskRecord, focus: TaskRecord, now: number,
   const wait = waitingText(focus)?.replace(/^Waiting on/, 'waits on');
   const before = recordsOf(focus.dependsOn ?? []).find(isOpenTask);
   if (task.status === 'done') return doneText(task, now, zone);
-  if (!takesPart(task)) return 'goes on without this PC';
+  if (!takesPart(task)) return pcText('goes on without this PC');
   if (pendingAsk(focus)) return needsYouText + suffix;
   if (isRunning(focus)) return `${owner} is on ${focus === task ? 'it' : title}`;
   if (wait) return wait + suffix;

@@ -6,6 +6,7 @@ import { Tag } from '../../../controls/tag.tsx';
 import { mayCall } from '../../../data/may-change.ts';
 import { allAgentsById } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { goTo } from '../../../foundation/routes/router.ts';
 import { standardSource } from './standard-source.ts';
 import { TextEditor } from './text-editor.tsx';
@@ -17,7 +18,8 @@ interface PromptBlockProps {
 }
 
 export function PromptBlock({ agent: { id: agentId, name }, block, onSaved }: PromptBlockProps) {
-  const { id, title, level, levels } = block;
+  const { id, level, levels } = block;
+  const title = pcText(block.title);
   const badges = { standard: 'Tamsel standard', company: 'Company', agent: `Only ${name}` };
   const mayGoBack = level === 'agent' && id !== 'system' && id !== 'human';
 

@@ -9,6 +9,7 @@ import { runOrNotify, showToast } from '../../../../controls/notices/toasts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { phoneHostPort } from '../../../../foundation/hosts.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
+import { pcText } from '../../../../foundation/pc-text.ts';
 import { isPcWindow, limitedApp } from '../../../../foundation/platform.ts';
 
 /** Lets a program from outside into this chat, and shows its token this once. */
@@ -62,7 +63,7 @@ function Token({ memberId, token, onDone }: Result<'chats.connectExternal'> & { 
     <>
       <TextField
         label={`Token for ${externalName(memberId)}`}
-        hint={`Shown only this once. The agent connects to ${ownSocketAddress() ?? "this PC's /ws address"} and sends it as the token of its first message. From another computer it connects over the tailnet or the HTTPS address. It can read and write in this chat only and never approves anything.`}
+        hint={`Shown only this once. The agent connects to ${ownSocketAddress() ?? pcText("this PC's /ws address")} and sends it as the token of its first message. From another computer it connects over the tailnet or the HTTPS address. It can read and write in this chat only and never approves anything.`}
         readOnly
         value={token}
         onChange={() => {}}
