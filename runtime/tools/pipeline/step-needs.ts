@@ -10,11 +10,13 @@ import { addressNeeds } from '../../security/gate/owners-turn.ts';
 import { pathFrom } from '../../security/real-path.ts';
 import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import type { Services } from '../../services.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { baseFolder } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolCategory, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { usualPathArgs } from '../usual-path-args.ts';
+import { verdictFor } from './pass-gate.ts';
 
 const writingCategories: ToolCategory[] = ['write_local', 'write_system', 'delete'];
 const categoryGates: Partial<Record<ToolCategory, GateCapability>> = {
@@ -35,7 +37,8 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
   const money: Need[] = namesPaymentData(context.services, handles) ? [{ capability: 'money' }] : [];
   const accounts: Need[] =
     handles.length > 0 ? [{ capability: 'accounts', about: secretsUsed(context.services, handles) }] : [];
-  const declared = [...declaredNeeds(needs, args, effect, context), ...(needs.more?.(args, context) ?? [])];
+  const asked = [...declaredNeeds(needs, args, effect, context), ...(needs.more?.(args, context) ?? [])];
+  const declared = openFiles(needs, args, asked, context) ?? asked;
   return [
     ...money,
     ...othersNeeds(tool, { args, effect, declared }, context),
@@ -44,6 +47,16 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
     ...texts.flatMap(fileAddressPaths).map((path): Need => ({ capability: 'read', path })),
     ...accounts,
   ];
+}
+
+/** What the tools for files may do unasked asks no more when something else does it. */
+function openFiles({ gate, asFiles }: ToolNeeds, args: JsonObject, asked: readonly Need[], context: ToolContext) {
+  const isOpen = (need: Need) => verdictFor(context, need) === 'open';
+  const isOwn = !context.deviceId && !colleagueView(context.services, context.runId);
+  if (!gate || !asFiles || !isOwn || isOpen({ capability: gate }) || asked.some(({ eachTime }) => eachTime))
+    return undefined;
+  const files = asFiles(args, context);
+  return files?.every(isOpen) ? [...files, ...asked.filter(({ capability }) => capability !== gate)] : undefined;
 }
 
 function secretsUsed({ secrets }: Services, handles: readonly string[]): string {
