@@ -12,7 +12,6 @@ test.each<[name: string, facts: Partial<StepFacts>, goesOn: boolean]>([
   ['Continue', typed, true],
   ['Weiter zur Übersicht', typed, true],
   ['Continue', { page: `Address › Payment › Review ${known}` }, true],
-  ['Review order', { page: known }, true],
   // The shop could charge what it knows, and a button may say more than where it leads.
   ['Continue', { page: known }, false],
   ['Continue', { page: `${known} 12 reviews` }, false],

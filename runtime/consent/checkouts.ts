@@ -33,7 +33,7 @@ const mostTurns = 500;
 const onwards = wholeWords('continue, next, weiter, fortfahren, checkout, kasse, proceed');
 /** Nothing else is said of what the button does. */
 const onwardsAlone =
-  /^(?:(?:continue|next|proceed|weiter|fortfahren)(?: (?:to|zur?) (?:(?:order )?review|summary|übersicht|zusammenfassung))?|review (?:your )?order|bestellung (?:über)?prüfen)$/u;
+
 const ordersLater =
   /(?<!\p{L})(?:payment\W{1,9}(?:\d\W{1,3})?review|review (?:your )?order|place (?:your )?order|bestellung (?:über)?prüfen|prüfen (?:und|&) bestellen)(?!\p{L})/iu;
 const receiverField = /(?<!\p{L})(?:iban|konto|account|empfänger|recipient|payee|beneficiary|to|an)(?!\p{L})/iu;
@@ -102,7 +102,7 @@ export function goesOnUnpaid(facts: StepFacts): boolean {
   const orders = terms.pay.test(label) || terms.order.test(label) || pricePattern.test(facts.name ?? '');
   if (!leadsOn(facts) || orders || hasText(facts) || hasFiles(facts)) return false;
   if (!showsWayToPay(facts)) return true;
-  return saysOnwardsAlone(facts) && (!knowsWayToPay(facts) || ordersLater.test(`${facts.name} ${pageWords(facts)}`));
+  return saysOnwardsAlone(facts) && (!knowsWayToPay(facts) || ordersLater.test(pageWords(facts)));
 }
 
 /** "Continue" leads to the next page of a checkout. */

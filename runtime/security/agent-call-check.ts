@@ -11,6 +11,7 @@ import { personName } from '../org/member-names.ts';
 import type { Services } from '../services.ts';
 import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
 import { givenText } from '../tools/given-text.ts';
+import { inNames } from '../tools/pipeline/in-names.ts';
 import type { Need } from '../tools/tool-definition.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
 import { strangersReached } from '../visibility/whom-it-reaches.ts';
@@ -46,6 +47,7 @@ type Needs = Pick<
   | 'turns'
   | 'workStop'
   | 'people'
+  | 'files'
 >;
 
 const writingLines = ['messages.send', 'messages.edit', 'messages.schedule'];
@@ -82,8 +84,8 @@ export async function agentCallCheck(
   if (need === 'person' || need === 'person-secure') forbid(personOnlyRefusal(method, personName(services)));
   const { capability, path, eachTime, summary } = typeof need === 'string' ? { capability: need } : need;
   const step = { summary: summary ?? summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
-  const given = shownParams(method, params);
   const runId = callingRunId(scope);
+  const given = shownParams(method, inNames(services, runId, params).args);
   const request = { ...step, given, agentId, runId, capability, path, eachTime, signal };
   const apps = changedApps(services, method, params);
   const more = moreNeeds(services, method, params, apps).map((need) => ({
