@@ -33,7 +33,7 @@ const mostTurns = 500;
 const onwards = wholeWords('continue, next, weiter, fortfahren, checkout, kasse, proceed');
 /** Nothing else is said of what the button does. */
 const onwardsAlone =
-
+  /^(?:continue|next|proceed|weiter|fortfahren)(?: (?:to|zur?) (?:(?:order )?review|summary|übersicht|zusammenfassung))?$/u;
 const ordersLater =
   /(?<!\p{L})(?:payment\W{1,9}(?:\d\W{1,3})?review|review (?:your )?order|place (?:your )?order|bestellung (?:über)?prüfen|prüfen (?:und|&) bestellen)(?!\p{L})/iu;
 const receiverField = /(?<!\p{L})(?:iban|konto|account|empfänger|recipient|payee|beneficiary|to|an)(?!\p{L})/iu;
