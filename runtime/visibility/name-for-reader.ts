@@ -9,8 +9,8 @@ export type NamingNeeds = ColleagueTurnNeeds &
   Pick<Services, 'settings' | 'agents' | 'chats' | 'tasks' | 'people' | 'files'>;
 
 /**
- * What the owner calls a person, an agent, a chat, a to-do, a space or a file by. The turn reads the question too, so of what its people may
- * not know there is no name.
+ * What the owner calls a person, an agent, a chat, a to-do, a space or a file by. Where a turn reads it too, there is no name for what
+ * its people may not know.
  */
 export function nameForReader(services: NamingNeeds, runId: string | undefined, id: string): string | undefined {
   const { agents, people, tasks, chats, files } = services;

@@ -14,7 +14,10 @@ interface InNames {
   args: JsonObject;
 }
 
-/** `about`: what the step acts on where its arguments leave that out. */
+/**
+ * `runId`: of the turn that reads it too; nothing for what the owner alone reads. `about`: what the step acts on where its
+ * arguments leave that out.
+ */
 export function inNames(services: NamingNeeds, runId: string | undefined, args: JsonObject, about = ''): InNames {
   const names = new Map<string, string>();
   const nameOf = (id: string) => {

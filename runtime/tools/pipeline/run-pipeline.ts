@@ -74,8 +74,9 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     const found = await tool.lookUp?.(args, context);
     // What it touches may have a name by now.
     const effect = found ? describeStep(tool, args, context) : expected;
-    const named = inNames(services, context.runId, journal.args ?? args, effect.resource);
-    const summary = named.text(effect.summary);
+    const named = inNames(services, undefined, journal.args ?? args, effect.resource);
+    // The turn reads this too, when it is refused.
+    const summary = inNames(services, context.runId, args, effect.resource).text(effect.summary);
     const said = effect.given ?? unsaidArguments(tool, named.args, summary);
     await refuseOnceOver(context, changes);
     const given = [found?.given, said].filter(Boolean).join('\n');
