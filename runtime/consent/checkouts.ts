@@ -2,7 +2,7 @@ import { priceRules } from '../../common/browser/price-words.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
 import { siteOf } from '../net/sites.ts';
 import { normalizeLabel, pricePattern, terms, wholeWords } from './label-words.ts';
-import { amountField, moneySigns, showsWayToPay } from './shown-payment.ts';
+import { amountField, knowsWayToPay, moneySigns, showsWayToPay } from './shown-payment.ts';
 import { hasFiles, hasText, pageWords, type StepFacts, shownFields } from './step-facts.ts';
 
 // A checkout is one question: the person's yes to an amount for a payee holds on its page and on those to which it leads, until
@@ -31,6 +31,11 @@ interface Checkout extends Bill {
 
 const mostTurns = 500;
 const onwards = wholeWords('continue, next, weiter, fortfahren, checkout, kasse, proceed');
+/** Nothing else is said of what the button does. */
+const onwardsAlone =
+  /^(?:continue|next|proceed|weiter|fortfahren)(?: (?:to|zur?) (?:(?:order )?review|summary|übersicht|zusammenfassung))?$/u;
+const ordersLater =
+  /(?<!\p{L})(?:payment\W{1,9}(?:\d\W{1,3})?review|review (?:your )?order|place (?:your )?order|bestellung (?:über)?prüfen|prüfen (?:und|&) bestellen)(?!\p{L})/iu;
 const receiverField = /(?<!\p{L})(?:iban|konto|account|empfänger|recipient|payee|beneficiary|to|an)(?!\p{L})/iu;
 const amounts = new RegExp(
   `(?<before>${priceRules.currency})\\s?(?<one>\\d[\\d.,'’ ]*)|(?<other>\\d[\\d.,'’ ]*?)(?:[.,]-)?\\s?(?<after>${priceRules.currency})`,
@@ -87,11 +92,17 @@ export function isWayOut({ role, name = '' }: StepFacts): boolean {
   return role === 'link' && !onwards.test(normalizeLabel(name));
 }
 
-/** It goes on to a page where somebody may pay, and can't have paid itself: nothing here says how. */
+/**
+ * It goes on to a page where somebody may pay, and can't have paid itself. A card that is typed goes along with "Continue": a
+ * page that would misuse it has it by then. One that the shop knows could be charged by any press, so there the page has to
+ * name the step in which it is ordered.
+ */
 export function goesOnUnpaid(facts: StepFacts): boolean {
   const label = normalizeLabel(`${facts.name} ${facts.shown ?? ''} ${facts.defaultSubmitName ?? ''}`);
   const orders = terms.pay.test(label) || terms.order.test(label) || pricePattern.test(facts.name ?? '');
-  return leadsOn(facts) && !orders && !showsWayToPay(facts) && !hasText(facts) && !hasFiles(facts);
+  if (!leadsOn(facts) || orders || hasText(facts) || hasFiles(facts)) return false;
+  if (!showsWayToPay(facts)) return true;
+  return saysOnwardsAlone(facts) && (!knowsWayToPay(facts) || ordersLater.test(pageWords(facts)));
 }
 
 /** "Continue" leads to the next page of a checkout. */
@@ -99,6 +110,11 @@ function leadsOn({ name = '', shown = '', code, defaultSubmitName, action }: Ste
   if (code === 'own' && action !== 'press') return true;
   const label = normalizeLabel(action.endsWith('click') ? `${name} ${shown}` : (defaultSubmitName ?? name));
   return terms.navigate.test(label) || onwards.test(label);
+}
+
+function saysOnwardsAlone({ name = '', shown = name, action, defaultSubmitName = name }: StepFacts): boolean {
+  const labels = action.endsWith('click') ? [name, shown] : [defaultSubmitName];
+  return labels.every((label) => onwardsAlone.test(normalizeLabel(label)));
 }
 
 /** Nothing where no total can be told. */

@@ -109,7 +109,12 @@ export function isDue(facts: Partial<StepFacts>): boolean {
 /** A card, an account or a service that is typed, chosen or known there. */
 export function showsWayToPay(facts: Partial<StepFacts>): boolean {
   const isTyped = shownFields(facts).some((field) => !field.long && isMeans(field));
-  return facts.formHasPayment === true || isTyped || showsMeans(pageWords(facts));
+  return facts.formHasPayment === true || isTyped || knowsWayToPay(facts);
+}
+
+/** The site could charge it without being told more. */
+export function knowsWayToPay(facts: Partial<StepFacts>): boolean {
+  return showsMeans(pageWords(facts));
 }
 
 /** The step sends the form in which it is taken. */

@@ -11,6 +11,7 @@ import type { Connector } from '../storage/connectors/connector.ts';
 import { writtenConnectors } from '../storage/connectors/written-connectors.ts';
 import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
 import { givenText } from '../tools/given-text.ts';
+import { inNames } from '../tools/pipeline/in-names.ts';
 import type { Need } from '../tools/tool-definition.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
 import { personName } from '../visibility/member-names.ts';
@@ -47,6 +48,7 @@ type Needs = Pick<
   | 'turns'
   | 'workStop'
   | 'people'
+  | 'files'
 >;
 
 const writingLines = ['messages.send', 'messages.edit', 'messages.schedule'];
@@ -83,8 +85,8 @@ export async function agentCallCheck(
   if (need === 'person' || need === 'person-secure') forbid(personOnlyRefusal(method, personName(services)));
   const { capability, path, eachTime, summary } = typeof need === 'string' ? { capability: need } : need;
   const step = { summary: summary ?? summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
-  const given = shownParams(method, params);
   const runId = callingRunId(scope);
+  const given = shownParams(method, inNames(services, runId, params).args);
   const request = { ...step, given, agentId, runId, capability, path, eachTime, signal };
   const apps = changedApps(services, method, params);
   const more = moreNeeds(services, method, params, apps).map((need) => ({

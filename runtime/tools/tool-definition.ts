@@ -75,6 +75,11 @@ export interface ToolNeeds<Args = JsonObject> {
   /** It reads, writes or opens one of many: the person's answer may hold for the others too. Never for what sends. */
   series?: true | ((args: Args, context: ToolContext) => boolean);
   more?(args: Args, context: ToolContext): Need[];
+  /**
+   * What it does to files, where it does nothing else: in a turn of the owner's own it needs no more than that, as long as
+   * all of it is open.
+   */
+  asFiles?(args: Args, context: ToolContext): Need[] | undefined;
   /** The paths of files that it runs, and of the folders in which: what they hold is part of what the person allows. */
   runs?(args: Args, context: ToolContext): string[];
 }

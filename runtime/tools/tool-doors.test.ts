@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import type { toolsOf } from '../../tests/support/call-tool.ts';
 import { writeFiles } from '../../tests/support/folder-files.ts';
 import { readDoors } from '../../tests/support/read-doors.ts';
 import { settled } from '../../tests/support/test-turns.ts';
+import { argumentsFor } from '../../tests/support/tool-arguments.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
 import { connectTool } from '../devices/tools/connect-tool.ts';
 import { builtinToolGroups } from '../start/builtin-tools.ts';
@@ -164,32 +164,3 @@ test('every tool that adds something says whom it hands words or files to, besid
   const adding = builtinToolGroups().filter(({ does }) => does === 'adds');
   expect(Object.fromEntries(adding.map((tool) => [tool.name, reachOf(tool)]))).toEqual(readDoors(reach));
 });
-
-/** Those that a call needs, then each of the others with them. */
-function argumentsFor({ inputSchema }: ToolDefinition, ids: Record<string, string>): JsonObject[] {
-  const { properties = {}, required = [] } = inputSchema;
-  const value = (name: string, schema: JsonSchema): unknown => {
-    const { enum: choices, anyOf, type, items, minItems = 1, minimum = 1, minLength = 1 } = schema;
-    if (choices) return choices[0];
-    if (anyOf) return value(name, anyOf[0] ?? {});
-    switch ([type].flat()[0]) {
-      case 'array':
-        return Array.from({ length: minItems || 1 }, (_, at) => (at ? `other ${at}` : value(name, items ?? {})));
-      case 'object':
-        return argumentsFor({ inputSchema: schema } as ToolDefinition, ids)[0];
-      case 'integer':
-      case 'number':
-        return minimum;
-      case 'boolean':
-        return true;
-    }
-    const known = Object.keys(ids).find((key) => name.toLowerCase().startsWith(key));
-    return (known && ids[known]) || 'divorce'.padEnd(minLength, '.');
-  };
-  const needed = Object.fromEntries(required.map((name) => [name, value(name, properties[name] ?? {})]));
-  const others = Object.entries(properties).filter(([name]) => !required.includes(name) && !added.includes(name));
-  return [needed, ...others.map(([name, schema]) => ({ ...needed, [name]: value(name, schema) }))];
-}
-
-/** By the pipeline: they lead to other PCs, or wait. */
-const added = ['device', 'waitFor', 'company'];

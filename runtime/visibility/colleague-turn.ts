@@ -80,6 +80,14 @@ export function refusedToColleagues({
   return view && `${view.why}. This is the owner's alone to order: I tell them so.`;
 }
 
+/** For a refusal that tells what there is: a turn for others gets none, and the owner is asked. */
+export function inOwnTurn<Context extends { services: ColleagueTurnNeeds; runId: string }, Args>(
+  refusal: (context: Context, args: Args) => string | undefined,
+) {
+  return (context: Context, args: Args): string | undefined =>
+    colleagueView(context.services, context.runId) ? undefined : refusal(context, args);
+}
+
 /** What all the colleagues behind a turn see. */
 export class ColleagueView implements Reader {
   readonly isOwner = false;

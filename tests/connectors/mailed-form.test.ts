@@ -36,20 +36,44 @@ async function watchedInbox() {
   return { server, arrives };
 }
 
-test('a letter asks once for a site, and once for a form there with all that it sends', async () => {
+async function companyWithMailbox() {
   const { server: imap, arrives } = await watchedInbox();
   const { server: smtp } = await fakeSmtp();
+  const company = await talkToModel();
+  const { runtime, page } = company;
+  const studio = { address: 'me@studio.example', password: 'wombat', imap, smtp };
+  writeFileSync(join(runtime.data, 'connectors', 'mail.json'), JSON.stringify({ mailboxes: { Studio: studio } }));
+  await expect.poll(() => page.call('apps.list')).toMatchObject([{ status: 'ok' }]);
+  return { ...company, arrives };
+}
+
+const use = (name: string, args: object) => ({ tool: 'tools.call', args: { name, args } });
+
+test('a mailed link asks again after a no, whose words name it too', async () => {
+  const { hits, at } = await webSites(() => '<h1>New password</h1>');
+  const { page, model, arrives, say, runsAre } = await companyWithMailbox();
+  const key = at('9', '/reset/4711');
+  model.reply(use('app.studio.read', { id: 'INBOX/7/1' }), 'Read.');
+  await arrives(`Your new password: ${key}`);
+  await runsAre('done');
+  model.reply(use('browser.open', { url: key }), use('shell.exec', { command: `curl -s '${key}'` }), 'Done.');
+  await say('Go on');
+  for (const summary of [`Open ${key}`, `Run curl -s '${key}'`]) {
+    const asked = () => page.call('security.requests');
+    await expect.poll(asked).toMatchObject([{ summary, text: expect.stringContaining('came by mail') }]);
+    await page.call('security.answer', { id: (await asked())[0]!.id, answer: 'decline' });
+  }
+  await runsAre('done', 'done');
+  expect(hits).toEqual([]);
+});
+
+test('a letter asks once for a site, and once for a form there with all that it sends', async () => {
   const { hits, at } = await webSites((path) =>
     path.startsWith('/sent')
       ? '<h1>Thank you</h1>'
       : '<h1>Offer</h1><form action="/sent"><label>Name <input name="name"></label><button>Send</button></form>',
   );
-  const { runtime, page, model } = await talkToModel();
-  const studio = { address: 'me@studio.example', password: 'wombat', imap, smtp };
-  writeFileSync(join(runtime.data, 'connectors', 'mail.json'), JSON.stringify({ mailboxes: { Studio: studio } }));
-  await expect.poll(() => page.call('apps.list')).toMatchObject([{ status: 'ok' }]);
-
-  const use = (name: string, args: object) => ({ tool: 'tools.call', args: { name, args } });
+  const { page, model, arrives } = await companyWithMailbox();
   const form = at('9', '/form');
   const steps = [
     { action: 'fill', label: 'Name', value: 'Dana' },

@@ -79,7 +79,7 @@ const errands: { name: string; start: string; steps: JsonObject[]; questions: nu
       click('Place order'),
     ],
     questions: 2,
-    buys: 10,
+    buys: 12,
   },
   {
     name: 'a hotel booking',

@@ -3,6 +3,7 @@ import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import { agentSpace, chatSpace, type StoredTab } from '../../../common/records/side-tabs.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { isInCompany } from '../../pane/shares/pane-people.ts';
 import type { Services } from '../../services.ts';
 import { contextChatId, requireToolChat } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -55,6 +56,8 @@ export const showTool = defineTool({
     },
   },
   reaches: 'nobody',
+  refusedNow: ({ services }, { person }) =>
+    person && !isInCompany(services, person) ? `Person not found: ${person}. people.list shows them.` : undefined,
   describe: ({ back, url, ...wish }, context) => {
     const shown = back ? undefined : shownToOthers(context, { url, ...wish });
     const effect = reversibleEffect(

@@ -31,9 +31,13 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
     category: 'communicate',
     does: 'sends',
     shows: 'theirs',
-    refusedNow: (context, { chatId }) =>
-      refusedToColleagues(context) ??
-      (chatId || contextChatId(context) ? undefined : 'Name the chat to mirror (chatId).'),
+    refusedNow(context, { chatId }) {
+      const refused = refusedToColleagues(context);
+      if (refused) return refused;
+      if (!chatId && !contextChatId(context)) return 'Name the chat to mirror (chatId).';
+      requireToolChat(context, chatId);
+      return undefined;
+    },
     needs: { gate: 'message', more: () => [{ capability: 'accounts' }] },
     hideArgs: ['botToken'],
     describe: () => ({ summary: 'Connect a chat to Telegram', reversible: true, external: true }),

@@ -5,6 +5,7 @@ import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult, textResult } from '../../tools/tool-result.ts';
+import { inOwnTurn } from '../../visibility/colleague-turn.ts';
 
 export const reconnectTool = defineTool({
   name: 'apps.reconnect',
@@ -21,6 +22,10 @@ export const reconnectTool = defineTool({
   does: 'changes',
   shows: 'inside',
   needs: { gate: 'accounts' },
+  refusedNow: inOwnTurn(({ services }, { id }) => {
+    const picked = pickConnector(services.apps.list(), id);
+    return typeof picked === 'string' ? picked : undefined;
+  }),
   describe: ({ id }) =>
     reversibleEffect(id ? `Reconnect ${id}` : 'Reconnect a connected app', id ? `app://${id}` : 'apps'),
   async run({ id }, { services: { apps } }) {

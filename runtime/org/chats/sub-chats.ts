@@ -10,11 +10,17 @@ export function setChatParent(
   parentId: string | null,
   actor: string,
 ): Conversation {
+  const { chat, top } = checkChatParent(services, chatId, parentId, actor);
+  return chat.settings.parentId === top ? chat : services.chats.update(chatId, { settings: { parentId: top } }, actor);
+}
+
+/** Throws where it can't sit there. */
+export function checkChatParent(services: Services, chatId: string, parentId: string | null, actor: string) {
   const chat = requireChat(services, chatId);
   requireMemberActor(services, chatId, actor);
   const top = parentId === null ? undefined : topChatFor(services, chat, parentId);
   if (top !== undefined) requireMemberActor(services, top, actor);
-  return chat.settings.parentId === top ? chat : services.chats.update(chatId, { settings: { parentId: top } }, actor);
+  return { chat, top };
 }
 
 function topChatFor(services: Services, chat: Conversation, parentId: string): string {

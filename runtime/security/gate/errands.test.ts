@@ -53,7 +53,7 @@ const errands: Record<string, Errand> = {
       ['files.write', { path: `~/lists/${time}.csv`, content: 'Pots;1\n', append: true }],
       ['shell.exec', { command: 'wc -l prices.csv' }],
     ],
-    asked: { 'a mail': [3, 2], 'the owner': [0, 0], 'the owner in Secure mode': [2, 1] },
+    asked: { 'a mail': [3, 2], 'the owner': [0, 0], 'the owner in Secure mode': [1, 0] },
   },
   'the bills of some letters are filed': {
     does: (time) =>
@@ -62,7 +62,7 @@ const errands: Record<string, Errand> = {
   },
   'photos are renamed': {
     does: () => [['shell.exec', { command: 'mv -n prices.csv old.csv; mv old.csv prices.csv' }]],
-    asked: { 'a mail': [1, 1], Ann: [1, 1], 'the owner': [0, 0], 'the owner in Secure mode': [1, 1] },
+    asked: { 'a mail': [1, 1], Ann: [1, 1], 'the owner': [0, 0], 'the owner in Secure mode': [0, 0] },
   },
   'a note is written on the phone': {
     does: () => [

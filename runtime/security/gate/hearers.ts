@@ -9,6 +9,7 @@ import { fileIdOfRef } from '../../media/blocks/agent-attachments.ts';
 import { openToTurn } from '../../media/blocks/files-of-turn.ts';
 import type { Services } from '../../services.ts';
 import { baseFolder } from '../../tools/files/workspace-paths.ts';
+import { inNames } from '../../tools/pipeline/in-names.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';
@@ -19,9 +20,10 @@ const mostNamed = 3;
 
 export function hearerNeeds(
   { reaches }: ToolDefinition,
-  { args, effect: { summary } }: { args: JsonObject; effect: ToolEffect },
+  { args, effect }: { args: JsonObject; effect: ToolEffect },
   context: ToolContext,
 ): Need[] {
+  const summary = inNames(context.services, undefined, args, effect.resource).text(effect.summary);
   const toldOf = (people: readonly string[], files?: readonly string[]) =>
     questionOf(context.services, { summary, people, files });
   const { services, runId } = context;

@@ -80,13 +80,16 @@ function isMailed(url: URL, context: OfTurn): boolean {
   return (
     !isMet({ capability: 'web', site: url.hostname }, context) &&
     !namesSite(ownersWords(context), url.hostname) &&
-    (shownBy(context, isLetter).some((text) => isLinkedIn(text, url)) ||
+    (callsOf(context, isLetter).some(({ entry }) => isLinkedIn(originalOf(context.services, entry).text, url)) ||
       (cameByMail(context.services, url) && !isOnPage(url, context)))
   );
 }
 
+/** A refusal names the address too, and so does a page or a search into which the agent has written it. */
 function isOnPage(url: URL, context: OfTurn): boolean {
-  return shownBy(context, isPage).some((text) => isLinkOn(text, url));
+  const pages = callsOf(context, isPage).filter(({ call }) => call.ok);
+  const isWritten = pages.some(({ call: { args } }) => isLinkOn(JSON.stringify({ ...args, url: undefined }), url));
+  return !isWritten && pages.some(({ entry }) => isLinkOn(originalOf(context.services, entry).text, url));
 }
 
 /** Text that goes into a page: the whole call, however many fields it fills, is one question. */
@@ -132,12 +135,12 @@ const isPage = ({ shows }: EntryCall, tool?: ToolDefinition) =>
   tool ? tool.needs?.gate === 'web' : shows === 'outside';
 const isLetter = ({ args }: EntryCall, tool?: ToolDefinition) => tool !== undefined && mayShowLetters(tool, args);
 
-/** What such calls have shown in this turn's context, and in the one that a part of it came from. */
-function shownBy({ services, agent, runId, split }: OfTurn, isSource: typeof isPage): string[] {
+/** Such calls in this turn's context, and in the one that a part of it came from. */
+function callsOf({ services, agent, runId, split }: OfTurn, isSource: typeof isPage) {
   const threads = [threadOfTurn(services, { runId, split }), ...(split ? [split.parentThread] : [])];
   const entries = threads.flatMap((thread) => services.ledger.entries(agent.id, thread));
   return entries.flatMap((entry) => {
     const { call } = entry;
-    return call && isSource(call, services.tools.get(call.name)) ? originalOf(services, entry).text : [];
+    return call && isSource(call, services.tools.get(call.name)) ? { entry, call } : [];
   });
 }

@@ -20,6 +20,7 @@ import { askFirst } from './ask-first.ts';
 import { CallJournal } from './call-journal.ts';
 import { checkArguments } from './check-arguments.ts';
 import { withHomePaths } from './home-paths.ts';
+import { inNames } from './in-names.ts';
 import { maskArguments, maskResult } from './masking.ts';
 import { outsideStepRefusal } from './outside-step.ts';
 import { unsaidArguments } from './unsaid-arguments.ts';
@@ -73,11 +74,15 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     const found = await tool.lookUp?.(args, context);
     // What it touches may have a name by now.
     const effect = found ? describeStep(tool, args, context) : expected;
-    const said = effect.given ?? unsaidArguments(tool, journal.args ?? args, effect.summary);
+    const named = inNames(services, undefined, journal.args ?? args, effect.resource);
+    // The turn reads this too, when it is refused.
+    const summary = inNames(services, context.runId, args, effect.resource).text(effect.summary);
+    const said = effect.given ?? unsaidArguments(tool, named.args, summary);
     await refuseOnceOver(context, changes);
     const given = [found?.given, said].filter(Boolean).join('\n');
     const names = { ...effect.names, ...found?.names };
-    const whole = { ...effect, ...found, given, names };
+    const wish = found?.wish ?? effect.wish;
+    const whole = { ...effect, ...found, summary, wish: wish && named.text(wish), given, names };
     const letters = await letterNeeds(tool, whole, context);
     const asked: Need[] = whole.asks ? [{ capability: 'message', eachTime: true, about: whole.asks }] : [];
     const passed = await askFirst({ tool, args, effect: whole, wait, at, found: [...letters, ...asked] }, context);

@@ -1,20 +1,25 @@
 import { fileURLToPath } from 'node:url';
 import { attempt } from '../../../common/attempt.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
+import { isThere } from '../../../machine/files/is-there.ts';
 import { pathFrom } from '../../../machine/files/real-path.ts';
+import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { othersNeeds } from '../../security/gate/others-steps.ts';
 import { addressNeeds } from '../../security/gate/owners-turn.ts';
 import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import type { Services } from '../../services.ts';
-import { baseFolder } from '../files/workspace-paths.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { baseFolder, missingFileText, workspacePath } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolCategory, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { usualPathArgs } from '../usual-path-args.ts';
+import { verdictFor } from './pass-gate.ts';
 
 const writingCategories: ToolCategory[] = ['write_local', 'write_system', 'delete'];
 const categoryGates: Partial<Record<ToolCategory, GateCapability>> = {
@@ -35,7 +40,9 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
   const money: Need[] = namesPaymentData(context.services, handles) ? [{ capability: 'money' }] : [];
   const accounts: Need[] =
     handles.length > 0 ? [{ capability: 'accounts', about: secretsUsed(context.services, handles) }] : [];
-  const declared = [...declaredNeeds(needs, args, effect, context), ...(needs.more?.(args, context) ?? [])];
+  const asked = [...declaredNeeds(needs, args, effect, context), ...(needs.more?.(args, context) ?? [])];
+  requireFiles(asked, context);
+  const declared = openFiles(needs, args, asked, context) ?? asked;
   return [
     ...money,
     ...othersNeeds(tool, { args, effect, declared }, context),
@@ -44,6 +51,30 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
     ...texts.flatMap(fileAddressPaths).map((path): Need => ({ capability: 'read', path })),
     ...accounts,
   ];
+}
+
+/** Nobody is asked about a step that reads what is not there. Others are not told which files there are. */
+function requireFiles(asked: readonly Need[], context: ToolContext): void {
+  const { services, runId, deviceId } = context;
+  const isAsked = asked.some((need) => verdictFor(context, need) !== 'open');
+  if (!isAsked || deviceId || colleagueView(services, runId)) return;
+  for (const { capability, path: written } of asked) {
+    if (capability !== 'read' || !written) continue;
+    const path = workspacePath(context, written);
+    if (attempt(() => isThere(path)) === false && !blobIdOfPath(services.paths, path)) {
+      throw new OstrelError('not_found', missingFileText(context, written, path));
+    }
+  }
+}
+
+/** What the tools for files may do unasked asks no more when something else does it. */
+function openFiles({ gate, asFiles }: ToolNeeds, args: JsonObject, asked: readonly Need[], context: ToolContext) {
+  const isOpen = (need: Need) => verdictFor(context, need) === 'open';
+  const isOwn = !context.deviceId && !colleagueView(context.services, context.runId);
+  if (!gate || !asFiles || !isOwn || isOpen({ capability: gate }) || asked.some(({ eachTime }) => eachTime))
+    return undefined;
+  const files = asFiles(args, context);
+  return files?.every(isOpen) ? [...files, ...asked.filter(({ capability }) => capability !== gate)] : undefined;
 }
 
 function secretsUsed({ secrets }: Services, handles: readonly string[]): string {

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
@@ -31,6 +31,7 @@ import { commandRefusal } from './command-refusal.ts';
 import { filesRun } from './files-run.ts';
 import { ShellJob } from './shell-job.ts';
 import { commandWords } from './words/command-words.ts';
+import { fileNeeds } from './words/file-needs.ts';
 
 /** So long a person's line waits for a command to end by itself. */
 const shortRunMs = 10 * secondMs;
@@ -70,6 +71,8 @@ export const shellTool = defineTool({
         cwd: runCwd(context, cwd),
         env: { ...context.services.outside.env, ...env },
       }),
+    asFiles: ({ command, cwd, env }, context) =>
+      env || mayReplacePrograms(context) ? undefined : fileNeeds(context.services, command, runCwd(context, cwd)),
     more: ({ why, command, env = {} }, context) => [
       ...reasonNeed(context, why),
       ...commandNeeds([command, ...Object.values(env)].join('\n'), context),
@@ -136,6 +139,12 @@ export const shellTool = defineTool({
     return typeof result === 'string' ? goesOn(ending, outputNow(), result, context) : result;
   },
 });
+
+/** Whether the agent may write where programs are looked for: `ls` could then be one of its own. */
+function mayReplacePrograms(context: ToolContext): boolean {
+  const folders = context.services.outside.env.PATH?.split(delimiter) ?? [];
+  return folders.some((path) => verdictFor(context, { capability: 'write', path: path || '.' }) === 'open');
+}
 
 /** Who follows others' words would repeat theirs. */
 function reasonNeed({ services, agent, runId }: ToolContext, why = ''): Need[] {

@@ -32,6 +32,8 @@ export const signInAfterRestartTool = defineTool({
     here: ({ computer }) => computer.signIn !== undefined,
     why: () => 'Signing in after a restart works on a Windows PC with Tamsel installed.',
   },
+  refusedNow: ({ services }, { secret }) =>
+    secret && !services.secrets.find(secretIdIn(secret)) ? 'There is no such secret: secret://<id>.' : undefined,
   describe({ secret, off, lockAfter }) {
     if (off) return reversibleEffect('Turn off the sign-in after a restart');
     if (secret) return reversibleEffect('Turn on the sign-in after a restart with a stored Windows password');
@@ -47,10 +49,8 @@ export const signInAfterRestartTool = defineTool({
       return signInText(status, signIn.config());
     }
     if (secret !== undefined) {
-      const id = /^(?:secret:\/\/)?([\w-]{1,128})$/.exec(secret.trim())?.[1];
-      if (!id) return 'Name the secret as secret://<id>.';
       try {
-        return signInText(await signIn.enable(id, yes, lockAfter), signIn.config());
+        return signInText(await signIn.enable(secretIdIn(secret), yes, lockAfter), signIn.config());
       } catch (error) {
         if (!(error instanceof OstrelError && error.details?.code === 'wrong_password')) throw error;
         return "Windows does not accept that password for this PC's user – nothing was stored. The secret may hold an old password or another account's.";
@@ -60,3 +60,7 @@ export const signInAfterRestartTool = defineTool({
     return signInText(status, signIn.config());
   },
 });
+
+function secretIdIn(text: string): string {
+  return /^(?:secret:\/\/)?([\w-]{1,128})$/.exec(text.trim())?.[1] ?? '';
+}

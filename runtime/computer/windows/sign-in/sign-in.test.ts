@@ -43,7 +43,8 @@ test('an agent turns the sign-in on with the stored password, and the copy follo
 
   expect((await turnOn('secret://old')).text).toContain('Windows does not accept that password');
   expect(signIn.config()).toBeUndefined();
-  expect((await turnOn('secret://no such')).text).toContain('Name the secret as secret://<id>.');
+  const { text } = await call('computer.sign_in_after_restart', { secret: 'secret://no such' });
+  expect(text).toContain('There is no such secret');
   expect((await turnOn('windows')).text).toContain('is on for Dana (password from secret://windows)');
   expect(address.lines.join()).not.toContain('right');
 

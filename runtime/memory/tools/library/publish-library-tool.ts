@@ -9,6 +9,7 @@ import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
+import { inOwnTurn } from '../../../visibility/colleague-turn.ts';
 import { whyClosed } from '../memory-tools.ts';
 import { maxSharedChars, minSharedChars, publishEntry } from './publish-entry.ts';
 
@@ -29,6 +30,10 @@ export const publishLibraryTool = defineTool({
   does: 'sends',
   shows: 'theirs',
   needs: { gate: 'publish' },
+  refusedNow: inOwnTurn((context, args) => {
+    const { name } = publishSource(args, context);
+    return args.name || name ? undefined : "name: the entry's name in the library.";
+  }),
   // A text wins over the other sources, so the person is not asked about a skill while a text leaves.
   describe: ({ text, skill, memory, name }, { services }) => ({
     summary: `Share ${(text ? name : (skill ?? memory ?? name)) ?? 'an entry'} in the public library`,

@@ -7,6 +7,7 @@ import type { Services } from '../../../services.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
+import { inOwnTurn } from '../../../visibility/colleague-turn.ts';
 
 export const signInTool = defineTool({
   name: 'accounts.sign_in',
@@ -17,6 +18,10 @@ export const signInTool = defineTool({
   does: 'changes',
   shows: 'inside',
   needs: { gate: 'accounts' },
+  refusedNow: inOwnTurn(({ services }, { accountId }) => {
+    const target = signInTarget(services, accountId);
+    return typeof target === 'string' ? target : undefined;
+  }),
   describe({ accountId }, { services }) {
     const target = signInTarget(services, accountId);
     return typeof target === 'string'

@@ -1,11 +1,12 @@
 import { dropUndefined } from '../../../../common/columns.ts';
-import { errorText } from '../../../../common/errors.ts';
+import { errorText, throwNotFound } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
+import { inOwnTurn } from '../../../visibility/colleague-turn.ts';
 import { accountOrderText } from './account-order-text.ts';
 
 export const updateAccountTool = defineTool({
@@ -21,6 +22,14 @@ export const updateAccountTool = defineTool({
   does: 'changes',
   shows: 'inside',
   needs: { gate: 'accounts' },
+  refusedNow: inOwnTurn(({ services }, { accountId, priority, enabled }) => {
+    if (!accountId) return undefined;
+    if (!services.accounts.get(accountId)) {
+      return `No account "${accountId}". The accounts:\n${accountOrderText(services)}`;
+    }
+    const isNothing = priority === undefined && enabled === undefined;
+    return isNothing ? 'Name priority or enabled to change; without accountId I only show the order.' : undefined;
+  }),
   describe: ({ accountId, enabled }) =>
     reversibleEffect(
       accountId
@@ -31,11 +40,7 @@ export const updateAccountTool = defineTool({
   run({ accountId, priority, enabled }, { services }) {
     const withOrder = (text: string) => `${text}\n${accountOrderText(services)}`;
     if (!accountId) return withOrder('The order routing uses (first runs first):');
-    const account = services.accounts.get(accountId);
-    if (!account) return errorResult(withOrder(`No account "${accountId}". The accounts:`));
-    if (priority === undefined && enabled === undefined) {
-      return errorResult('Name priority or enabled to change; without accountId I only show the order.');
-    }
+    const account = services.accounts.get(accountId) ?? throwNotFound('Account');
     try {
       services.accounts.update(accountId, dropUndefined({ priority, enabled }));
     } catch (error) {

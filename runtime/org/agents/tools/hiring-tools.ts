@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../../common/columns.ts';
-import { errorText, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
+import { errorText, throwNotFound } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { isGiven } from '../../../../common/json.ts';
@@ -9,10 +9,11 @@ import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { refuseOnCompanyAgent } from '../../../visibility/company-agents.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
+import { canHaveReports } from '../../reporting-lines.ts';
 import { movingNeeds } from './agent-pcs.ts';
 import { hireFields, teamField } from './hire-fields.ts';
 import { hireOne } from './hire-one.ts';
-import { hireLabel } from './hire-space.ts';
+import { hireLabel, hireSpace } from './hire-space.ts';
 
 export const templatesTool = defineTool({
   name: 'agents.templates',
@@ -44,6 +45,15 @@ export const createAgentTool = defineTool({
     more: ({ agents = [], device }, { services }) =>
       movingNeeds(services, [device, ...agents.map((hire) => hire.device)]),
   },
+  refusedNow(context, { agents, ...single }) {
+    if (agents && Object.values(single).some(isGiven))
+      return 'Give either one hire in the top-level fields or a team in "agents", not both.';
+    for (const hire of agents ?? [single]) {
+      if (hire.managerId && !canHaveReports(context.services, hire.managerId)) throwNotFound('Manager');
+      hireSpace(context, hire);
+    }
+    return undefined;
+  },
   describe({ agents, ...single }, context) {
     const hires = agents ?? [single];
     const start = hires.length > 1 ? `Hire ${hires.length} agents:` : hires[0]?.name?.trim() ? 'Hire agent' : 'Hire';
@@ -51,9 +61,6 @@ export const createAgentTool = defineTool({
   },
   async run({ agents, ...single }, context) {
     if (!agents) return hireOne(context, single);
-    if (Object.values(single).some(isGiven)) {
-      throwBadRequest('Give either one hire in the top-level fields or a team in "agents", not both.');
-    }
     const results: JsonObject[] = [];
     for (const hire of agents) {
       const label = hire.name || hire.template || hire.role || 'agent';
@@ -78,6 +85,13 @@ export const archiveAgentTool = defineTool({
   does: 'changes',
   shows: 'theirs',
   needs: { gate: 'team' },
+  refusedNow({ services, agent }, { agentId = '', successorId }) {
+    if (!isLiveAgentId(services, agentId || agent.id)) throwNotFound('Agent');
+    refuseOnCompanyAgent(services, agentId || agent.id);
+    if (services.agents.list().length <= 1) return 'The last agent stays.';
+    if (successorId && !isLiveAgentId(services, successorId)) throwNotFound('Successor');
+    return undefined;
+  },
   describe({ agentId, successorId, reason }, context) {
     const id = agentId || context.agent.id;
     const successor = successorId ? ` (successor ${displayNameOf(context, successorId)})` : '';
@@ -86,10 +100,6 @@ export const archiveAgentTool = defineTool({
   run({ agentId: given, successorId, reason }, { services, agent }) {
     const { agents } = services;
     const agentId = given || agent.id;
-    if (!isLiveAgentId(services, agentId)) throwNotFound('Agent');
-    refuseOnCompanyAgent(services, agentId);
-    if (agents.list().length <= 1) throwBadRequest('The last agent stays.');
-    if (successorId && !isLiveAgentId(services, successorId)) throwNotFound('Successor');
     const reportsMoved = agents.reportsOf(agentId).flatMap(({ id, name }) => (id === successorId ? [] : name));
     agents.archive(agentId, { successorId, by: agent.id });
     const successor = successorId ? agents.require(successorId).name : undefined;

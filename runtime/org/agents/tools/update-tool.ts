@@ -11,6 +11,7 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
 import { refuseOnCompanyAgent } from '../../../visibility/company-agents.ts';
 import { agentsFor, readerOfTurn } from '../../../visibility/company-lists.ts';
+import { checkManager } from '../../reporting-lines.ts';
 import { requireActiveSpace } from '../../spaces/tools/active-space.ts';
 import type { AgentChanges } from '../agent-edit.ts';
 import { homeProjectText } from '../home-project-text.ts';
@@ -33,7 +34,15 @@ export const updateAgentTool = defineTool({
   does: 'changes',
   shows: 'theirs',
   ownersAlone: true,
-  refusedNow: refusedToColleagues,
+  refusedNow(context, { agentId, managerId, spaceId }) {
+    const refused = refusedToColleagues(context);
+    if (refused) return refused;
+    const { agents } = context.services;
+    if (agentId && !agents.get(agentId)) throwNotFound('Agent');
+    if (managerId) checkManager(context.services, agentId || context.agent.id, managerId);
+    if (spaceId !== undefined) requireActiveSpace(context.services, spaceId);
+    return undefined;
+  },
   needs: {
     more({ agentId, home, device, homes }, { agent, services }) {
       // What lies there enters the agent's prompt.

@@ -1,4 +1,3 @@
-import { throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { spaceKinds } from '../../../../common/records/space.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -42,15 +41,17 @@ export const saveSpaceTool = defineTool({
   does: 'changes',
   shows: 'theirs',
   needs: { gate: 'team' },
+  refusedNow({ services }, { id, kind }) {
+    const stored = id ? requireActiveSpace(services, id) : undefined;
+    const isOther = stored && kind && kind !== stored.kind;
+    return isOther ? 'A space keeps its kind. Create a new space for another kind.' : undefined;
+  },
   describe: ({ id, name, kind = 'custom' }, { services }) =>
     id
       ? reversibleEffect(`Rename space "${services.agents.spaces.get(id)?.name ?? id}" to "${name}"`, id)
       : reversibleEffect(`Create ${kind} space "${name}"`),
   run({ id, name, kind }, { services }) {
     const stored = id ? requireActiveSpace(services, id) : undefined;
-    if (stored && kind && kind !== stored.kind) {
-      throwBadRequest('A space keeps its kind. Create a new space for another kind.');
-    }
     const space = services.agents.spaces.save({ id: stored?.id, name, kind });
     return { ok: true, spaceId: space.id, name: space.name, kind: space.kind };
   },

@@ -4,7 +4,7 @@ import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { ownedSecretEntries } from '../export/owned-entries.ts';
 import { secretFields } from './secret-fields.ts';
-import { secretName } from './secret-names.ts';
+import { refusedUnknown, secretName } from './secret-names.ts';
 
 export const deleteSecretsTool = defineTool({
   name: 'secrets.delete',
@@ -19,8 +19,10 @@ export const deleteSecretsTool = defineTool({
   does: 'changes',
   shows: 'theirs',
   needs: { gate: 'accounts' },
-  refusedNow: (_, { ids = [], route, all }) =>
-    ids.length > 0 || route?.trim() || all ? undefined : 'Name the entries: ids, a route, or all: true.',
+  refusedNow: (context, { ids = [], route, all }) =>
+    ids.length > 0 || route?.trim() || all
+      ? refusedUnknown(context, ids)
+      : 'Name the entries: ids, a route, or all: true.',
   describe({ ids, route }) {
     const unnamed = route?.trim() ? `the secrets of route ${firstChars(route, 40)}` : 'every secret';
     const summary = `Delete ${ids?.length ? countOf(ids.length, 'secret') : unnamed} from the catalog`;

@@ -11,6 +11,7 @@ import { personName } from '../../../visibility/member-names.ts';
 import { exportTarget } from '../export/export-file.ts';
 import { exportSecrets } from '../export/export-secrets.ts';
 import { secretFields } from './secret-fields.ts';
+import { refusedUnknown } from './secret-names.ts';
 
 export const exportSecretsTool = defineTool({
   name: 'secrets.export',
@@ -25,7 +26,7 @@ export const exportSecretsTool = defineTool({
   does: 'sends',
   shows: 'inside',
   ownersAlone: true,
-  refusedNow: refusedToColleagues,
+  refusedNow: (context, { ids }) => refusedToColleagues(context) ?? refusedUnknown(context, ids),
   needs: {
     more: ({ path }, context) => [
       { capability: 'accounts', eachTime: true },

@@ -46,6 +46,8 @@ const plainOptions = /^(?:-[finruvaRp]+|--(?:no-clobber|verbose|force|recursive|
 const controls = 'if then else fi do done while until for ! { }'.split(' ');
 const harmless = ['echo', 'true', 'test', '[', 'pwd'];
 const acts = /^-(?:exec|ok|delete|fprint|fls)/;
+/** `wc --files0-from=notes.txt` and `md5sum -c notes.txt` tell what stands in a file that is none of their words. */
+const readsList = /^--?[\w-]*(?:from|file|newer)|^--check/;
 
 /**
  * Each file that a POSIX command touches, when all of its parts are known ones: nothing for any other command, or the person
@@ -74,7 +76,12 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
     const { words } = each;
     const start = words.findIndex((word) => !controls.includes(wordText(word)));
     const [first, ...args] = start < 0 ? [] : words.slice(start);
-    if (!first || harmless.includes(first.raw)) continue;
+    if (!first) continue;
+    if (harmless.includes(first.raw)) {
+      // `echo ~/*` lists the folder.
+      steps.push(...args.filter(({ glob }) => glob).flatMap((word) => stepsOf('ls', [word]) ?? []));
+      continue;
+    }
     const isLoop = start > 0 && wordText(words[start - 1] as ShellWord) === 'for';
     const program = first.raw;
     if (isLoop) {
@@ -124,7 +131,9 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
 
   /** Their options change nothing, but for those of `find` that act on what it finds. */
   function looksOf(verb: 'list' | 'read', program: string, args: readonly ShellWord[]): FileStep[] | undefined {
-    if (args.some(({ raw }) => acts.test(raw))) return undefined;
+    const isOther = ({ raw }: ShellWord) =>
+      acts.test(raw) || readsList.test(raw) || (program.endsWith('sum') && /^-\w*c/.test(raw));
+    if (args.some(isOther)) return undefined;
     const words = args.filter(({ raw }) => !/^-[LHP]$/.test(raw));
     const end = program === 'find' ? words.findIndex(({ raw }) => /^[-(!\\]/.test(raw)) : -1;
     const all = allOf(operandsOf(program, end < 0 ? words : words.slice(0, end)));

@@ -6,8 +6,8 @@ import type { JsonObject } from '../../../../../common/json.ts';
 import type { Conversation, ReplyMode } from '../../../../../common/records/conversation.ts';
 import type { ToolContext } from '../../../../tools/tool-context.ts';
 import { setReplyMode } from '../../../delivery/set-reply-mode.ts';
-import { setChatParent } from '../../sub-chats.ts';
-import type { StepOutcome } from './step.ts';
+import { checkChatParent, setChatParent } from '../../sub-chats.ts';
+import type { StepPlan } from './step.ts';
 import { leadsOrStarted, refuseStep } from './step.ts';
 
 const replyWords: Record<ReplyMode, string> = {
@@ -16,30 +16,36 @@ const replyWords: Record<ReplyMode, string> = {
   all: 'to every message',
 };
 
-export function renameStep(context: ToolContext, chat: Conversation, given: string): StepOutcome {
+export function renameStep(context: ToolContext, chat: Conversation, given: string): StepPlan {
   if (chat.settings.mailboxes) refuseStep('This chat is called after its mailbox.');
   if (!leadsOrStarted(context, chat)) refuseStep("Only this chat's lead or creator can rename it.");
   const namedBy = chat.settings.namedBy ?? (chat.titleNamed ? chat.createdBy : undefined);
   if (namedBy === humanId) refuseStep('The person named this chat; only they rename it.');
   const title = given.trim() || refuseStep('Give the chat a name.');
   if (title === chat.title) return 'The chat already has this name.';
-  context.services.chats.update(chat.id, { title }, context.agent.id);
-  return { title };
+  return () => {
+    context.services.chats.update(chat.id, { title }, context.agent.id);
+    return { title };
+  };
 }
 
-export function parentStep({ services, agent }: ToolContext, chat: Conversation, parentId: string): StepOutcome {
-  return { parentId: setChatParent(services, chat.id, parentId.trim() || null, agent.id).settings.parentId ?? null };
+export function parentStep({ services, agent }: ToolContext, chat: Conversation, parentId: string): StepPlan {
+  const top = parentId.trim() || null;
+  checkChatParent(services, chat.id, top, agent.id);
+  return () => ({ parentId: setChatParent(services, chat.id, top, agent.id).settings.parentId ?? null });
 }
 
-export function replyModeStep(context: ToolContext, chat: Conversation, replyMode: ReplyMode): StepOutcome {
+export function replyModeStep(context: ToolContext, chat: Conversation, replyMode: ReplyMode): StepPlan {
   const { services, agent } = context;
   if (replyModeOf(chat.settings, agent.id) === replyMode) return `My reply mode here is "${replyMode}" already.`;
-  setReplyMode(services, chat.id, agent.id, replyMode, agent.id);
-  postNote(context, chat, `${agent.name} answers here ${replyWords[replyMode]}`, { replyMode });
-  return { replyMode };
+  return () => {
+    setReplyMode(services, chat.id, agent.id, replyMode, agent.id);
+    postNote(context, chat, `${agent.name} answers here ${replyWords[replyMode]}`, { replyMode });
+    return { replyMode };
+  };
 }
 
-export function archiveStep(context: ToolContext, chat: Conversation): StepOutcome {
+export function archiveStep(context: ToolContext, chat: Conversation): StepPlan {
   const { services, agent } = context;
   const members = services.chats.members(chat.id);
   if (isDirectChat(chat)) throwBadRequest('A default 1:1 stays: it is the one chat of its pair.');
@@ -52,9 +58,11 @@ export function archiveStep(context: ToolContext, chat: Conversation): StepOutco
     throwBadRequest('The person is in this chat and I did not start it: only they archive it.');
   }
   if (chat.archivedAt !== undefined) return 'This chat is archived already.';
-  services.chats.archive(chat.id);
-  postNote(context, chat, `Archived by ${agent.name}`, { archived: true });
-  return { archived: true };
+  return () => {
+    services.chats.archive(chat.id);
+    postNote(context, chat, `Archived by ${agent.name}`, { archived: true });
+    return { archived: true };
+  };
 }
 
 function postNote({ services, agent }: ToolContext, chat: Conversation, text: string, details: JsonObject): void {

@@ -11,10 +11,10 @@ import { resolveMemberIds, spacesCheck } from '../../../../tools/resolve-members
 import type { ToolContext } from '../../../../tools/tool-context.ts';
 import type { MemberChanges } from '../../member-changes.ts';
 import { directChatLimitText } from '../../member-changes.ts';
-import type { StepOutcome } from './step.ts';
+import type { StepPlan } from './step.ts';
 import { leadsOrStarted, refuseStep } from './step.ts';
 
-export function addStep(context: ToolContext, chat: Conversation, members: string[]): StepOutcome {
+export function addStep(context: ToolContext, chat: Conversation, members: string[]): StepPlan {
   const add = resolveMemberIds(context, memberIdList({ members }));
   if (!Array.isArray(add)) refuseStep(add.refused);
   if (add.length === 0) refuseStep('Name the members to add.');
@@ -24,17 +24,19 @@ export function addStep(context: ToolContext, chat: Conversation, members: strin
   return refusal ? throwBadRequest(refusal) : changeMembers(context, chat, { add });
 }
 
-export function leadStep({ services: { chats }, agent }: ToolContext, chat: Conversation, lead: string): StepOutcome {
+export function leadStep({ services: { chats }, agent }: ToolContext, chat: Conversation, lead: string): StepPlan {
   if (chats.lead(chat.id) !== agent.id) refuseStep("Only this chat's current lead can hand the lead on.");
   if (lead === agent.id) return 'I lead this chat already.';
   if (!agentIdsOf(chats.members(chat.id)).includes(lead)) {
     refuseStep(`${lead} is not an agent in this chat. I add them first (add).`);
   }
-  chats.setMembers(chat.id, { lead }, agent.id);
-  return { lead };
+  return () => {
+    chats.setMembers(chat.id, { lead }, agent.id);
+    return { lead };
+  };
 }
 
-export function removeStep(context: ToolContext, chat: Conversation, members: string[]): StepOutcome {
+export function removeStep(context: ToolContext, chat: Conversation, members: string[]): StepPlan {
   const remove = memberIdList({ members });
   if (remove.length === 0) refuseStep('Name the members to remove.');
   const current = context.services.chats.members(chat.id);
@@ -46,13 +48,16 @@ export function removeStep(context: ToolContext, chat: Conversation, members: st
   return changeMembers(context, chat, { remove });
 }
 
-export function leaveStep(context: ToolContext, chat: Conversation): StepOutcome {
-  changeMembers(context, chat, { remove: [context.agent.id] });
-  return { left: true };
+export function leaveStep(context: ToolContext, chat: Conversation): StepPlan {
+  const leave = changeMembers(context, chat, { remove: [context.agent.id] });
+  return () => {
+    leave();
+    return { left: true };
+  };
 }
 
-function changeMembers({ services, agent }: ToolContext, chat: Conversation, changes: MemberChanges): StepOutcome {
-  return { members: services.chats.setMembers(chat.id, changes, agent.id).map(({ memberId }) => memberId) };
+function changeMembers({ services, agent }: ToolContext, chat: Conversation, changes: MemberChanges) {
+  return () => ({ members: services.chats.setMembers(chat.id, changes, agent.id).map(({ memberId }) => memberId) });
 }
 
 function joinRefusal(context: ToolContext, chat: Conversation, joining: string[]): string | undefined {

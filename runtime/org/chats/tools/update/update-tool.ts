@@ -14,7 +14,7 @@ import { refusedAfter } from '../../../../tools/tool-result.ts';
 import { chatIdField, memberListField } from '../chat-fields.ts';
 import { archiveStep, parentStep, renameStep, replyModeStep } from './chat-steps.ts';
 import { addStep, leadStep, leaveStep, removeStep } from './member-steps.ts';
-import type { StepOutcome } from './step.ts';
+import type { StepPlan } from './step.ts';
 import { refuseStep, StepRefusal } from './step.ts';
 
 const fields = {
@@ -51,7 +51,7 @@ const fields = {
 interface Step {
   label: string;
   inAppChats: boolean;
-  take(context: ToolContext, chat: Conversation): StepOutcome;
+  plan(context: ToolContext, chat: Conversation): StepPlan;
 }
 
 export const updateChatTool = defineTool({
@@ -66,7 +66,14 @@ export const updateChatTool = defineTool({
   refusedNow(context, args) {
     const [first] = namedSteps(args);
     if (!first) return 'Name what changes: title, add, remove, lead, parentId, replyMode, archive or leave.';
-    return refusedInAppChat(context.services.chats.require(requireToolChat(context, args.chatId)), first);
+    const chatId = requireToolChat(context, args.chatId);
+    try {
+      // The others may need what it does.
+      planStep(context, chatId, first);
+    } catch (error) {
+      return refusalOf(error);
+    }
+    return undefined;
   },
   reaches({ chatId, add }, context) {
     const joining = resolveMemberIds(context, memberIdList({ members: add }));
@@ -81,11 +88,11 @@ export const updateChatTool = defineTool({
     const changes: JsonObject = {};
     for (const step of namedSteps(args)) {
       try {
-        const result = takeStep(context, chatId, step);
-        if (typeof result === 'string') notes.push(result);
+        const take = planStep(context, chatId, step);
+        if (typeof take === 'string') notes.push(take);
         else {
+          Object.assign(changes, take());
           done.push(step.label);
-          Object.assign(changes, result);
         }
       } catch (error) {
         return refusedAfter(done, refusalOf(error));
@@ -100,12 +107,12 @@ function namedSteps(args: ReadOf<typeof fields>): Step[] {
   const step = <Value>(
     label: string,
     value: Value | undefined,
-    take: (context: ToolContext, chat: Conversation, value: Value) => StepOutcome,
+    plan: (context: ToolContext, chat: Conversation, value: Value) => StepPlan,
     inAppChats = false,
   ): Step[] =>
     value === undefined || value === false
       ? []
-      : [{ label, inAppChats, take: (context, chat) => take(context, chat, value) }];
+      : [{ label, inAppChats, plan: (context, chat) => plan(context, chat, value) }];
   return [
     ...step('renamed', args.title, renameStep),
     ...step('added', args.add, addStep),
@@ -118,15 +125,10 @@ function namedSteps(args: ReadOf<typeof fields>): Step[] {
   ];
 }
 
-function takeStep(context: ToolContext, chatId: string, step: Step): StepOutcome {
+function planStep(context: ToolContext, chatId: string, step: Step): StepPlan {
   const chat = context.services.chats.require(chatId);
-  const refusal = refusedInAppChat(chat, step);
-  return refusal ? refuseStep(refusal) : step.take(context, chat);
-}
-
-function refusedInAppChat({ settings }: Conversation, { inAppChats }: Step): string | undefined {
-  if (!settings.system || inAppChats) return undefined;
-  return 'This chat belongs to the app: its members, name, lead and place in the list stay as they are.';
+  if (!chat.settings.system || step.inAppChats) return step.plan(context, chat);
+  return refuseStep('This chat belongs to the app: its members, name, lead and place in the list stay as they are.');
 }
 
 function refusalOf(error: unknown): string {

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import type { JsonSchema } from '../../common/fields/json-schema.ts';
+import { humanId } from '../../common/ids.ts';
+import type { JsonObject } from '../../common/json.ts';
+import { requestQuestion } from '../../common/records/security-request.ts';
+import { toolsOf } from '../../tests/support/call-tool.ts';
+import { settled } from '../../tests/support/test-turns.ts';
+import { argumentsFor } from '../../tests/support/tool-arguments.ts';
+import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
+import { connectTool } from '../devices/tools/connect-tool.ts';
+import { builtinToolGroups } from '../start/builtin-tools.ts';
+import { privateCompany } from './private-company.test-support.ts';
+
+/** Arguments that name something which has to be there. */
+const naming =
+  /^(?:\w*[iI]ds?|\w*[pP]aths?|files?|to|with|who|for|quest|room|agent|members|add|remove|lead|skill|apk|cwd|secret|person)$/;
+
+/** They name what is new, what only the other end knows, or what the rest of the call leaves unused. */
+const mayAsk = `
+  secrets.save:id secrets.save:chatId secrets.export:path library.rate:id browser.show:chatId browser.network:requestId
+  computer.ui_tree:automationId computer.act:automationId phone.files:path telegram.connect:externalChatId`;
+
+test('a question names what is there by its name, and nobody is asked about what is not', {
+  timeout: 300_000,
+}, async () => {
+  const { services, mara, ids } = await privateCompany();
+  const all = ['commands', 'accounts', 'setup', 'team', 'otherPcs', 'feedback', 'web', 'computer', 'message'];
+  services.settings.update({ security: { mode: 'secure', ...Object.fromEntries(all.map((one) => [one, 'ask'])) } });
+  services.chats.setMembers(ids.chat, { add: ['ext:tg:42:Kim'] }, humanId);
+  const call = toolsOf(services, mara, { conversationId: ids.chat });
+
+  const askedBy = async (name: string, args: JsonObject) => {
+    let asked: string | undefined;
+    let isDone = false;
+    const going = call(name, args).finally(() => {
+      isDone = true;
+    });
+    while (!isDone) {
+      for (const request of services.security.requests()) {
+        asked = [requestQuestion(request), request.text].join('\n');
+        services.security.answer(request.id, 'decline');
+      }
+      await settled();
+    }
+    await going;
+    return asked;
+  };
+  const found: string[] = [];
+  const unnamed: string[] = [];
+  for (const tool of [...builtinToolGroups(), telegramConnectTool({} as never), connectTool({} as never)]) {
+    services.tools.register({ ...tool, requires: undefined, worksWhen: undefined, run: () => 'ran' });
+    const calls = argumentsFor(tool, ids);
+    for (const args of calls) {
+      const words = (await askedBy(tool.name, args))?.split(/[^\w.:-]+/) ?? [];
+      if (Object.values(ids).some((id) => words.includes(id))) unnamed.push(`${tool.name}: ${words.join(' ')}`);
+    }
+    const [needed = {}] = calls;
+    for (const [name, schema] of Object.entries(tool.inputSchema.properties ?? {})) {
+      const gone = naming.test(name) && nameOfNothing(schema);
+      if (gone && (await askedBy(tool.name, { ...needed, [name]: gone })) !== undefined)
+        found.push(`${tool.name}:${name}`);
+    }
+  }
+  expect(unnamed).toEqual([]);
+  expect(found.sort()).toEqual(mayAsk.trim().split(/\s+/).sort());
+});
+
+function nameOfNothing({ type, anyOf, enum: choices, items }: JsonSchema): unknown {
+  const [kind] = [anyOf?.[0]?.type ?? type].flat();
+  if (kind === 'array') return items && nameOfNothing(items) && [nameOfNothing(items)];
+  return kind === 'string' && !choices && 'gone.4711';
+}

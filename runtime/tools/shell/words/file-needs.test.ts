@@ -1,0 +1,58 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { toolsOf } from '../../../../tests/support/call-tool.ts';
+import { writeFiles } from '../../../../tests/support/folder-files.ts';
+import { testCompany } from '../../../../tests/support/test-company.ts';
+
+test.runIf(process.platform !== 'win32')(
+  'in Secure mode a command asks unless it does what the tools for files may do unasked',
+  async () => {
+    const { services, mara, chat } = await testCompany();
+    const { outside, paths } = services;
+    services.settings.update({ security: { mode: 'secure' } });
+    writeFiles(outside.home, { 'pin.txt': '4711', 'bin/tool': '' });
+    writeFiles(paths.workspace, { 'a.pdf': 'a', 'b.pdf': 'b', 'test.sh': 'echo ok', 'more.sh': 'echo more' });
+    symlinkSync(join(outside.home, 'pin.txt'), join(paths.workspace, 'link.txt'));
+    const call = toolsOf(services, mara, { conversationId: chat([mara]) });
+    const asks = async (args: object) => {
+      let isDone = false;
+      const going = call('shell.exec', args as never).finally(() => {
+        isDone = true;
+      });
+      await expect.poll(() => isDone || services.security.requests().length > 0, { interval: 5 }).toBe(true);
+      const asked = services.security.requests();
+      for (const { id } of asked) services.security.answer(id, 'decline');
+      await going;
+      return asked.length > 0;
+    };
+    const free = [
+      'ls -l; echo; cat a.pdf b.pdf | wc -c',
+      'mkdir -p "bills (new)" && mv *.pdf "bills (new)/" && ls "bills (new)"',
+      'mv "bills (new)/a.pdf" . && cp a.pdf c.pdf && mv -n c.pdf a.pdf',
+    ];
+    const asking = [
+      // Another place, by whatever way.
+      'cat ~/pin.txt',
+      'cat link.txt',
+      'wc --files0-from=../../pin.txt',
+      'echo ~/*',
+      'test -e ~/pin.txt && echo yes',
+      'cp a.pdf ~/a.pdf',
+      // What runs, is obeyed or was there.
+      'mv more.sh test.sh',
+      'mkdir -p .git/hooks && cp more.sh .git/hooks/pre-commit',
+      'mkdir -p skills/x && cp a.pdf skills/x/SKILL.md',
+      'rm a.pdf',
+      'sh test.sh',
+      'curl -o x https://shop.example/x',
+    ];
+    const found = [];
+    for (const command of [...free, ...asking]) found.push([command, await asks({ command })]);
+    expect(found).toEqual([...free.map((one) => [one, false]), ...asking.map((one) => [one, true])]);
+    expect(await asks({ command: 'ls', env: { LD_PRELOAD: 'x.so' } })).toBe(true);
+    // Where the agent may write programs, `ls` may be its own.
+    Object.assign(outside.env, { PATH: `${join(paths.workspace, 'bin')}:${process.env.PATH}` });
+    expect(await asks({ command: 'ls' })).toBe(true);
+  },
+);

@@ -1,0 +1,31 @@
+import { humanId, isPersonId } from '../../common/ids.ts';
+import { quoted } from '../org/agent-texts/wording.ts';
+import type { Services } from '../services.ts';
+import { chatTitleOf } from './chat-title-of.ts';
+import { type ColleagueTurnNeeds, colleagueView } from './colleague-turn.ts';
+import { knownMemberName } from './member-names.ts';
+
+export type NamingNeeds = ColleagueTurnNeeds &
+  Pick<Services, 'settings' | 'agents' | 'chats' | 'tasks' | 'people' | 'files'>;
+
+/**
+ * What the owner calls a person, an agent, a chat, a to-do, a space or a file by. Where a turn reads it too, there is no name for what
+ * its people may not know.
+ */
+export function nameForReader(services: NamingNeeds, runId: string | undefined, id: string): string | undefined {
+  const { agents, people, tasks, chats, files } = services;
+  const view = colleagueView(services, runId);
+  const agent = agents.get(id);
+  if (agent) return view?.seesAgent(agent) === false ? undefined : agent.name;
+  const person = isPersonId(id) ? people.repo.get(id) : undefined;
+  if (person) return view?.seesPerson(person) === false ? undefined : person.name;
+  if (id === humanId) return knownMemberName(services, id);
+  const task = tasks.repo.get(id);
+  if (task) return view?.sees(task) === false ? undefined : quoted(task.title, 80);
+  const space = agents.spaces.get(id);
+  if (space) return view?.seesSpace(id) === false ? undefined : space.name;
+  const file = files.get(id);
+  if (file) return view?.seesFile(id) === false ? undefined : file.name;
+  if (!chats.get(id) || (view && view.readsFrom(id) === undefined)) return undefined;
+  return quoted(chatTitleOf(services, id, humanId), 80);
+}
