@@ -30,12 +30,21 @@ export function isQuest(task: Pick<Task, 'kind'> & { steps?: readonly unknown[] 
   return task.kind === 'quest' || Boolean(task.steps?.length);
 }
 
+/** Its ask takes words for an answer. The others want something done, a file or a secret. */
+export function isAnsweredInWords({ widget }: Pick<Task, 'widget'>): boolean {
+  return ['choice', 'approve', 'form', 'review'].includes(String(widget?.type));
+}
+
 export function lastMoved(task: Pick<Task, 'ledger' | 'createdAt'>): number {
   return task.ledger.movedAt ?? task.createdAt;
 }
 
 export function isClosedStatus(status: TaskStatus | undefined): status is (typeof closedStatuses)[number] {
   return status === 'done' || status === 'dropped';
+}
+
+export function isOpenTask({ status }: Pick<Task, 'status'>): boolean {
+  return !isClosedStatus(status);
 }
 
 export function pausedWait(who: string, since: number): WaitingOn {
