@@ -1,5 +1,3 @@
-import { compareText } from './text/compare-text.ts';
-
 /**
  * "<user>.<device>.<counter>": the id of a record and the version of a sync unit. Each PC counts per user
  * under its own device number, so two PCs never make the same stamp.
@@ -26,13 +24,6 @@ export function formatStamp({ user, device, counter }: Stamp): string {
   const valid = [user, device, counter].every(Number.isSafeInteger) && user >= 0 && device >= 0 && counter >= 1;
   if (!valid) throw new Error(`not a stamp: ${text}`);
   return text;
-}
-
-/** By user, device and counter: for stamps of one source, in the order in which they were made. */
-export function compareStamps(a: string, b: string): number {
-  const [first, second] = [parseStamp(a), parseStamp(b)];
-  if (!first || !second) return compareText(a, b);
-  return first.user - second.user || first.device - second.device || first.counter - second.counter;
 }
 
 /** "<user>.<device>". */

@@ -3,7 +3,7 @@
 import { humanId, isPersonId } from '../ids.ts';
 import type { Message } from '../records/message.ts';
 import type { Task } from '../records/task.ts';
-import { isCallNoteRow, isCallRecord } from './call-lines.ts';
+import { isCallNoteRow } from './call-lines.ts';
 
 type Line = Pick<Message, 'kind' | 'meta' | 'silent'>;
 
@@ -12,11 +12,6 @@ type Line = Pick<Message, 'kind' | 'meta' | 'silent'>;
  * that their reader never opens.
  */
 export const maxUnread = 1000;
-
-/** May stand in the chat list as the chat's last line. */
-export function showsInPreview(line: Line): boolean {
-  return isCallRecord(line) || !(line.silent || isCallNoteRow(line));
-}
 
 /** Counts as unread for everybody but its author. */
 export function isNoticed(line: Line & { state: string }): boolean {

@@ -1,8 +1,8 @@
 // The same lists on every PC and phone of the company, wherever a record was made and in which order they came.
+import { compareStamps } from '../compare-stamps.ts';
 import { humanId } from '../ids.ts';
 import type { Agent } from '../records/agent.ts';
 import type { Person } from '../records/person.ts';
-import { compareStamps } from '../stamps.ts';
 import { compareText } from '../text/compare-text.ts';
 
 /** As they were hired. */

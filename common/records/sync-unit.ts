@@ -1,5 +1,5 @@
+import { compareStamps } from '../compare-stamps.ts';
 import type { JsonObject } from '../json.ts';
-import { compareStamps } from '../stamps.ts';
 
 /** What a device remembers of the last change of one synced record. */
 export interface SyncUnit {

@@ -30,11 +30,6 @@ export function isQuest(task: Pick<Task, 'kind'> & { steps?: readonly unknown[] 
   return task.kind === 'quest' || Boolean(task.steps?.length);
 }
 
-/** Its ask takes words for an answer. The others want something done, a file or a secret. */
-export function isAnsweredInWords({ widget }: Pick<Task, 'widget'>): boolean {
-  return ['choice', 'approve', 'form', 'review'].includes(String(widget?.type));
-}
-
 export function lastMoved(task: Pick<Task, 'ledger' | 'createdAt'>): number {
   return task.ledger.movedAt ?? task.createdAt;
 }

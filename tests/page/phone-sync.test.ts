@@ -73,20 +73,24 @@ test('cut off, a phone shows the same chats, unread counts and people as the pag
     db.run('UPDATE tasks SET updated_at = ?, completed_at = ? WHERE id = ?', [longAgo, longAgo, done.id]),
   );
   const atPc = await openPage(home, { route: '/chats', profile: await newProfile(phoneScreen) });
-  const rows = (page: Page) => page.locator('.chat-row').allInnerTexts();
   const unread = async () => (await home.call('chats.list')).filter((chat) => chat.unread > 0);
   await expect.poll(unread).toHaveLength(2);
 
   const pixel = phone();
   await join(home, pixel, 1);
   const app = await PhoneApp.open(home, '/chats', phoneScreen, () => pixel.dial());
-  await expect.poll(() => rows(app.page)).toHaveLength(4);
   await expect.poll(() => isFilled(home, pixel.id)).toBe(true);
   await app.link(false);
   await app.page.reload();
-  await expect.poll(() => rows(app.page)).toHaveLength(4);
-  await expect.poll(async () => [await rows(app.page)]).toEqual([await rows(atPc)]);
-  console.log(await rows(atPc));
-  await app.page.screenshot({ path: '/tmp/tw/phone.png' });
-  await atPc.screenshot({ path: '/tmp/tw/pc.png' });
+  for (const [route, rows, count] of [
+    ['/chats', '.chat-row', 4],
+    ['/team', '.team-row-name', 4],
+  ] as const) {
+    const shown = async (page: Page) => {
+      await page.evaluate((to) => (location.hash = to), route);
+      await expect.poll(() => page.locator(rows).count()).toBe(count);
+      return page.locator(rows).allInnerTexts();
+    };
+    expect(await shown(app.page)).toEqual(await shown(atPc));
+  }
 });

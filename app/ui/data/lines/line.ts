@@ -1,4 +1,4 @@
-import { showsInPreview } from '../../../../common/chats/line-news.ts';
+import { showsInPreview } from '../../../../common/chats/call-lines.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Message, MessageMeta, MessageState } from '../../../../common/records/message.ts';
 

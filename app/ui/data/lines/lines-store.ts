@@ -1,5 +1,5 @@
 import { batch } from '@preact/signals';
-import { showsInPreview } from '../../../../common/chats/line-news.ts';
+import { showsInPreview } from '../../../../common/chats/call-lines.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { ChatLines, pageSize } from './chat-lines.ts';
 import { isSettled, type Line, newestSeq } from './line.ts';

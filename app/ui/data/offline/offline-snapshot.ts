@@ -1,7 +1,7 @@
 // What the page shows when it opens while the PC cannot be reached.
 
 import { batch } from '@preact/signals';
-import { showsInPreview } from '../../../../common/chats/line-news.ts';
+import { showsInPreview } from '../../../../common/chats/call-lines.ts';
 import { asObject, asObjects, asText, isPlainObject } from '../../../../common/json.ts';
 import { session } from '../../foundation/link/session.ts';
 import { appointmentMonths } from '../calendar/appointment-months.ts';

@@ -1,4 +1,4 @@
-import { isBuriedChat } from '../../../../common/chats/chat-kind.ts';
+import { isBuriedChat } from '../../../../common/chats/buried.ts';
 import type { RuntimeEvents } from '../../../../common/events.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { agentOrder, personOrder } from '../../../../common/org/list-orders.ts';

@@ -1,6 +1,7 @@
+import { showsInPreview } from '../../../../common/chats/call-lines.ts';
 import { chatKind } from '../../../../common/chats/chat-kind.ts';
-import { isNoticed, isTaskDoneForOwner, maxUnread, showsInPreview } from '../../../../common/chats/line-news.ts';
-import { isDeserted, memberOrder } from '../../../../common/chats/members.ts';
+import { isNoticed, isTaskDoneForOwner, maxUnread } from '../../../../common/chats/line-news.ts';
+import { isDeserted, memberOrder } from '../../../../common/chats/who-is-in.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';

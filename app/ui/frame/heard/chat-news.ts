@@ -1,6 +1,5 @@
 import { withBlockWords } from '../../../../common/blocks/message/block-words.ts';
-import { isCallRecord } from '../../../../common/chats/call-lines.ts';
-import { showsInPreview } from '../../../../common/chats/line-news.ts';
+import { isCallRecord, showsInPreview } from '../../../../common/chats/call-lines.ts';
 import { heldStatus } from '../../../../common/org/line-waits.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { hiddenKeys } from '../../data/lines/hidden-keys.ts';

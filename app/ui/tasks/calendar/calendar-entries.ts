@@ -1,6 +1,7 @@
 import { humanId } from '../../../../common/ids.ts';
+import { isAnsweredInWords } from '../../../../common/tasks/asks/answered-in-words.ts';
 import { slotMinutes } from '../../../../common/tasks/line-items.ts';
-import { isAnsweredInWords, isOpenTask } from '../../../../common/tasks/task-state.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
 import { boundedCache } from '../../data/bounded-cache.ts';
 import { useAppointments } from '../../data/calendar/appointments.ts';

@@ -1,5 +1,5 @@
-import { buriedSettings } from '../../../../common/chats/chat-kind.ts';
-import { memberOrder } from '../../../../common/chats/members.ts';
+import { buriedSettings } from '../../../../common/chats/buried.ts';
+import { memberOrder } from '../../../../common/chats/who-is-in.ts';
 import { boolToInt, jsonList, orNull, type Row, textOrUndefined, toJson } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import {
