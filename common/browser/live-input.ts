@@ -1,3 +1,8 @@
+/** In pixels. */
+export const furthestWheel = 10_000;
+export const longestInputText = 2000;
+export const keyCode = /^[a-z\d]{0,32}$/i;
+
 /** A point on a picture that is shown `width` × `height` large. */
 export interface PicturePoint {
   x: number;

@@ -1,10 +1,20 @@
 import { OstrelError } from '../errors.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
 import { codeOfKey, pastes } from './input-commands.ts';
-import type { KeyInput, LiveInput, MouseInput, PicturePoint, TextInput, WheelInput } from './live-input.ts';
+import {
+  furthestWheel,
+  type KeyInput,
+  keyCode,
+  type LiveInput,
+  longestInputText,
+  type MouseInput,
+  type PicturePoint,
+  type TextInput,
+  type WheelInput,
+} from './live-input.ts';
 
 const largestPicture = 100_000;
-const furthestWheel = 10_000;
+const sentText = new RegExp(`^[^\\u0000-\\u0008\\u000b\\u000c\\u000e-\\u001f\\u007f]{1,${longestInputText}}$`);
 
 /** An input record from outside, with nothing in it but what it may hold. */
 export function readLiveInput(given: unknown): LiveInput {
@@ -51,7 +61,7 @@ function readKey(given: JsonObject): KeyInput {
     kind: 'key',
     type: oneOf(given, 'type', ['down', 'up']),
     key: matching(given, 'key', /^[^\u0000-\u001f\u007f]{1,32}$/),
-    code: matching(given, 'code', /^[a-z\d]{0,32}$/i, ''),
+    code: matching(given, 'code', keyCode, ''),
     ...maybe(given, 'keyCode', () => whole(given, 'keyCode', 0, 255)),
     ...maybe(given, 'repeat', () => (typeof given.repeat === 'boolean' ? given.repeat : refuse('repeat'))),
     ...readModifiers(given),
@@ -61,7 +71,7 @@ function readKey(given: JsonObject): KeyInput {
 }
 
 function readText(given: JsonObject): TextInput {
-  return { kind: 'text', text: matching(given, 'text', /^[^\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]{1,2000}$/) };
+  return { kind: 'text', text: matching(given, 'text', sentText) };
 }
 
 /** The size bounds the point, so it is read first. */

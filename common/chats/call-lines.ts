@@ -14,6 +14,11 @@ export function isCallNoteRow(line: Line): boolean {
   return line.kind === 'status' && typeof line.meta.status?.details?.callId === 'string';
 }
 
+/** May stand in the chat list as the chat's last line. */
+export function showsInPreview(line: Line & Pick<Message, 'silent'>): boolean {
+  return isCallRecord(line) || !(line.silent || isCallNoteRow(line));
+}
+
 export function callRecordOf(line: Line): CallRecord | undefined {
   return isCallRecord(line) ? (line.meta.call as CallRecord) : undefined;
 }

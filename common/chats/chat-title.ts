@@ -9,14 +9,16 @@ const maxTitleLength = 60;
 
 /**
  * The chat's title as one viewer sees it. Between two, the other one's name stands behind the topic: many chats with one
- * agent would look alike in a narrow list.
+ * agent would look alike in a narrow list. A task's room goes by the task.
  */
 export function chatTitleFor(
   chat: Pick<Conversation, 'title' | 'settings'>,
   members: readonly Member[],
   viewerId: string,
   nameOf: (memberId: string) => string | undefined,
+  taskTitle?: string,
 ): string {
+  if (taskTitle) return taskTitle;
   const namesOf = (some: readonly Member[]) => some.flatMap(({ memberId }) => nameOf(memberId) || []);
   const others = members.filter(({ memberId }) => memberId !== viewerId);
   const two = members.length === 2;

@@ -13,6 +13,9 @@ const withCommandKey: Record<string, TabCommand> = {
 };
 const withShift = commands('main', { r: 'hard-reload', '+': 'zoom-in', '=': 'zoom-in', t: 'reopen' });
 
+/** What the commands that zoom do to the steps of a website's zoom; zero is back to its own size. */
+export const zoomSteps: Record<string, 1 | -1 | 0> = { 'zoom-in': 1, 'zoom-out': -1, 'zoom-reset': 0 };
+
 /** What a key in one of the window's browser tabs means. Nothing when it is for the website. */
 export function tabKeyCommand(press: TabKeyPress, isMac: boolean, isLoading: boolean): TabCommand | undefined {
   if (press.type !== 'keydown') return undefined;

@@ -9,6 +9,14 @@ export interface TypedCode {
   place?: string;
 }
 
+/** The typed code names the company, or one of its people. */
+export type CodeMeaning = { kind: 'company' } | { kind: 'personal'; user: number };
+
+/** As both devices sign it. */
+export function meaningKey(meaning: CodeMeaning): string {
+  return meaning.kind === 'company' ? 'company' : `personal:${meaning.user}`;
+}
+
 export function luhnDigit(digits: string): number {
   const sum = [...digits].reverse().reduce((total, digit, index) => {
     const value = Number(digit) * (index % 2 === 0 ? 2 : 1);

@@ -1,6 +1,12 @@
 import type { LiveInput } from '../browser/live-input.ts';
 import { is } from '../fields/is.ts';
-import type { AgentBrowserEntry, AgentBrowserFrame, AgentBrowserState, PulledView } from '../records/live-view.ts';
+import type {
+  AgentBrowserEntry,
+  AgentBrowserFrame,
+  AgentBrowserState,
+  PageMove,
+  PulledView,
+} from '../records/live-view.ts';
 import { method, type Ok } from './method.ts';
 
 const agentId = is.id;
@@ -35,7 +41,7 @@ export const browserMethods = {
       agentId,
       tab: is.anything<string>(),
       url: is.anything<string>(),
-      action: is.anything<'back' | 'forward' | 'reload'>(),
+      action: is.anything<PageMove>(),
       window: is.anything<'show' | 'hide'>(),
       seat,
     },

@@ -1,6 +1,6 @@
 import type { LiveInput } from '../browser/live-input.ts';
 import { is } from '../fields/is.ts';
-import type { PulledView, SideTabState } from '../records/live-view.ts';
+import type { PageMove, PulledView, SideTabState } from '../records/live-view.ts';
 import { partOfFrame, pulling } from './browser.ts';
 import { method, type Ok } from './method.ts';
 
@@ -29,7 +29,7 @@ export const sideMethods = {
       tab,
       device,
       url: is.anything<string>(),
-      action: is.anything<'back' | 'forward' | 'reload'>(),
+      action: is.anything<PageMove>(),
       dialog: is.anything<'accept' | 'dismiss'>(),
     },
   ),

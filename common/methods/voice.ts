@@ -1,3 +1,4 @@
+import { languageCode } from '../dictation/language-tag.ts';
 import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import { speechModels } from '../models/local-speech-models.ts';
@@ -15,7 +16,7 @@ function modelId(...more: string[]) {
     .map((id, key) => (ids.includes(id) ? id : rejectParam(key, 'a local speech model id from voice.localModels')));
 }
 
-const language = matching(16, /^[a-z]{2,3}(?:[-_][a-z\d]{2,8})*$/i, 'a language code like "de" or "en-US"').maybe();
+const language = matching(languageCode.max, languageCode.pattern, 'a language code like "de" or "en-US"').maybe();
 
 const flag = is
   .anything<true>()

@@ -1,3 +1,7 @@
+/** Where a website goes without an address. */
+export const pageMoves = ['back', 'forward', 'reload'] as const;
+export type PageMove = (typeof pageMoves)[number];
+
 /** What a viewer holds already, by the stamps it was given. */
 export interface HeldView {
   state?: number;

@@ -1,6 +1,5 @@
+import { compareStamps } from '../compare-stamps.ts';
 import type { JsonObject } from '../json.ts';
-import { parseStamp } from '../stamps.ts';
-import { compareText } from '../text/compare-text.ts';
 
 /** What a device remembers of the last change of one synced record. */
 export interface SyncUnit {
@@ -21,10 +20,7 @@ export type VersionVector = Record<string, number>;
 
 /** The older version first, in the same order on every device. */
 export function compareUnits(a: Pick<SyncUnit, 'v' | 'at'>, b: Pick<SyncUnit, 'v' | 'at'>): number {
-  if (a.at !== b.at) return a.at - b.at;
-  const [first, second] = [parseStamp(a.v), parseStamp(b.v)];
-  if (!first || !second) return compareText(a.v, b.v);
-  return first.user - second.user || first.device - second.device || first.counter - second.counter;
+  return a.at - b.at || compareStamps(a.v, b.v);
 }
 
 /** A synced record on its way to another device. */

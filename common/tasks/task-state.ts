@@ -38,6 +38,10 @@ export function isClosedStatus(status: TaskStatus | undefined): status is (typeo
   return status === 'done' || status === 'dropped';
 }
 
+export function isOpenTask({ status }: Pick<Task, 'status'>): boolean {
+  return !isClosedStatus(status);
+}
+
 export function pausedWait(who: string, since: number): WaitingOn {
   return { on: 'paused', who, why: 'Paused', since };
 }

@@ -1,5 +1,8 @@
 import { clockMinutes, localParts } from './local-time.ts';
 
+/** For who has set no quiet hours. */
+export const usualNight = { from: '22:00', to: '07:00' };
+
 /** Times of day as "HH:MM": `from` is inside, `to` is not. */
 export interface TimeWindow {
   from: string;

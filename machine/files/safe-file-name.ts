@@ -1,7 +1,8 @@
 import { basename } from 'node:path';
 import { fitName } from './numbered-paths.ts';
 
-const windowsDevice = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
+/** Windows keeps these names for devices. */
+export const windowsDevice = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
 
 /** A name from outside as one that every file system takes, and that leads into no other folder. */
 export function safeFileName(given: string): string {

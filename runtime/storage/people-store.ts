@@ -1,7 +1,7 @@
 import { clamp } from '../../common/clamp.ts';
 import { jsonObject, orNull, textOrUndefined, toJson } from '../../common/columns.ts';
-import { humanId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
+import { personOrder } from '../../common/org/list-orders.ts';
 import { type AuditEntry, maxAuditEntries, type Person, personFromRow } from '../../common/records/person.ts';
 import type { Database } from './database.ts';
 
@@ -15,8 +15,7 @@ export class PeopleStore {
 
   /** The owner first; revoked people too. */
   list(): Person[] {
-    const sql = 'SELECT * FROM people ORDER BY id = ? DESC, name COLLATE NOCASE, created_at';
-    return this.db.all(sql, [humanId]).map(personFromRow);
+    return this.db.all('SELECT * FROM people').map(personFromRow).sort(personOrder);
   }
 
   reports(managerId: string): Person[] {

@@ -1,6 +1,7 @@
+import { maxUnread } from '../../common/chats/line-news.ts';
 import { type Conversation, conversationFromRow, type Member, type Stay } from '../../common/records/conversation.ts';
 import { ConversationStore } from '../storage/chats/conversation-store.ts';
-import { maxUnread, noticedLine } from '../storage/chats/line-conditions.ts';
+import { noticedLine } from '../storage/chats/line-conditions.ts';
 import type { Database } from '../storage/database.ts';
 import { isActiveCeo, openToCeo } from './ceo-chats.ts';
 

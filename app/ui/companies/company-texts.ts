@@ -1,15 +1,10 @@
+import { isPlaceholderName } from '../../../common/org/placeholder-name.ts';
 import type { CompanyView } from '../../../common/records/company.ts';
 
 const closedTexts = {
   removed: 'This PC was removed',
   replaced: 'Closed copy from before this PC joined again',
 };
-
-const placeholder = /^(company[-\s]\d+|first( company)?|unnamed company)$/i;
-
-export function isPlaceholderName(name: string): boolean {
-  return !name.trim() || placeholder.test(name.trim());
-}
 
 /** A company that nobody named has its folder's name as label. */
 export function companyName({ label, folder }: Pick<CompanyView, 'label' | 'folder'>): string {

@@ -1,10 +1,9 @@
-import type { TypedCode } from '../../../common/devices/pair-code.ts';
+import type { CodeMeaning, TypedCode } from '../../../common/devices/pair-code.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { OutgoingRequest } from '../../../common/records/pairing.ts';
 import { fromBase64Url, toBase64Url } from '../foundation/base64-url.ts';
 import {
   commitment,
-  type Meaning,
   mac,
   matchCode,
   newKeys,
@@ -69,7 +68,7 @@ export class Joining {
     const asked = await (place ? post({ ...ask, place }).catch(() => post(ask)) : post(ask));
     const device = asObject(asked.device);
     const commit = asText(asked.commit);
-    const meaning: Meaning =
+    const meaning: CodeMeaning =
       asked.kind === 'personal' ? { kind: asked.kind, user: Number(asked.user) } : { kind: 'company' };
     if (!provesCode(asked.cert, device.pub, code, meaning)) throw new Error(notProved);
 

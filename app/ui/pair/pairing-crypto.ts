@@ -7,12 +7,9 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { attempt } from '../../../common/attempt.ts';
 import { canonicalJson } from '../../../common/canonical-json.ts';
-import { luhnDigit } from '../../../common/devices/pair-code.ts';
+import { type CodeMeaning, luhnDigit, meaningKey } from '../../../common/devices/pair-code.ts';
 import { asObject, tryParseJson } from '../../../common/json.ts';
 import { fromBase64Url, toBase64Url } from '../foundation/base64-url.ts';
-
-/** The typed code names the company, or one of its people. */
-export type Meaning = { kind: 'company' } | { kind: 'personal'; user: number };
 
 export function randomBytes(count: number): Uint8Array {
   return crypto.getRandomValues(new Uint8Array(count));
@@ -24,10 +21,17 @@ export function transcript(
   [theirs, own]: readonly [object, object],
   [theirEph, ownEph]: readonly [Uint8Array, Uint8Array],
   commit: string,
-  meaning: Meaning,
+  meaning: CodeMeaning,
 ): Uint8Array {
-  const code = meaning.kind === 'company' ? 'company' : `personal:${meaning.user}`;
-  return hashOf('ot-remote-v1 transcript', canonicalJson(theirs), canonicalJson(own), theirEph, ownEph, commit, code);
+  return hashOf(
+    'ot-remote-v1 transcript',
+    canonicalJson(theirs),
+    canonicalJson(own),
+    theirEph,
+    ownEph,
+    commit,
+    meaningKey(meaning),
+  );
 }
 
 export function commitment(theirEph: Uint8Array, ownEph: Uint8Array, na: Uint8Array): string {
@@ -63,7 +67,7 @@ export function openGrant(key: Uint8Array, t: Uint8Array, sealed: unknown): unkn
 }
 
 /** Whether the company's key vouches for the device, and the code is that company's. */
-export function provesCode(cert: unknown, deviceKey: unknown, code: string, meaning: Meaning): boolean {
+export function provesCode(cert: unknown, deviceKey: unknown, code: string, meaning: CodeMeaning): boolean {
   const { company, device, user, key, sig } = asObject(cert);
   const text = `ot-cert-v1|${[company, device, user, key].join('|')}`;
   if (key !== deviceKey || !isSigned(company, utf8ToBytes(text), sig)) return false;

@@ -1,4 +1,4 @@
-import { tabKeyCommand } from '../../../common/desktop/tab-keys.ts';
+import { tabKeyCommand, zoomSteps } from '../../../common/desktop/tab-keys.ts';
 import type { SimpleWebTabAction, WebTabKey } from '../../../common/desktop/web-tab-record.ts';
 import { GLOBAL_SPACE, remoteTabId } from '../../../common/records/side-tabs.ts';
 import { closestTo } from '../controls/listen.ts';
@@ -15,7 +15,6 @@ import { openLoginMenu, openWebsiteMenu } from './websites/website-menu.ts';
 import { isHere, tellBrowser, websiteOf, websitePc, windowBrowser } from './websites/websites-here.ts';
 
 const hasAddressField = new Set<string | undefined>(['file', 'folder', 'remote']);
-const zoomSteps: Record<string, 1 | -1 | 0> = { 'zoom-in': 1, 'zoom-out': -1, 'zoom-reset': 0 };
 /** Where the page has the focus, these are for the app around the pane. */
 const notFromThePage = ['devtools', 'hard-reload'];
 

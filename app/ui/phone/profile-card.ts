@@ -1,7 +1,7 @@
+import { isPlaceholderName } from '../../../common/org/placeholder-name.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { isPlaceholderName } from '../companies/company-texts.ts';
 import { bytesOfBase64 } from '../data/files/base64.ts';
 import { nativePost } from '../foundation/link/native/native-port.ts';
 import { rpc } from '../foundation/link/rpc.ts';

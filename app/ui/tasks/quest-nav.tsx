@@ -1,9 +1,9 @@
+import { isOpenTask } from '../../../common/tasks/task-state.ts';
 import { classes } from '../controls/classes.ts';
 import { ListHeading, ListRow } from '../controls/layout/list-row.tsx';
 import { memo } from '../controls/memo.ts';
 import { useContextMenu } from '../controls/menus/use-context-menu.ts';
 import { currentChatId } from '../data/chats/chat-store.ts';
-import { isOpenTask } from '../data/tasks/task-records.ts';
 import { allTasksRead, taskRecords } from '../data/tasks/task-store.ts';
 import { canCall } from '../foundation/link/session.ts';
 import { goTo } from '../foundation/routes/router.ts';

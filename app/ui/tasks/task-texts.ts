@@ -1,7 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { isPaused, lastMoved } from '../../../common/tasks/task-state.ts';
+import { isOpenTask, isPaused, lastMoved } from '../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
@@ -9,7 +9,6 @@ import { clockTime, dayLabel, dayMonth } from '../../../common/time/format-time.
 import { localDate, localParts } from '../../../common/time/local-time.ts';
 import { elapsedLabel } from '../controls/time-texts.ts';
 import { authorName } from '../data/organisation.ts';
-import { isOpenTask } from '../data/tasks/task-records.ts';
 import { teamOwner } from './task-rules.ts';
 
 // Every phrase about a task's time, age and state.

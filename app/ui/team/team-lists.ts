@@ -41,7 +41,13 @@ const placedAgents = steadyList<PlacedAgent>(
   (a, b) => a.id === b.id && a.name === b.name && a.managerId === b.managerId && a.spaceId === b.spaceId,
 );
 const namedAgents = computed(() => placedAgents.value.toSorted(byName));
-const activityScores = computed(() => agentActivity(chatList.value, Date.now()));
+/** Without the rooms of tasks: a PC's page has those that changed since it opened, a phone's has all. */
+const activityScores = computed(() =>
+  agentActivity(
+    chatList.value.filter(({ task }) => !task),
+    Date.now(),
+  ),
+);
 const rankedAgents = steadyList(() => {
   const scores = activityScores.value;
   return namedAgents.value.toSorted((a, b) => (scores.get(b.id) ?? 0) - (scores.get(a.id) ?? 0));

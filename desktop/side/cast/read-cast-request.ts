@@ -2,6 +2,7 @@ import type { InputCommand } from '../../../common/browser/input-commands.ts';
 import type { ShownSite } from '../../../common/browser/shown-site.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { type PageMove, pageMoves } from '../../../common/records/live-view.ts';
 import { isWebTabId } from '../../../common/records/side-tabs.ts';
 import { webUrl } from '../../../common/web-address.ts';
 
@@ -10,10 +11,9 @@ export interface ViewSize {
   height: number;
 }
 
-export type Navigation = { url: string } | { action: 'back' | 'forward' | 'reload' } | { dialog: 'accept' | 'dismiss' };
+export type Navigation = { url: string } | { action: PageMove } | { dialog: 'accept' | 'dismiss' };
 
 const methods: unknown[] = ['Input.dispatchMouseEvent', 'Input.dispatchKeyEvent', 'Input.insertText'];
-const actions = ['back', 'forward', 'reload'] as const;
 const mostCommands = 8;
 const longestParams = 8192;
 
@@ -48,7 +48,7 @@ export function readNavigation({ url, action, dialog }: JsonObject): Navigation 
   const given = [url, action, dialog].filter((one) => one !== undefined && one !== null);
   if (given.length !== 1) refuse('url, action or dialog');
   if (dialog) return dialog === 'accept' || dialog === 'dismiss' ? { dialog } : refuse('dialog');
-  if (action) return { action: actions.find((known) => known === action) ?? refuse('action') };
+  if (action) return { action: pageMoves.find((known) => known === action) ?? refuse('action') };
   if (typeof url !== 'string') refuse('url');
   try {
     return { url: new URL(webUrl(url)).href };

@@ -1,4 +1,4 @@
-import { tabKeyCommand } from '../../../common/desktop/tab-keys.ts';
+import { tabKeyCommand, zoomSteps } from '../../../common/desktop/tab-keys.ts';
 import type { WebTabCommand, WebTabKey } from '../../../common/desktop/web-tab-record.ts';
 import type { PressedKey, WebTab } from '../../platform/web-tabs.ts';
 import { FeedbackKey, type KeyPress } from '../../window/keys/feedback-key.ts';
@@ -22,7 +22,6 @@ interface KeyTab {
 
 /** Each ends in a field of the app's page. */
 const typingNext = ['new-tab', 'address', 'find', 'history'];
-const zoomSteps: Record<string, 1 | -1 | 0> = { 'zoom-in': 1, 'zoom-out': -1, 'zoom-reset': 0 };
 
 /** The app's own keys work while a website has the keyboard. */
 export class TabKeys {

@@ -1,12 +1,11 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { RealtimeEvent } from '../../../common/methods/calls.ts';
+import { coughMs } from '../../../common/sound/cough.ts';
 import type { Services } from '../../services.ts';
 import { SpeechEdges } from '../providers/speech-edges.ts';
 import { audioPortKey } from '../voices/voice-hub.ts';
 import { audioPortSeat, leaveCall, type OpenLeg, type PortProgram } from './port-leg.ts';
 
-/** Whoever speaks for so long means to, and is not spoken over. */
-const coughMs = 350;
 const pauseMs = 200;
 
 /** To a voice whose sound flows over this runtime. */

@@ -1,9 +1,7 @@
 import type { RingAlert } from '../../../common/records/call.ts';
 import type { RingMode } from '../../../common/settings/choices.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
-import { inTimeWindow } from '../../../common/time/time-window.ts';
-
-const usualNight = { from: '22:00', to: '07:00' };
+import { inTimeWindow, usualNight } from '../../../common/time/time-window.ts';
 
 /** What a ring asks for, and when it rings. */
 export interface RingWish {

@@ -2,17 +2,17 @@ import { freemem } from 'node:os';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { otherPcsPermission } from '../../../common/security/effective-security.ts';
+import { type SecurityMode, securityModes } from '../../../common/security/security-settings.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { Services } from '../../services.ts';
 
-const modes = ['trust', 'secure'] as const;
 const permissions = ['yes', 'ask', 'no'] as const;
 
 /** What a PC of the same leadership learns of how busy this one is. */
 export interface PeerLoad {
   freeMemoryMb: number;
   runs: number;
-  security?: (typeof modes)[number];
+  security?: SecurityMode;
   /** Whether it runs tools for agents on other PCs. */
   otherPcs?: (typeof permissions)[number];
 }
@@ -33,7 +33,7 @@ export function readPeerLoad(answer: unknown): PeerLoad | undefined {
     typeof value === 'number' && Number.isFinite(value) && value >= 0 ? Math.round(value) : undefined;
   const [freeMemoryMb, runs] = [count(load.freeMemoryMb), count(load.runs)];
   if (freeMemoryMb === undefined || runs === undefined) return undefined;
-  const security = modes.find((mode) => mode === load.security);
+  const security = securityModes.find((mode) => mode === load.security);
   const otherPcs = security && permissions.find((permission) => permission === load.otherPcs);
   return dropUndefined({ freeMemoryMb, runs, security, otherPcs });
 }

@@ -1,5 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
-import type { TypedCode } from '../../../common/devices/pair-code.ts';
+import type { CodeMeaning, TypedCode } from '../../../common/devices/pair-code.ts';
 import { type ErrorCode, errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
@@ -11,7 +11,6 @@ import { type DeviceInfo, peerAddresses, readDeviceInfo } from '../mesh/device-i
 import {
   bytesOf,
   commitment,
-  type Meaning,
   matchCode,
   newNonce,
   nonceOf,
@@ -42,7 +41,7 @@ export interface Exchange {
   session: string;
   info: DeviceInfo;
   companyKey: string;
-  meaning: Meaning;
+  meaning: CodeMeaning;
   company: string;
   person: string;
   /** Whose device it is. Older ones don't say. */
@@ -144,7 +143,7 @@ export async function reveal(
   return matchCode(t, na, nb);
 }
 
-function meaningIn({ kind, user }: JsonObject): Meaning | undefined {
+function meaningIn({ kind, user }: JsonObject): CodeMeaning | undefined {
   if (kind === 'company') return { kind };
   return kind === 'personal' && Number.isSafeInteger(user) ? { kind, user: Number(user) } : undefined;
 }

@@ -1,8 +1,10 @@
 // Two people compare four digits. Whoever stands between the two devices had to commit to a number before it could know
 // which digits would come of it.
+
 import { createHash, createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { attempt } from '../../../common/attempt.ts';
 import { canonicalJson } from '../../../common/canonical-json.ts';
+import { type CodeMeaning, meaningKey } from '../../../common/devices/pair-code.ts';
 import { fromBase64Url, toBase64Url } from '../../../machine/encodings.ts';
 import { verifySignature } from '../../storage/devices/keys.ts';
 import { hkdfSha256, openAt, sealAt } from '../link/agreement.ts';
@@ -12,13 +14,6 @@ const maxFieldChars = 100;
 const maxSignatureChars = 200;
 const maxGrantChars = 400_000;
 const keyBytes = 32;
-
-/** The typed code names the company, or one of its people. */
-export type Meaning = { kind: 'company' } | { kind: 'personal'; user: number };
-
-function meaningKey(meaning: Meaning): string {
-  return meaning.kind === 'company' ? 'company' : `personal:${meaning.user}`;
-}
 
 export function newNonce(): Uint8Array {
   return randomBytes(nonceBytes);
@@ -44,7 +39,7 @@ export function transcript(
   [a, b]: readonly [object, object],
   [ephA, ephB]: readonly [Uint8Array, Uint8Array],
   commit: string,
-  meaning: Meaning,
+  meaning: CodeMeaning,
 ): Uint8Array {
   const infos = [canonicalJson(a), canonicalJson(b)];
   return lpHash(['ot-remote-v1 transcript', ...infos, ephA, ephB, commit, meaningKey(meaning)]);

@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import { isNineDigitCode } from '../../../common/devices/pair-code.ts';
+import { type CodeMeaning, isNineDigitCode } from '../../../common/devices/pair-code.ts';
 import { strayHelp, strayTitle } from '../../../common/devices/stray-request.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
@@ -31,7 +31,6 @@ import { CompanyReturn } from './company-return.ts';
 import { findByCode } from './find-by-code.ts';
 import { linkAcceptedDevice } from './link-accepted-device.ts';
 import { Newcomers } from './newcomers.ts';
-import type { Meaning } from './pairing-crypto.ts';
 import { PairingJoiner } from './pairing-joiner.ts';
 import { PairingTarget } from './pairing-target.ts';
 import { readDecision } from './read-decision.ts';
@@ -217,7 +216,7 @@ export class PairingService implements PairingEndpoint {
     return { ...info, kind: 'pc' };
   }
 
-  async #meaningOf(code: string): Promise<Meaning | undefined> {
+  async #meaningOf(code: string): Promise<CodeMeaning | undefined> {
     const { services, island } = this.parts;
     if (!isNineDigitCode(code) || !(await island.keys.ready())) return undefined;
     const { pub, companyId } = island.keys;

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { dropUndefined } from '../../../common/columns.ts';
+import type { CodeMeaning } from '../../../common/devices/pair-code.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import type { Decision, IncomingRequest } from '../../../common/records/pairing.ts';
@@ -18,7 +19,6 @@ import type { BrowserAnswer, CompanyAnswer } from './company-answer.ts';
 import {
   bytesOf,
   commitment,
-  type Meaning,
   mac,
   macOk,
   matchCode,
@@ -46,7 +46,7 @@ type Stage = 'committed' | 'shown' | 'accepted' | 'declined' | 'expired' | 'canc
 interface Session {
   id: string;
   session: string;
-  meaning: Meaning;
+  meaning: CodeMeaning;
   info: DeviceInfo;
   /** This device's own info, as it was sent. */
   mine: object;
@@ -74,7 +74,7 @@ interface Session {
 /** A request that was accepted, for whoever adds the device to the company. */
 export interface AcceptedRequest extends Decision {
   info: DeviceInfo;
-  kind: Meaning['kind'];
+  kind: CodeMeaning['kind'];
   /** It came through the relay, whose answers are small. */
   isShort: boolean;
 }
@@ -85,12 +85,12 @@ interface TargetParts {
   identity: Pick<DeviceIdentity, 'deviceId' | 'publicKey' | 'sign'>;
   isFindable(): boolean;
   self(): object;
-  meaningOf(code: string): Promise<Meaning | undefined>;
+  meaningOf(code: string): Promise<CodeMeaning | undefined>;
   cert(): DeviceCert | undefined;
   companyName(): string;
   personName(user: number): string | undefined;
   /** Why the device with this key may not add one for that user. */
-  refusal(deciderKey: string, target: number | 'new', kind: Meaning['kind']): string | undefined;
+  refusal(deciderKey: string, target: number | 'new', kind: CodeMeaning['kind']): string | undefined;
   /** Adds the device to the company. */
   link(request: AcceptedRequest): Promise<CompanyAnswer | BrowserAnswer>;
   /** Takes it out again: the person there said no, or it never came. */
@@ -411,7 +411,7 @@ export class PairingTarget {
   }
 }
 
-function userOf(meaning: Meaning): number | undefined {
+function userOf(meaning: CodeMeaning): number | undefined {
   return meaning.kind === 'personal' ? meaning.user : undefined;
 }
 

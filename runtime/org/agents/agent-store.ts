@@ -1,5 +1,6 @@
 import { jsonList, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
 import { isHumanId } from '../../../common/ids.ts';
+import { agentOrder } from '../../../common/org/list-orders.ts';
 import { type Agent, agentForm, agentFromRow } from '../../../common/records/agent.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
 import { insertRow, updateRow } from '../../storage/write-row.ts';
@@ -76,6 +77,6 @@ export class AgentStore {
   }
 
   #where(condition: string, params: SqlValue[] = []): Agent[] {
-    return this.db.all(`${shown} WHERE ${condition} ORDER BY created_at, rowid`, params).map(agentFromRow);
+    return this.db.all(`${shown} WHERE ${condition}`, params).map(agentFromRow).sort(agentOrder);
   }
 }

@@ -11,7 +11,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { errorData } from '../../../common/error-data.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
 import { asNumber, asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
-import type { LiveFrame, PulledView, SideTabState } from '../../../common/records/live-view.ts';
+import type { LiveFrame, PageMove, PulledView, SideTabState } from '../../../common/records/live-view.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
@@ -20,8 +20,7 @@ import { FramePuller, type PullRequest, type Viewer } from './frame-puller.ts';
 const noWindow = 'Websites of the side browser run only where the app window can open.';
 const renewMs = 2000;
 
-export type SideNavigation =
-  { url: string } | { action: 'back' | 'forward' | 'reload' } | { dialog: 'accept' | 'dismiss' };
+export type SideNavigation = { url: string } | { action: PageMove } | { dialog: 'accept' | 'dismiss' };
 
 type PictureSize = NonNullable<Viewer['size']>;
 

@@ -1,12 +1,11 @@
 import { readLiveInput } from '../../../common/browser/read-live-input.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { pageMoves } from '../../../common/records/live-view.ts';
 import type { BrowserNavigation } from '../../browser/live/browser-live-view.ts';
 import type { Use, Viewer } from './viewer.ts';
 
 export type SharedBrowserMethod =
   'browser.pull' | 'browser.pullPart' | 'browser.navigate' | 'browser.input' | 'browser.takeover';
-
-const actions = ['back', 'forward', 'reload'] as const;
 
 /** What is done with the browser of an agent that runs on this PC, whoever asked and from wherever. */
 export const browserHere: { [Name in SharedBrowserMethod]: Use<Name> } = {
@@ -65,7 +64,7 @@ function readNavigation(given: Partial<Record<'tab' | 'url' | 'action' | 'window
   if (Object.values(given).filter((value) => value !== undefined).length !== 1) {
     throwBadRequest('Give exactly one of tab, url, action or window.');
   }
-  const known = actions.find((name) => name === action);
+  const known = pageMoves.find((name) => name === action);
   if (isTab(tab)) return { tab };
   if (isAddress(url)) return { url };
   if (known) return { action: known };

@@ -5,6 +5,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Result } from '../../../common/methods/methods.ts';
+import { pageMoves } from '../../../common/records/live-view.ts';
 import { isWebTabId } from '../../../common/records/side-tabs.ts';
 import { webUrl } from '../../../common/web-address.ts';
 import { openSidePage } from '../../pane/live/open-side-page.ts';
@@ -14,8 +15,6 @@ import { isAddress } from './browser-here.ts';
 import type { Use } from './viewer.ts';
 
 export type SharedSideMethod = 'side.pull' | 'side.pullPart' | 'side.input' | 'side.nav';
-
-const actions = ['back', 'forward', 'reload'] as const;
 
 /** What is done with the websites in this PC's window, whoever asked and from wherever. */
 export const sideHere: { [Name in SharedSideMethod]: Use<Name> } = {
@@ -60,7 +59,7 @@ function readNavigation(given: Record<'url' | 'action' | 'dialog', unknown>): Si
   if (Object.values(given).filter((value) => value !== undefined).length !== 1) {
     throwBadRequest('Give exactly one of url, action or dialog.');
   }
-  const known = actions.find((name) => name === action);
+  const known = pageMoves.find((name) => name === action);
   if (isAddress(url)) return { url: url.trim() };
   if (known) return { action: known };
   if (dialog === 'accept' || dialog === 'dismiss') return { dialog };

@@ -1,5 +1,6 @@
 import type { ShownSite } from '../../../common/browser/shown-site.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
+import { isParamId } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { Method, ParamsOf, Result } from '../../../common/methods/methods.ts';
@@ -87,7 +88,7 @@ export function viewerAt(
   const { paneShares } = services;
   const person = key === undefined ? humanId : paneShares.requireShared(pc, key, askedFor);
   const site = key === undefined || person === humanId ? undefined : paneShares.siteOf(key);
-  if (typeof via !== 'string' || !/^[\w.:@-]{1,128}$/.test(via)) {
+  if (!isParamId(via)) {
     throwBadRequest('via must be a caller id.', { param: 'via' });
   }
   const [from = '', seat] = via.split(seatMark);

@@ -1,31 +1,15 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { ChangeAuthor } from '../../../common/records/security-change.ts';
 import { unknownAuthors } from '../../../common/records/security-change.ts';
+import { permissionCategories } from '../../../common/security/security-settings.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import type { Services } from '../../services.ts';
 import { authorOfKey } from './change-author.ts';
 import { appendSecurityChanges } from './security-changes.ts';
 
-const trackedKeys = [
-  'mode',
-  'read',
-  'readFolders',
-  'write',
-  'writeFolders',
-  'commands',
-  'web',
-  'webDomains',
-  'computer',
-  'computerApps',
-  'phone',
-  'message',
-  'publish',
-  'accounts',
-  'setup',
-  'team',
-  'money',
-] as const;
+const lists = ['readFolders', 'writeFolders', 'webDomains', 'computerApps'] as const;
+const trackedKeys = ['mode', ...permissionCategories, ...lists] as const;
 
 /** Logs every change of a security setting with its author, also those made while the runtime did not run. */
 export function trackSecurityChanges({

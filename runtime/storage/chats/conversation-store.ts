@@ -1,3 +1,5 @@
+import { buriedSettings } from '../../../common/chats/buried.ts';
+import { memberOrder } from '../../../common/chats/who-is-in.ts';
 import { boolToInt, jsonList, orNull, type Row, textOrUndefined, toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import {
@@ -10,7 +12,7 @@ import {
 import type { Attachment, Draft } from '../../../common/records/message.ts';
 import type { Database } from '../database.ts';
 import { insertRow, updateRow } from '../write-row.ts';
-import { noticedLine } from './line-conditions.ts';
+import { noticedLine, taskDoneForOwner } from './line-conditions.ts';
 
 interface ChatFilter {
   includeArchived?: boolean;
@@ -19,17 +21,15 @@ interface ChatFilter {
   forMember?: string;
 }
 
-/**
- * The settings of a deleted chat whose lines are still being deleted. They need its row, and nobody else sees it: it has
- * no members, and `system` closes it to a colleague who reads all open chats.
- */
-const buried = '{"buried":true,"system":true}';
+const buried = toJson(buriedSettings);
 export const isBuried = `settings = '${buried}'`;
 
 /** Lines that came to several PCs at about the same time stand in another order on each. */
 const readLinesSeen = 40;
 
-const othersLine = `conversation_id = reader.conversation_id AND author_id <> reader.member_id AND ${noticedLine}`;
+/** What counts as unread for the owner. */
+const othersLine = `m.conversation_id = reader.conversation_id AND m.author_id <> reader.member_id
+  AND (${noticedLine} OR ${taskDoneForOwner})`;
 
 // Lists of ids travel as one JSON text: one cached statement serves any number of them.
 const listed = 'IN (SELECT value FROM json_each(?))';
@@ -126,21 +126,22 @@ export class ConversationStore {
     );
   }
 
+  /** Read for every line, so they are sorted here: SQLite's sorter costs more. */
   members(id: string, includeLeft = false): Member[] {
-    const sql = `SELECT * FROM members WHERE conversation_id = ? AND (? OR left_at IS NULL) ORDER BY member_id`;
+    const sql = `SELECT * FROM members WHERE conversation_id = ? AND (? OR left_at IS NULL)`;
     return this.db
       .all(sql, [id, boolToInt(includeLeft)])
       .map(memberFromRow)
-      .sort(byJoining);
+      .sort(memberOrder);
   }
 
   membersOf(ids: readonly string[]): Map<string, Member[]> {
-    const sql = `SELECT * FROM members WHERE conversation_id ${listed} AND left_at IS NULL ORDER BY member_id`;
+    const sql = `SELECT * FROM members WHERE conversation_id ${listed} AND left_at IS NULL`;
     const byChat = new Map(ids.map((id): [string, Member[]] => [id, []]));
     for (const member of this.db
       .all(sql, [toJson(ids)])
       .map(memberFromRow)
-      .sort(byJoining)) {
+      .sort(memberOrder)) {
       byChat.get(member.conversationId)?.push(member);
     }
     return byChat;
@@ -250,9 +251,4 @@ function draftFromRow(row: Row): Draft {
     attachments: jsonList<Attachment>(row.attachments),
     secretIds: jsonList<string>(row.secret_ids),
   };
-}
-
-/** People first among those who joined together. Members are read for every line, and SQLite's sorter costs more. */
-function byJoining(a: Member, b: Member): number {
-  return a.joinedAt - b.joinedAt || Number(b.kind === 'human') - Number(a.kind === 'human');
 }

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
 import { asObject, asText } from '../../../common/json.ts';
+import { isTime } from '../../../common/records/read-sync-unit.ts';
 import type { SyncUnit } from '../../../common/records/sync-unit.ts';
 import { isStamp } from '../../../common/stamps.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { compareForApply } from '../records/compare-for-apply.ts';
-import { isTime } from '../records/read-wire.ts';
 import type { SyncRecords } from '../records/sync-records.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { KeyRange, Lacking } from './link-up.ts';

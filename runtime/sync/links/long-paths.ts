@@ -1,7 +1,7 @@
+import { maxKeyLength } from '../../../common/records/read-sync-unit.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { lastChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import { maxKeyLength } from '../records/read-wire.ts';
 
 const shownChars = 100;
 

@@ -1,11 +1,12 @@
 import { isPlainObject } from '../../../common/json.ts';
+import { readVector } from '../../../common/records/read-sync-unit.ts';
 import type { VersionVector } from '../../../common/records/sync-unit.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { bothKeepCompany, ofKnownSources } from '../records/claims.ts';
-import { readVector, readVersion } from '../records/read-wire.ts';
+import { readVersion } from '../records/read-wire.ts';
 import { sweepTombstones } from '../records/tombstones.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 

@@ -1,3 +1,4 @@
+import { fitsOnPhone } from '../../../common/devices/phone-copy.ts';
 import type { NumbersLists, UserEntry } from '../../../common/records/numbers.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
@@ -11,7 +12,8 @@ import { fromCompany } from './from-company.ts';
 import { fromMember } from './from-members.ts';
 import { GivenRecords } from './given-records.ts';
 import { memberReads } from './member-reads.ts';
-import { fitsOnPhone, isPlanShared, isSharedAmongOwn } from './own-devices.ts';
+import { isPlanShared, isSharedAmongOwn } from './own-devices.ts';
+import { withPhoneFacts } from './phone-facts.ts';
 import { type Seat, seatOf } from './seat.ts';
 import { settledUnit } from './settled-unit.ts';
 import { toCompany } from './to-company.ts';
@@ -68,8 +70,14 @@ export class CompanyGates implements SyncGates {
     const { services } = this;
     const seats = this.seats(to);
     if (!seats) return undefined;
+    if (seats[1].isPc) return this.#outgoing(unit, to, seats);
+    const sent = fitsOnPhone(unit, services.clock.now()) ? this.#outgoing(unit, to, seats) : undefined;
+    return sent && withPhoneFacts(services, sent);
+  }
+
+  #outgoing(unit: SyncUnitWire, to: SyncPeer, seats: [Seat, Seat]): SyncUnitWire | undefined {
+    const { services } = this;
     const [here, there] = seats;
-    if (!there.isPc && !fitsOnPhone(unit, services.clock.now())) return undefined;
     if (isPlanData(unit)) return isPlanShared(services, unit.id, here, there) ? unit : undefined;
     if (unit.k === 'users' && unit.s) return { ...unit, s: { ...this.#listed(unit.s as unknown as UserEntry, seats) } };
     if (unit.k === 'users' || unit.k === 'devices') return unit;

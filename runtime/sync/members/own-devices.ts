@@ -1,28 +1,10 @@
-import { asNumber, asText, type JsonObject } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
-import { dayMs } from '../../../common/time/durations.ts';
 import { ownHomeProvider } from '../../models/accounts/sign-ins/homes/home-places.ts';
 import type { Services } from '../../services.ts';
 import { otherHomes } from '../moves/home-pcs.ts';
 import { sharedTables } from '../shared-tables.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { Seat } from './seat.ts';
-
-/** How far back a phone's replica reaches. */
-const phoneDays = 14;
-
-/** For a record that may go at all. A removal always fits. */
-export function fitsOnPhone({ k, s }: Pick<SyncUnitWire, 'k' | 's'>, now: number): boolean {
-  if (k === 'knowledge' || k === 'calendar_events') return false;
-  const isRecent = (at: unknown) => (asNumber(at) ?? 0) > now - phoneDays * dayMs;
-  if (!s) return true;
-  if (k === 'messages') return isRecent(s.created_at);
-  return k !== 'tasks' || !isOver(s) || isRecent(s.updated_at);
-}
-
-function isOver({ status }: JsonObject): boolean {
-  return ['done', 'dropped', 'cancelled'].includes(asText(status));
-}
 
 /** Whether two devices that keep the same records share this one. The same for sending and for taking. */
 export function isSharedAmongOwn(

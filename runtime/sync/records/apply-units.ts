@@ -1,5 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { asNumber, asObject } from '../../../common/json.ts';
+import { isUnitWire } from '../../../common/records/read-sync-unit.ts';
 import type { SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { stampSource } from '../../../common/stamps.ts';
 import { nextRound } from '../../../machine/next-round.ts';
@@ -11,7 +12,7 @@ import { withoutDating } from '../parts/part-times.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { announce, pauseForMany, sliceMs } from './announce.ts';
 import { claimFilter, readHeld } from './claims.ts';
-import { filterSources, isDatedWithinReach, isUnitWire } from './read-wire.ts';
+import { filterSources, isDatedWithinReach } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
 import { countTogether, takeNew } from './take-new.ts';
 import { takeNewOutside } from './take-new-outside.ts';

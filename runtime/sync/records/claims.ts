@@ -1,9 +1,10 @@
+import { readVector } from '../../../common/records/read-sync-unit.ts';
 import type { VersionVector } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { keepsCompany, seatOf } from '../members/seat.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { deviceNumberOf, filterSources, readVector, userNumberOf } from './read-wire.ts';
+import { deviceNumberOf, filterSources, userNumberOf } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 type Numbered = Pick<SyncPeer, 'device' | 'user'>;

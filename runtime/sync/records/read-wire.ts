@@ -1,30 +1,10 @@
-// What another device sends is read here, piece by piece: garbage in one piece spoils no other.
+// More of what another device sends (`common/records/read-sync-unit.ts`), piece by piece: garbage in one piece spoils no other.
 import { isPlainObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { isStamp, parseStamp, stampSource } from '../../../common/stamps.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 
 export type Version = Pick<SyncUnit, 'kind' | 'key' | 'v'>;
-
-/** The end of all time for a `Date`. No later change could ever replace one from beyond it. */
-const latestTime = 8.64e15;
-export const maxKeyLength = 1100;
-const source = /^(0|[1-9]\d{0,8})\.(0|[1-9]\d{0,8})$/;
-
-export function isUnitWire(value: unknown): value is SyncUnitWire {
-  if (!isPlainObject(value)) return false;
-  const { k, id, v, at, s, r } = value;
-  return (
-    typeof k === 'string' &&
-    typeof id === 'string' &&
-    id.length >= 1 &&
-    id.length <= maxKeyLength &&
-    isStamp(v) &&
-    isTime(at) &&
-    (s === null || isPlainObject(s)) &&
-    (r === undefined || isPlainObject(r))
-  );
-}
 
 /** Clocks are wrong by years at times, and an edit here still beats what such a one has dated. */
 const furthestAheadMs = 100 * 365 * dayMs;
@@ -33,20 +13,6 @@ const furthestAheadMs = 100 * 365 * dayMs;
 export function isDatedWithinReach({ at, s }: SyncUnitWire, now: number): boolean {
   const parts = [s?.times, s?.at].filter(isPlainObject).flatMap((times) => Object.values(times));
   return [at, ...parts].every((time) => !(Number(time) > now + furthestAheadMs));
-}
-
-export function isTime(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0 && Number(value) <= latestTime;
-}
-
-export function readVector(value: unknown): VersionVector {
-  if (!isPlainObject(value)) return {};
-  return Object.fromEntries(
-    Object.entries(value).filter(
-      (entry): entry is [string, number] =>
-        source.test(entry[0]) && Number.isSafeInteger(entry[1]) && Number(entry[1]) > 0,
-    ),
-  );
 }
 
 /** Which version a record has there. */

@@ -1,5 +1,6 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { latestTime } from '../../../common/records/read-sync-unit.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { stampSource } from '../../../common/stamps.ts';
@@ -32,7 +33,6 @@ import { writeToDisk } from './write-to-disk.ts';
 
 /** A person's edit is this much later than the version before it: room for the merges that linked PCs made of that. */
 const editStep = 10;
-const latestTime = 8.64e15;
 const selfMs = 20;
 /** More than a PC writes in years, and so more than a restore takes back. Counted on from any number, no stamps would be left. */
 const mostForgotten = 10_000_000;

@@ -5,6 +5,7 @@ import { isHumanId } from '../../../common/ids.ts';
 import { type JsonObject, trimmed } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { isAnsweredInWords } from '../../../common/tasks/asks/answered-in-words.ts';
 import { choiceOptions } from '../../../common/tasks/cards/waiting-card.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -69,9 +70,9 @@ function askBefore(services: Services, line: Message, text: string): Task | unde
   return isQuestion(ask) && !isBeingAnswered(services, ask) ? ask : undefined;
 }
 
-/** Words alone can answer it. The others want something done, a file or a secret. */
-function isQuestion({ widget = {} }: Task): boolean {
-  return ['choice', 'approve', 'form', 'review'].includes(String(widget.type)) && !hasSecretField(widget);
+/** Words alone can answer it. */
+function isQuestion(task: Task): boolean {
+  return isAnsweredInWords(task) && !hasSecretField(task.widget ?? {});
 }
 
 /** Of several asks, only one that offers the reply as an answer. */

@@ -25,6 +25,12 @@ export class TasksRepo {
     return this.#tasks('t.id = ?', [id])[0];
   }
 
+  /** By id. */
+  titles(ids: readonly string[]): Map<string, string> {
+    const sql = 'SELECT id, title FROM tasks WHERE id IN (SELECT value FROM json_each(?))';
+    return new Map(this.db.all(sql, [toJson(ids)]).map(({ id, title }) => [String(id), String(title)]));
+  }
+
   byClientId(clientId: string): Task | undefined {
     return this.#tasks('t.client_id = ? LIMIT 1', [clientId])[0];
   }

@@ -1,20 +1,14 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import { isQuest, openStatuses, rootTaskId } from '../../../common/tasks/task-state.ts';
+import { isOpenTask, isQuest, openStatuses, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { myQuestsSection } from '../../org/agent-texts/tasks/my-quests-section.ts';
 import { nextReminder, questLine } from '../../org/agent-texts/tasks/quest-line.ts';
 import type { TaskReader } from '../../org/agent-texts/tasks/task-reader.ts';
 import { taskReader } from '../../org/agent-texts/tasks/task-reader.ts';
-import {
-  isOpenTask,
-  plannedText,
-  planProgress,
-  taskAgeText,
-  taskStatusText,
-} from '../../org/agent-texts/tasks/task-words.ts';
+import { plannedText, planProgress, taskAgeText, taskStatusText } from '../../org/agent-texts/tasks/task-words.ts';
 import { asLines, dotted, joined, section } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';

@@ -1,12 +1,11 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { openStatuses } from '../../../common/tasks/task-state.ts';
+import { isOpenTask, openStatuses } from '../../../common/tasks/task-state.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { TimePhrase } from '../../../common/time/phrases/parse-time-phrases.ts';
 import { parseTimePhrases } from '../../../common/time/phrases/parse-time-phrases.ts';
 import { taskReader } from '../../org/agent-texts/tasks/task-reader.ts';
-import { isOpenTask } from '../../org/agent-texts/tasks/task-words.ts';
 import { unreadTest } from '../../org/agent-texts/unread.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
 import { assistantOf } from '../../org/agents/assistant-of.ts';

@@ -1,5 +1,5 @@
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import { isQuest } from '../../../common/tasks/task-state.ts';
+import { isOpenTask, isQuest } from '../../../common/tasks/task-state.ts';
 import { capitalized } from '../../../common/text/cut-text.ts';
 import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
@@ -8,7 +8,6 @@ import { taskCard } from '../../org/agent-texts/tasks/task-card.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
 import type { TaskReader } from '../../org/agent-texts/tasks/task-reader.ts';
 import { taskReader } from '../../org/agent-texts/tasks/task-reader.ts';
-import { isOpenTask } from '../../org/agent-texts/tasks/task-words.ts';
 import { asLines, dotted, quoted, section } from '../../org/agent-texts/wording.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';

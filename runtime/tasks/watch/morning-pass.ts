@@ -1,4 +1,5 @@
 import type { Task, TaskView } from '../../../common/records/task.ts';
+import { isOpenTask } from '../../../common/tasks/task-state.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import type { Timers } from '../../../common/time/timers.ts';
@@ -7,7 +8,6 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { questSteps } from '../../org/agent-texts/tasks/quest-steps.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
 import { othersBehind } from '../../org/agent-texts/tasks/task-reader.ts';
-import { isOpenTask } from '../../org/agent-texts/tasks/task-words.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { byPeople } from '../../turns/input/words-of.ts';

@@ -2,6 +2,8 @@ import { humanId, systemId } from '../../../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { Button } from '../../controls/button.tsx';
+import { chatsById } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
 import { draftOf, setReplyTo } from '../../data/drafts/drafts.ts';
 import { linePreview } from '../../data/lines/line-preview.ts';
 import { authorName } from '../../data/organisation.ts';
@@ -24,7 +26,8 @@ const maxQuickAnswers = 4;
 export function AskBand({ chatId, todo, inRoom, more }: AskBandProps) {
   const { conversationId = chatId, messageId = '', createdBy } = todo;
   const asker = createdBy === humanId || createdBy === systemId ? undefined : createdBy;
-  const where = conversationId === chatId ? '' : ` in ${todo.conversationTitle || 'its chat'}`;
+  const chat = chatsById.get(conversationId);
+  const where = conversationId === chatId ? '' : ` in ${chat ? chatTitle(chat) : 'its chat'}`;
 
   function answer(text = draftOf(conversationId).text): void {
     if (where) goTo.chat(conversationId);

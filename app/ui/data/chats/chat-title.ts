@@ -6,6 +6,6 @@ import { activeMembers } from './chat-members.ts';
 import type { Chat } from './chat-store.ts';
 
 export function chatTitle(chat: Chat): string {
-  if (chat.task) return taskRecords.get(chat.id)?.title || chat.title || 'Task';
-  return chatTitleFor(chat, activeMembers(chat), humanId, authorName) || 'Untitled chat';
+  const taskTitle = chat.task && (taskRecords.get(chat.id)?.title || chat.title || 'Task');
+  return chatTitleFor(chat, activeMembers(chat), humanId, authorName, taskTitle) || 'Untitled chat';
 }

@@ -1,4 +1,4 @@
-import { isCallNoteRow, isCallRecord } from '../../../../common/chats/call-lines.ts';
+import { showsInPreview } from '../../../../common/chats/call-lines.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Message, MessageMeta, MessageState } from '../../../../common/records/message.ts';
 
@@ -36,8 +36,4 @@ export function isStale(held: readonly Line[], last: Line): boolean {
   const settled = held.filter(isSettled);
   if (settled.some((line) => line.seq > last.seq && showsInPreview(line))) return true;
   return settled.length > 0 && settled.every(({ createdAt }) => createdAt < last.createdAt);
-}
-
-export function showsInPreview(line: Line): boolean {
-  return isCallRecord(line) || !(line.silent || isCallNoteRow(line));
 }

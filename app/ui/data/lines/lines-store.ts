@@ -1,7 +1,8 @@
 import { batch } from '@preact/signals';
+import { showsInPreview } from '../../../../common/chats/call-lines.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { ChatLines, pageSize } from './chat-lines.ts';
-import { isSettled, type Line, newestSeq, showsInPreview } from './line.ts';
+import { isSettled, type Line, newestSeq } from './line.ts';
 
 const maxQueuedReads = 2;
 /** So many chats keep a page of lines; the others keep their newest few, for the chat list. */

@@ -1,13 +1,14 @@
 // What the page shows when it opens while the PC cannot be reached.
 
 import { batch } from '@preact/signals';
+import { showsInPreview } from '../../../../common/chats/call-lines.ts';
 import { asObject, asObjects, asText, isPlainObject } from '../../../../common/json.ts';
 import { session } from '../../foundation/link/session.ts';
 import { appointmentMonths } from '../calendar/appointment-months.ts';
 import { chatList, replaceChats } from '../chats/chat-store.ts';
 import { applyServerDrafts, collectDrafts } from '../drafts/drafts.ts';
 import type { Line } from '../lines/line.ts';
-import { isSettled, showsInPreview } from '../lines/line.ts';
+import { isSettled } from '../lines/line.ts';
 import { linesOf, seedLines } from '../lines/lines-store.ts';
 import { offlineSince, storeLoaded, systemInfo } from '../load/store-state.ts';
 import { accountList } from '../models.ts';

@@ -1,3 +1,4 @@
+import { phoneWindowMs } from '../../../../common/devices/phone-copy.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { asNumber, asObject } from '../../../../common/json.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
@@ -9,7 +10,6 @@ import { finishedAt } from '../tasks/task-records.ts';
 import type { HistoryPages } from './history-pages.ts';
 import type { LocalChatStore } from './local-chat-store.ts';
 import { replicaSeq } from './records.ts';
-import { replicaWindowMs } from './unit.ts';
 
 interface Replica {
   store: LocalChatStore;
@@ -39,9 +39,9 @@ export function answerCalls({ store, pages, isOnline, chatChanged }: Replica): S
       case 'chats.list':
         return Promise.resolve(store.chats);
       case 'agents.list':
-        return Promise.resolve([...store.agents.values()]);
+        return Promise.resolve(store.agents);
       case 'people.list':
-        return Promise.resolve([...store.people.values()]);
+        return Promise.resolve(store.people);
       case 'todos.list':
         return Promise.resolve(store.tasks.filter(isHumanTodo));
       case 'tasks.list':
@@ -71,12 +71,16 @@ export function answerCalls({ store, pages, isOnline, chatChanged }: Replica): S
 
 /** The page's own lists of open and of lately finished tasks: no search, and nothing from before the replica begins. */
 function listTasks(store: LocalChatStore, params: Record<string, unknown>) {
-  const { status, newest, olderThan, completedSince } = params;
-  const isHeld = newest === true || Number(completedSince) > Date.now() - replicaWindowMs;
+  const { status, newest, olderThan, completedSince, includeSteps } = params;
+  const isHeld = newest === true || Number(completedSince) > Date.now() - phoneWindowMs;
   if (!isHeld || !Array.isArray(status)) return undefined;
   const since = asNumber(completedSince) ?? 0;
-  const tasks = store.tasks.filter((task) => status.includes(task.status) && finishedAt(task) >= since);
-  return Promise.resolve(olderThan ? [] : tasks);
+  const { tasks } = store;
+  const asked = tasks.filter((task) => status.includes(task.status) && finishedAt(task) >= since);
+  const listed = new Set(asked.flatMap(({ id, parentId }) => (includeSteps || !parentId ? id : [])));
+  // With a quest come its to-dos, whatever their status.
+  const given = tasks.filter(({ id, parentId = '' }) => listed.has(id) || listed.has(parentId));
+  return Promise.resolve(olderThan ? [] : given);
 }
 
 /** For a chat that the replica does not have yet. */

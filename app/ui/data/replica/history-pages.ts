@@ -1,3 +1,4 @@
+import { phoneWindowMs } from '../../../../common/devices/phone-copy.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { linkLost } from '../../foundation/link/rpc-error.ts';
@@ -5,7 +6,6 @@ import { pageSize } from '../lines/chat-lines.ts';
 import { lineOrder } from '../lines/line.ts';
 import type { LocalChatStore } from './local-chat-store.ts';
 import { replicaSeq } from './records.ts';
-import { replicaWindowMs } from './unit.ts';
 
 type Asked = Partial<ParamsOf<'messages.list'>> & { conversationId: string };
 type AskPc = (params: Asked) => Promise<Message[]>;
@@ -58,7 +58,7 @@ export class HistoryPages {
 
   /** The whole chat is younger than what a phone keeps. */
   #holdsAll(chatId: string): boolean {
-    return (this.store.chat(chatId)?.createdAt ?? 0) > this.now() - replicaWindowMs;
+    return (this.store.chat(chatId)?.createdAt ?? 0) > this.now() - phoneWindowMs;
   }
 
   #onPc(chatId: string, seq: number): Pick<Message, 'id' | 'seq'> | undefined {

@@ -97,7 +97,7 @@ test('a damaged row is as good as none', () => {
     line(2, { attachments: '[null]' }),
   ]);
   store.apply([{ k: 'agents', id: 'a', s: {} }, { k: 'people', id: 'p', s: { name: null } }, task('t', { title: {} })]);
-  expect([store.agents.size, store.people.size, store.tasks]).toEqual([0, 0, []]);
+  expect([store.agents, store.people, store.tasks]).toEqual([[], [], []]);
   expect(store.linesOf('c')).toMatchObject([{ id: 'm2', attachments: [] }]);
   expect(store.chat('c')?.members).toEqual([]);
 });

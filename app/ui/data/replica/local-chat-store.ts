@@ -1,14 +1,15 @@
+import { isBuriedChat } from '../../../../common/chats/buried.ts';
 import type { RuntimeEvents } from '../../../../common/events.ts';
-import { humanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { agentOrder, personOrder } from '../../../../common/org/list-orders.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { type Line, lineOrder } from '../lines/line.ts';
-import { isOpenTask } from '../tasks/task-records.ts';
-import { agentOf, chatOf, lineOf, personOf, type StoredChat, taskOf } from './records.ts';
+import { agentOf, chatOf, lineOf, personOf, type ReadMark, readMarkOf, type StoredChat, taskOf } from './records.ts';
 import { placeOfRead, summarizeChat } from './summarize-chat.ts';
 import type { Change } from './units-store.ts';
 
@@ -26,19 +27,26 @@ interface Surroundings {
 
 /** The company's chats, tasks and people out of the phone's replica, in the shape in which the runtime gives them. */
 export class LocalChatStore {
-  readonly agents = new Map<string, Agent>();
-  readonly people = new Map<string, Person>();
-
+  readonly #agents = new Map<string, Agent>();
+  readonly #people = new Map<string, Person>();
   readonly #chats = new Map<string, StoredChat>();
   readonly #tasks = new Map<string, Task>();
   readonly #lines = new Map<string, Line[]>();
   readonly #chatOfLine = new Map<string, string>();
   /** The last line of each chat that the person has read, as the PC knows it. */
-  readonly #marks = new Map<string, string>();
+  readonly #marks = new Map<string, ReadMark>();
   /** The same from this phone, until the PC's mark has caught up. */
   readonly #readHere = new Map<string, string>();
 
   constructor(private readonly around: Surroundings) {}
+
+  get agents(): Agent[] {
+    return [...this.#agents.values()].sort(agentOrder);
+  }
+
+  get people(): Person[] {
+    return [...this.#people.values()].sort(personOrder);
+  }
 
   get chats(): ChatSummary[] {
     return this.#summaries(this.#chats.keys());
@@ -101,18 +109,18 @@ export class LocalChatStore {
         return this.#putTask(id, s, touched);
       case 'reads':
         touched.add(id);
-        this.#putMark(id, s);
+        this.#putMark(id, readMarkOf(s));
         return [];
       case 'agents': {
         const agent = s && agentOf(id, s);
-        if (agent) this.agents.set(id, agent);
-        else if (!this.agents.delete(id)) return [];
+        if (agent) this.#agents.set(id, agent);
+        else if (!this.#agents.delete(id)) return [];
         return [agent ? { event: 'agent.upserted', data: agent } : { event: 'agent.removed', data: { id } }];
       }
       case 'people': {
         const person = s && personOf(id, s);
-        if (person) this.people.set(id, person);
-        else if (!this.people.delete(id)) return [];
+        if (person) this.#people.set(id, person);
+        else if (!this.#people.delete(id)) return [];
         return [person ? { event: 'person.upserted', data: person } : { event: 'person.removed', data: { id } }];
       }
       default:
@@ -122,8 +130,7 @@ export class LocalChatStore {
 
   #putChat(id: string, row: JsonObject | null): Told[] {
     const chat = row && chatOf(id, row);
-    // Of a deleted chat the row stays until its lines are gone.
-    if (chat && !('buried' in chat.settings)) {
+    if (chat && !isBuriedChat(chat.settings)) {
       this.#chats.set(id, chat);
       return [];
     }
@@ -166,10 +173,8 @@ export class LocalChatStore {
     return old && old.rev > task.rev ? [{ event: 'task.removed', data: { id } }, upserted] : [upserted];
   }
 
-  #putMark(chatId: string, row: JsonObject | null): void {
-    const pairs: unknown[] = Array.isArray(row?.reads) ? row.reads : [];
-    const own = pairs.find((pair) => Array.isArray(pair) && pair[0] === humanId && typeof pair[1] === 'string');
-    if (Array.isArray(own)) this.#marks.set(chatId, own[1]);
+  #putMark(chatId: string, mark: ReadMark | undefined): void {
+    if (mark) this.#marks.set(chatId, mark);
     else this.#marks.delete(chatId);
   }
 
@@ -189,17 +194,18 @@ export class LocalChatStore {
     return [...ids].flatMap((id) => {
       const chat = this.#chats.get(id);
       if (!chat) return [];
-      const facts = { lines: this.linesOf(id), readId: this.#readId(chat), countsUnread };
-      return summarizeChat(chat, { ...facts, openTasks: openTasks.get(id) ?? 0, isTaskRoom: this.#tasks.has(id) });
+      const facts = { lines: this.linesOf(id), read: this.#readMark(chat), countsUnread };
+      const taskOf = (taskId: string) => this.#tasks.get(taskId);
+      return summarizeChat(chat, { ...facts, openTasks: openTasks.get(id) ?? 0, taskOf });
     });
   }
 
-  #readId({ id, readId }: StoredChat): string | undefined {
-    const mark = this.#marks.get(id) ?? readId;
+  #readMark({ id, read }: StoredChat): ReadMark | undefined {
+    const mark = this.#marks.get(id) ?? read;
     const here = this.#readHere.get(id);
     if (!here) return mark;
     const lines = this.linesOf(id);
-    if (placeOfRead(lines, here) > placeOfRead(lines, mark)) return here;
+    if (placeOfRead(lines, { id: here }) > placeOfRead(lines, mark)) return { id: here };
     this.#readHere.delete(id);
     return mark;
   }

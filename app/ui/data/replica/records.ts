@@ -1,8 +1,10 @@
 // A PC's rows as records of the page. A row that lacks what the page cannot do without gives none.
+import { intToBool } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import { type Agent, agentFromRow } from '../../../../common/records/agent.ts';
 import {
+  type ChatSummary,
   type Conversation,
   conversationFromRow,
   type Member,
@@ -10,14 +12,23 @@ import {
 } from '../../../../common/records/conversation.ts';
 import { messageFromRow } from '../../../../common/records/message.ts';
 import { type Person, personFromRow } from '../../../../common/records/person.ts';
+import { isTime } from '../../../../common/records/read-sync-unit.ts';
 import { type Task, taskFromRow } from '../../../../common/records/task.ts';
 import type { Line } from '../lines/line.ts';
-import { isTime } from './unit.ts';
 
-export interface StoredChat extends Conversation {
+/** A line up to which the person has read, and when that was written, as far as its PC says so. */
+export interface ReadMark {
+  id: string;
+  at?: number;
+}
+
+export interface StoredChat extends Conversation, Pick<ChatSummary, 'ofCompany'> {
+  /** Those who left, too. */
   members: Member[];
-  /** The line up to which the person had read when the row was sent. */
-  readId?: string;
+  /** How far the person had read when the row was sent. */
+  read?: ReadMark;
+  /** The task itself may be too old for a phone. */
+  isTaskRoom: boolean;
 }
 
 type Columns = Record<string, 'string' | 'number'>;
@@ -48,11 +59,21 @@ export function chatOf(id: string, given: JsonObject): StoredChat | undefined {
     .map((member) => soundRow(id, member, { member_id: 'string' }))
     .filter((member) => member !== undefined);
   const person = members.find((member) => member.member_id === humanId);
+  const readId = asText(person?.read_id);
   return {
     ...conversationFromRow(row),
+    ...ofCompany(row),
     members: members.map((member) => memberFromRow({ ...member, conversation_id: id })),
-    readId: asText(person?.read_id) || undefined,
+    read: readId ? { id: readId } : undefined,
+    isTaskRoom: intToBool(row.is_task_room),
   };
+}
+
+/** The person's own, among those of a chat's "reads". */
+export function readMarkOf(row: JsonObject | null): ReadMark | undefined {
+  const marks: unknown[] = Array.isArray(row?.reads) ? row.reads : [];
+  const own = marks.find((mark) => Array.isArray(mark) && mark[0] === humanId && typeof mark[1] === 'string');
+  return Array.isArray(own) ? { id: own[1], at: isTime(own[2]) ? own[2] : undefined } : undefined;
 }
 
 export function lineOf(id: string, given: JsonObject): Line | undefined {
@@ -65,7 +86,7 @@ export function lineOf(id: string, given: JsonObject): Line | undefined {
 
 export function taskOf(id: string, given: JsonObject): Task | undefined {
   const row = soundRow(id, given, taskColumns);
-  return row && taskFromRow(row);
+  return row && { ...taskFromRow(row), ...ofCompany(row) };
 }
 
 export function agentOf(id: string, given: JsonObject): Agent | undefined {
@@ -76,6 +97,11 @@ export function agentOf(id: string, given: JsonObject): Agent | undefined {
 export function personOf(id: string, given: JsonObject): Person | undefined {
   const row = soundRow(id, given, { name: 'string', ...dated });
   return row && personFromRow(row);
+}
+
+/** Rows of agents are read so by `agentFromRow`. */
+function ofCompany(row: JsonObject): { ofCompany?: true } {
+  return intToBool(row.of_company) ? { ofCompany: true } : {};
 }
 
 /** Each PC numbers a chat's lines for itself, so here they stand by their time. */

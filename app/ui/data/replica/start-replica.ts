@@ -80,8 +80,8 @@ function showRecords(store: LocalChatStore): void {
   batch(() => {
     if (!storeLoaded.peek()) offlineSince.value = Math.max(0, ...chats.map(({ lastMessageAt = 0 }) => lastMessageAt));
     storeLoaded.value = true;
-    agentList.value = [...store.agents.values()];
-    peopleList.value = [...store.people.values()];
+    agentList.value = store.agents;
+    peopleList.value = store.people;
     replaceTasks(store.tasks);
     replaceChats(chats);
     for (const [place, { id, last }] of chats.toSorted(newestFirst).entries()) {

@@ -70,6 +70,27 @@ test('nor is what came beyond the limit of one request', async () => {
   expect(told).toHaveLength(20_000);
 });
 
+test('what an earlier version stored stays, and is taken once more', async () => {
+  const { v, at, s } = text(7);
+  const { units, told, stored } = newPhone(
+    new Map<string, unknown>([
+      ['units.seen', { '1.2': 9 }],
+      ['unit:messages/m1', { v, at, s }],
+    ]),
+  );
+  expect(await units.open()).toMatchObject([{ id: 'm1', s }]);
+  expect(await units.have()).toMatchObject({ seen: {} });
+  // It is closed before all has come.
+  const again = newPhone(stored);
+  expect([
+    await UnitsStore.isFilled({ entries: async () => [...stored], write: async () => {} }),
+    await again.units.open(),
+  ]).toMatchObject([true, [{ s }]]);
+  await again.units.take({ units: [text(7, { ...s, more: 1 })], seen: { '1.2': 9 } });
+  expect([again.told, told]).toMatchObject([[{ s: { more: 1 } }], []]);
+  expect(await newPhone(stored).units.have()).toMatchObject({ seen: { '1.2': 9 } });
+});
+
 test('a phone that was removed keeps nothing', async () => {
   const { units, stored } = newPhone(new Map([['draft:c', 1]]));
   const taking = units.take({ units: [text(1)], seen: { '1.2': 1 } });

@@ -1,13 +1,19 @@
+import { fitsOnPhone } from '../../../../common/devices/phone-copy.ts';
 import { errorText } from '../../../../common/errors.ts';
-import { asObject, isPlainObject } from '../../../../common/json.ts';
+import { asObject } from '../../../../common/json.ts';
+import { readVector } from '../../../../common/records/read-sync-unit.ts';
 import type { VersionVector } from '../../../../common/records/sync-unit.ts';
 import { compareUnits } from '../../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { parseStamp, stampSource } from '../../../../common/stamps.ts';
-import { isHuge, keepsUnit, readUnit, type Unit } from './unit.ts';
+import { isHuge, readUnit, type Unit } from './unit.ts';
 
 const unitPrefix = 'unit:';
 const seenKey = 'units.seen';
+/** Raised when PCs say more with a record than before. What a phone holds then stays until its PC has sent it again. */
+const form = 2;
+/** Older than any version that a PC sends. */
+const outdated = { v: '0.0.1', at: 0 };
 const maxUnitsAtOnce = 20_000;
 
 /** Without a value, an entry is removed. */
@@ -47,8 +53,7 @@ export class UnitsStore {
 
   /** Whether a PC has ever brought this phone up to date. */
   static async isFilled(storage: UnitStorage): Promise<boolean> {
-    const [seen] = await storage.entries(seenKey);
-    return Object.keys(readVector(seen?.[1])).length > 0;
+    return (await storage.entries(seenKey)).length > 0;
   }
 
   /** Everything that is held, once; what has aged is dropped first. Changes from then on are told to `onChange`. */
@@ -87,14 +92,19 @@ export class UnitsStore {
 
   async #read(): Promise<Unit[]> {
     const [stored, [seen]] = await Promise.all([this.storage.entries(unitPrefix), this.storage.entries(seenKey)]);
-    this.#seen = readVector(seen?.[1]);
+    const isOutdated = seen !== undefined && asObject(seen[1]).form !== form;
+    this.#seen = isOutdated ? {} : readVector(seen?.[1]);
     const units = stored.flatMap(([key, value]) => {
       const [k = '', ...id] = key.slice(unitPrefix.length).split('/');
-      return readUnit({ ...asObject(value), k, id: id.join('/') }) ?? [];
+      return readUnit({ ...asObject(value), ...(isOutdated && outdated), k, id: id.join('/') }) ?? [];
     });
     const now = this.now();
-    const [kept, aged] = [units.filter((unit) => keepsUnit(unit, now)), units.filter((unit) => !keepsUnit(unit, now))];
-    if (aged.length > 0) await this.storage.write(aged.map((unit) => [keyOf(unit), undefined])).catch(() => {});
+    const kept = units.filter((unit) => fitsOnPhone(unit, now));
+    const aged = units.filter((unit) => !fitsOnPhone(unit, now));
+    const changes: Entries = aged.map((unit) => [keyOf(unit), undefined]);
+    if (isOutdated) changes.push(...kept.map(entryOf), [seenKey, { form }]);
+    // What is not stored now is done at the next start.
+    if (changes.length > 0) await this.storage.write(changes).catch(() => {});
     for (const unit of kept) this.#versions.set(keyOf(unit), versionOf(unit));
     return kept.filter(({ s }) => s);
   }
@@ -106,7 +116,7 @@ export class UnitsStore {
     for (const unit of given.slice(0, maxUnitsAtOnce).flatMap((value) => readUnit(value) ?? [])) {
       const held = taken.get(keyOf(unit))?.unit ?? this.#versions.get(keyOf(unit));
       if (!held || compareUnits(held, unit) < 0)
-        taken.set(keyOf(unit), { unit, keeps: keepsUnit(unit, now) && !isHuge(unit) });
+        taken.set(keyOf(unit), { unit, keeps: fitsOnPhone(unit, now) && !isHuge(unit) });
     }
     // A claim over more than was looked at says nothing.
     const claimed = given.length > maxUnitsAtOnce ? {} : readVector(seen);
@@ -120,10 +130,9 @@ export class UnitsStore {
     const missing = [...this.#missing].filter(([key]) => !taken.has(key)).map(([, stamp]) => stamp);
     const vector = raised(this.#seen, claimed, missing);
     const entries: Entries = [...taken].map(([key, { unit, keeps }]) => {
-      const { v, at, s } = unit;
-      return [key, keeps ? { v, at, s } : undefined];
+      return keeps ? entryOf(unit) : [key, undefined];
     });
-    if (vector !== this.#seen) entries.push([seenKey, vector]);
+    if (vector !== this.#seen) entries.push([seenKey, { ...vector, form }]);
     try {
       if (entries.length > 0) await this.storage.write(entries);
     } catch (error) {
@@ -156,16 +165,13 @@ function keyOf({ k, id }: Pick<Unit, 'k' | 'id'>): string {
   return `${unitPrefix}${k}/${id}`;
 }
 
-function versionOf({ v, at, s }: Unit): Version {
-  return { v, at, live: s !== null };
+function entryOf(unit: Unit): Entries[number] {
+  const { v, at, s } = unit;
+  return [keyOf(unit), { v, at, s }];
 }
 
-function readVector(value: unknown): VersionVector {
-  const isCounter = (count: unknown) => Number.isSafeInteger(count) && Number(count) > 0;
-  const entries = Object.entries(isPlainObject(value) ? value : {});
-  return Object.fromEntries(
-    entries.filter(([source, count]) => /^\d{1,9}\.\d{1,9}$/.test(source) && isCounter(count)),
-  ) as VersionVector;
+function versionOf({ v, at, s }: Unit): Version {
+  return { v, at, live: s !== null };
 }
 
 /** The same vector when the claim adds nothing. It ends below whatever is missing. */

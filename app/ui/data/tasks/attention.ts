@@ -2,9 +2,8 @@
 
 import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import { assigneeOf } from '../../../../common/tasks/task-state.ts';
+import { assigneeOf, isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
-import { isOpenTask } from './task-records.ts';
 
 const timerLeadMs = 12 * hourMs;
 

@@ -1,6 +1,6 @@
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { todoRepeats } from '../../../../common/tasks/repeat-presets.ts';
-import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 
 /** Steps are records of their own. */
 export type TaskRecord = Omit<TaskView, 'steps' | 'progress'>;
@@ -9,10 +9,6 @@ export type IncomingTask = Task & Partial<TaskView>;
 interface Records {
   get(id: string): TaskRecord | undefined;
   set(id: string, task: TaskRecord): unknown;
-}
-
-export function isOpenTask({ status }: Pick<Task, 'status'>): boolean {
-  return !isClosedStatus(status);
 }
 
 /** What a press on a repeating to-do says, so that it counts for the time that the person saw. */

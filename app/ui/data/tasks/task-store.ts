@@ -1,9 +1,10 @@
 import { batch, computed, signal } from '@preact/signals';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { byId } from '../record-lists.ts';
 import { SignalMap } from '../signal-map.ts';
 import { takesPart } from '../taking-part.ts';
 import { countAttention, isHumanTodo, todoOrder } from './attention.ts';
-import { afterLoad, finishedAt, type IncomingTask, isOpenTask, mergeTasks, type TaskRecord } from './task-records.ts';
+import { afterLoad, finishedAt, type IncomingTask, mergeTasks, type TaskRecord } from './task-records.ts';
 
 /** Without their steps. A view of one task follows only that task here. */
 export const taskRecords = new SignalMap<TaskRecord>();

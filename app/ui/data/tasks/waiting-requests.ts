@@ -1,8 +1,9 @@
 import { computed } from '@preact/signals';
 import { isRequest } from '../../../../common/records/is-request.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { liveDataShown } from '../load/store-state.ts';
-import { isOpenTask, type TaskRecord } from './task-records.ts';
+import type { TaskRecord } from './task-records.ts';
 import { humanTodos } from './task-store.ts';
 
 /** The to-dos of the security requests that this person can answer. */

@@ -1,9 +1,9 @@
 import { withBlockWords } from '../../../../common/blocks/message/block-words.ts';
-import { isCallRecord } from '../../../../common/chats/call-lines.ts';
+import { isCallRecord, showsInPreview } from '../../../../common/chats/call-lines.ts';
 import { heldStatus } from '../../../../common/org/line-waits.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { hiddenKeys } from '../../data/lines/hidden-keys.ts';
-import { isOwnLine, isSettled, type Line, newestSeq, showsInPreview } from '../../data/lines/line.ts';
+import { isOwnLine, isSettled, type Line, newestSeq } from '../../data/lines/line.ts';
 import { lineSummary } from '../../data/lines/line-preview.ts';
 import { linesLoaded, linesOf } from '../../data/lines/lines-store.ts';
 import { authorName, chatRunAgents } from '../../data/organisation.ts';

@@ -1,7 +1,7 @@
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { hitPlace, hitSource, hitText } from '../../conversation/message-search/hit-texts.ts';
 import { shortestMessageQuery, useMessageSearch } from '../../conversation/message-search/use-message-search.ts';
 import { showMessage } from '../../conversation/show-message.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { openTask } from '../../tasks/open-task.ts';
 import { useFoundTasks } from '../../tasks/page/find-tasks.ts';

@@ -1,4 +1,12 @@
-import type { KeyInput, MouseButton, PicturePoint, TextInput } from '../../../../common/browser/live-input.ts';
+import {
+  furthestWheel,
+  type KeyInput,
+  keyCode,
+  longestInputText,
+  type MouseButton,
+  type PicturePoint,
+  type TextInput,
+} from '../../../../common/browser/live-input.ts';
 import { clamp } from '../../../../common/clamp.ts';
 import type { Point } from '../../../../common/pointer/timed-point.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
@@ -15,8 +23,6 @@ export interface Box extends Size {
 
 type HeldKeys = Pick<KeyboardEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>;
 
-const furthestWheel = 10_000;
-const longestText = 2000;
 const wheelUnits = [1, 40, 800];
 const buttonNames: (MouseButton | undefined)[] = ['left', 'middle', 'right'];
 /** They belong to the app, or to a character that is still being put together. */
@@ -65,7 +71,7 @@ export function wheelPixels(delta: number, mode = 0): number {
 export function textInputs(text: string): TextInput[] {
   const inputs: TextInput[] = [];
   for (let rest = text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, ''); rest; ) {
-    const piece = firstChars(rest, longestText);
+    const piece = firstChars(rest, longestInputText);
     inputs.push({ kind: 'text', text: piece });
     rest = rest.slice(piece.length);
   }
@@ -73,16 +79,16 @@ export function textInputs(text: string): TextInput[] {
 }
 
 export function keyInput(event: KeyboardEvent, type: 'down' | 'up'): KeyInput | undefined {
-  const { key, code, keyCode, isComposing, repeat } = event;
+  const { key, code, keyCode: number, isComposing, repeat } = event;
   if (!key || key.length > 32 || isComposing || unsentKeys.includes(key) || isPaste(event)) return undefined;
   const modifiers = modifierBits(event);
   return {
     kind: 'key',
     type,
     key,
-    code: /^[a-z\d]{0,32}$/i.test(code) ? code : '',
+    code: keyCode.test(code) ? code : '',
     ...(modifiers !== 0 && { modifiers }),
-    ...(Number.isInteger(keyCode) && keyCode >= 1 && keyCode <= 255 && { keyCode }),
+    ...(Number.isInteger(number) && number >= 1 && number <= 255 && { keyCode: number }),
     ...(repeat && { repeat }),
   };
 }

@@ -1,4 +1,5 @@
 import type { Settings } from '../../../../common/settings/settings.ts';
+import { usualNight } from '../../../../common/time/time-window.ts';
 import { Switch } from '../../controls/choices/switch.tsx';
 import { SettingsInput } from '../../controls/fields/settings-input.tsx';
 import { typedClock } from '../../controls/fields/typed-clock.ts';
@@ -9,8 +10,6 @@ import { saveSettings } from '../save-settings.ts';
 import { canEditSettings } from '../settings-lock.ts';
 
 type Hours = NonNullable<Settings['notifications']['quietHours']>;
-
-const usualNight: Hours = { from: '22:00', to: '07:00' };
 
 export function QuietHoursRow({ hours }: { hours: Hours | undefined }) {
   const time = (label: string, key: keyof Hours) =>

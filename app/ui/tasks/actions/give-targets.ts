@@ -1,11 +1,11 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { mayCall, offer, type RecordMenu } from '../../data/may-change.ts';
 import { activeAgentList, peopleList } from '../../data/organisation.ts';
 import { seesAsColleague } from '../../data/owned.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskOwner, teamOwner } from '../task-rules.ts';
 import { giveTask } from './change-task.ts';
 import { mayChange } from './todo-rules.ts';

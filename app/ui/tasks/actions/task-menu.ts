@@ -1,8 +1,7 @@
 import type { Task } from '../../../../common/records/task.ts';
-import { isPaused } from '../../../../common/tasks/task-state.ts';
+import { isOpenTask, isPaused } from '../../../../common/tasks/task-state.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { offer, type RecordMenu } from '../../data/may-change.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { isPersonTask } from '../task-rules.ts';
 import { closeTask, deleteTask, updateTask } from './change-task.ts';
 import { giveTargets } from './give-targets.ts';

@@ -1,12 +1,12 @@
 import type { Task } from '../../../../common/records/task.ts';
 import type { RepeatPreset } from '../../../../common/tasks/repeat-presets.ts';
 import { repeatPresets, simplePreset } from '../../../../common/tasks/repeat-presets.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { offer, type RecordMenu } from '../../data/may-change.ts';
 import { seesAsColleague } from '../../data/owned.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { snoozePresets } from '../../data/tasks/snooze.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { openTask } from '../open-task.ts';

@@ -4,10 +4,10 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { asText, isPlainObject } from '../../../../common/json.ts';
 import type { Deed } from '../../../../common/methods/members-pc.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import type { MenuItem } from '../../controls/menus/menu-sections.ts';
 import { mayCall, offer, type RecordItem } from '../../data/may-change.ts';
 import { seesAsColleague } from '../../data/owned.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { isPersonTask } from '../task-rules.ts';
 
 /** The to-do whose decline form is open. */

@@ -1,10 +1,10 @@
 import { humanId } from '../../../../common/ids.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
-import { assignerOf, waitsOnMember } from '../../../../common/tasks/task-state.ts';
+import { assignerOf, isOpenTask, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { isHumanTodo, isLater, needsAttentionNow } from '../../data/tasks/attention.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
-import { finishedAt, isOpenTask } from '../../data/tasks/task-records.ts';
+import { finishedAt } from '../../data/tasks/task-records.ts';
 import { isPersonTask } from '../task-rules.ts';
 import type { Place } from './ordered-groups.ts';
 

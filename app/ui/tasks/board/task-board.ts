@@ -1,14 +1,13 @@
 import { computed, effect, signal } from '@preact/signals';
 import { humanId } from '../../../../common/ids.ts';
 import { buildCards } from '../../../../common/tasks/cards/build-cards.ts';
-import { waitsOnMember, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
+import { isOpenTask, waitsOnMember, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { threadNews } from '../../conversation/chat-list/thread-news.ts';
 import { liveRuns } from '../../data/organisation.ts';
 import { SignalMap } from '../../data/signal-map.ts';
 import { takesPart } from '../../data/taking-part.ts';
 import { isHumanTodo } from '../../data/tasks/attention.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isPersonTask } from '../task-rules.ts';

@@ -1,6 +1,6 @@
 import type { Task } from '../../../../common/records/task.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { OrderedGroups } from './ordered-groups.ts';
 

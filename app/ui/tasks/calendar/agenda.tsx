@@ -1,5 +1,6 @@
 import { useMemo } from 'preact/hooks';
 import type { CalendarEntry, TimeSpan } from '../../../../common/records/calendar-entry.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
 import { addDays } from '../../../../common/time/local-time.ts';
@@ -9,7 +10,6 @@ import { ListRow } from '../../controls/layout/list-row.tsx';
 import { useAppointments } from '../../data/calendar/appointments.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { scheduleList } from '../../data/lists.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { pageNow, today, todayRange } from '../board/page-clock.ts';
 import { questOf } from '../board/task-parts.ts';
 import { loadingNotice } from '../page/task-section.tsx';

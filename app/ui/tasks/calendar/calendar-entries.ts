@@ -1,5 +1,7 @@
 import { humanId } from '../../../../common/ids.ts';
+import { isAnsweredInWords } from '../../../../common/tasks/asks/answered-in-words.ts';
 import { slotMinutes } from '../../../../common/tasks/line-items.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
 import { boundedCache } from '../../data/bounded-cache.ts';
 import { useAppointments } from '../../data/calendar/appointments.ts';
@@ -7,7 +9,7 @@ import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { dayWindow, pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { takesPart } from '../../data/taking-part.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
-import { finishedAt, isOpenTask } from '../../data/tasks/task-records.ts';
+import { finishedAt } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { useFinishedSince } from '../board/load-finished.ts';
 import { OrderedGroups } from '../board/ordered-groups.ts';
@@ -25,8 +27,6 @@ export interface TaskEntry {
 /** By the number of the day in UTC, which no change of zone upsets; what lasts longer than a day stands apart. */
 const days = new OrderedGroups();
 const dayOf = (at: number) => Math.floor(at / dayMs);
-
-const answeredInWords: unknown[] = ['choice', 'approve', 'form', 'review'];
 
 taskRecords.watch((id) => {
   const entry = entryOf(taskRecords.peek(id));
@@ -51,7 +51,7 @@ function entryOf(task: TaskRecord | undefined): TaskEntry | undefined {
 
 /** What somebody else asked the person, as against a thing that they were to do. */
 function isQuestion(task: TaskRecord): boolean {
-  return isPersonTask(task) && task.createdBy !== humanId && answeredInWords.includes(task.widget?.type);
+  return isPersonTask(task) && task.createdBy !== humanId && isAnsweredInWords(task);
 }
 
 export function isBusyDay(date: string): boolean {

@@ -1,6 +1,6 @@
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { useAnswerAtRest } from '../../controls/hooks/use-answer-at-rest.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { putTasks, taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';

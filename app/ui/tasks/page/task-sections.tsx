@@ -1,4 +1,5 @@
 import { signal } from '@preact/signals';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { RemovableChip } from '../../controls/chip.tsx';
 import { lazyView } from '../../controls/lazy.tsx';
@@ -9,7 +10,6 @@ import { storeLoaded } from '../../data/load/store-state.ts';
 import { notesToShare } from '../../data/notes-to-share.ts';
 import { authorName, liveRuns } from '../../data/organisation.ts';
 import { piles } from '../../data/piles.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { askingChats } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';

@@ -1,9 +1,9 @@
 import type { Task } from '../../../../common/records/task.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { Menu } from '../../controls/menus/menu.tsx';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { closeTask } from '../actions/change-task.ts';
 import { giveTargets } from '../actions/give-targets.ts';
 import { MoreButton } from '../actions/more-button.tsx';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'preact/hooks';
 import type { Task } from '../../../../common/records/task.ts';
-import { rootTaskId } from '../../../../common/tasks/task-state.ts';
+import { isOpenTask, rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
@@ -11,7 +11,6 @@ import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { holdLines, loadLinesOnce } from '../../data/lines/lines-store.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { decliningId } from '../actions/todo-rules.ts';
 import { pageNow } from '../board/page-clock.ts';
 import { TaskGlyph } from '../chip/task-chip.tsx';

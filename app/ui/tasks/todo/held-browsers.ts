@@ -1,6 +1,6 @@
 import { effect, signal } from '@preact/signals';
 import type { Task } from '../../../../common/records/task.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { handBackBrowser } from '../../live/remote/hand-back.ts';

@@ -1,10 +1,10 @@
 import type { Task } from '../../../../common/records/task.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { lazyView } from '../../controls/lazy.tsx';
 import { openBrowserList } from '../../data/lists.ts';
 import { activeAgentsById } from '../../data/organisation.ts';
-import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { isAllowed } from '../../foundation/link/session.ts';
 import { heldBrowsers, holdBrowser } from './held-browsers.ts';
 import './todo-browser.css';

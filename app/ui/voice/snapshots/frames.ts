@@ -1,3 +1,4 @@
+import type { LookFrame } from '../../../../common/methods/calls.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { base64Of } from '../../data/files/base64.ts';
@@ -11,19 +12,6 @@ const leastChange = 6;
 const qualities = [0.8, 0.5] as const;
 const longestLook = 1_200_000;
 const mostLooks = 5;
-
-/** A picture that an agent asked to see. */
-export interface LookFrame {
-  mime: 'image/jpeg';
-  dataBase64: string;
-  width: number;
-  height: number;
-  at: number;
-  /** Only the part that the person marked. */
-  cut?: true;
-  /** The programs whose windows are black in it. */
-  closed?: string[];
-}
 
 /** Of the picture that went with a line last. */
 let lastSignature: number[] | undefined;

@@ -1,11 +1,11 @@
 import { signal } from '@preact/signals';
+import { languageTag } from '../../../../common/dictation/language-tag.ts';
 import type { Hearing } from '../../../../common/records/hearing.ts';
 import type { OnSamples } from '../../../../common/sound/open-capture.ts';
 import { soundLevel } from '../../../../common/sound/sound-level.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 import { PieceCutter } from '../pieces/cutter.ts';
 import { LevelHistory, meterLevel } from '../sound/levels.ts';
-import { languageTag } from '../speech-text/language-tag.ts';
 import { takesRunning } from '../voice-state.ts';
 import { type Cutter, type FinishedTake, type HeardPiece, Take, type TakeDeps, type TakeOptions } from './take.ts';
 import { DictationCancelled } from './take-errors.ts';

@@ -1,3 +1,5 @@
+import { accountWords, isOnlyAccountName } from '../../../../common/dictation/account-words.ts';
+import { languageTag } from '../../../../common/dictation/language-tag.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
 import type { Hearing } from '../../../../common/records/hearing.ts';
@@ -12,8 +14,6 @@ import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { type HeldRecording, heldAttachment } from '../../data/files/held-recording.ts';
 import { accountList } from '../../data/models.ts';
 import { hasVoice, type Piece } from '../pieces/cutter.ts';
-import { accountTerms, isOnlyAccountName } from '../speech-text/account-names.ts';
-import { languageTag } from '../speech-text/language-tag.ts';
 import { joinRecordings } from './join-recordings.ts';
 import { recordingName } from './recording-name.ts';
 import { DictationCancelled, TakeNotTranscribed } from './take-errors.ts';
@@ -236,7 +236,7 @@ export class Take {
     const recording = direct?.ready() && (await this.#blob(piece));
     const text = recording ? await direct?.hear(recording, languageTag(this.options.language)) : undefined;
     if (text === undefined) return undefined;
-    return { text: isOnlyAccountName(text, accountTerms(accountList.peek())) ? '' : text };
+    return { text: isOnlyAccountName(text, accountWords(accountList.peek())) ? '' : text };
   }
 
   async #hearThere(piece: TakePiece): Promise<Transcript> {

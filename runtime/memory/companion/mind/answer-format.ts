@@ -1,8 +1,8 @@
 import type { JsonSchema } from '../../../../common/fields/json-schema.ts';
+import { noteKinds } from '../../../../common/records/knowledge.ts';
 import { strictObject } from '../../../models/helper-calls/answer-object.ts';
 
 export const proposedEfforts = ['low', 'medium', 'high', 'xhigh', 'max'] as const;
-export const keptKinds = ['fact', 'preference', 'experience', 'procedure', 'plan', 'note'] as const;
 
 export const keptNotes: JsonSchema = {
   type: 'array',
@@ -16,7 +16,7 @@ export const keptNotes: JsonSchema = {
       items: { type: 'integer' },
     },
     folder: { type: 'string', enum: ['company', 'people', 'agent', 'chat', 'branch'] },
-    kind: { type: 'string', enum: keptKinds },
+    kind: { type: 'string', enum: noteKinds },
     title: { type: 'string' },
     text: { type: 'string' },
     instead: {

@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObjects, trimmed } from '../../../../common/json.ts';
 import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
+import { noteKinds } from '../../../../common/records/knowledge.ts';
 import { isOwnersOwn, type Message } from '../../../../common/records/message.ts';
 import { messageMark, ownersMark } from '../../../../common/records/note-marks.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
@@ -19,7 +20,6 @@ import type { SubconsciousHint } from '../hints.ts';
 import { logQuietly } from '../quietly.ts';
 import { shownText } from '../texts.ts';
 import { type AgentMind, noteEntry } from './agent-mind.ts';
-import { keptKinds } from './answer-format.ts';
 import type { LookRequest } from './look-request.ts';
 import { type PlacedNote, peopleFolder, placeNote } from './place-note.ts';
 
@@ -72,7 +72,7 @@ async function keepNote(services: Services, mind: AgentMind, request: LookReques
     folder: noteFolderFor(services, { ...mind, runId: request.runId }, noteFolder(services, request, item.folder)),
     title,
     text,
-    kind: keptKinds.find((known) => known === item.kind),
+    kind: noteKinds.find((known) => known === item.kind),
     source,
     place,
     at: Math.max(...lines.map((line) => line?.createdAt ?? services.clock.now())),

@@ -1,7 +1,6 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
-import { assigneeOf } from '../../../../common/tasks/task-state.ts';
-import { isOpenTask } from './task-words.ts';
+import { assigneeOf, isOpenTask } from '../../../../common/tasks/task-state.ts';
 
 interface QuestSteps {
   /** All of the person's steps, ended ones too. */

@@ -2,7 +2,7 @@ import { originChatId } from '../../../../common/origin.ts';
 import type { Task, TaskResult } from '../../../../common/records/task.ts';
 import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
-import { assigneeOf, assignerOf } from '../../../../common/tasks/task-state.ts';
+import { assigneeOf, assignerOf, isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { resultText } from '../../../tasks/work/announcements/result-text.ts';
@@ -11,7 +11,7 @@ import { attachmentLines } from '../lines/attachment-lines.ts';
 import { lookUp } from '../look-up.ts';
 import { asLines, dotted, joined, section } from '../wording.ts';
 import { othersBehind, type TaskReader, taskReader } from './task-reader.ts';
-import { isOpenTask, plannedText, planProgress, taskAgeText, taskStatusText } from './task-words.ts';
+import { plannedText, planProgress, taskAgeText, taskStatusText } from './task-words.ts';
 
 const maxEntryChars = 300;
 const maxChecklistItems = 20;

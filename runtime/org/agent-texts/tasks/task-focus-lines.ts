@@ -1,12 +1,12 @@
 import { isPersonId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
-import { isQuest } from '../../../../common/tasks/task-state.ts';
+import { isOpenTask, isQuest } from '../../../../common/tasks/task-state.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { dotted, quoted } from '../wording.ts';
 import { questSteps } from './quest-steps.ts';
 import { type TaskReader, taskReader } from './task-reader.ts';
-import { isOpenTask, planProgress, taskAgeText, todoStatus, whoseText } from './task-words.ts';
+import { planProgress, taskAgeText, todoStatus, whoseText } from './task-words.ts';
 import { threadLines } from './thread-lines.ts';
 
 interface FocusOptions {

@@ -1,14 +1,10 @@
 import { humanId, systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
-import { assigneeOf, assignerOf, isClosedStatus, isPaused, lastMoved } from '../../../../common/tasks/task-state.ts';
+import { assigneeOf, assignerOf, isOpenTask, isPaused, lastMoved } from '../../../../common/tasks/task-state.ts';
 import { brief, countOf } from '../../../../common/text/cut-text.ts';
 import { dotted, joined } from '../wording.ts';
 import type { TaskReader } from './task-reader.ts';
-
-export function isOpenTask(task: Task): boolean {
-  return !isClosedStatus(task.status);
-}
 
 /** "open", "paused by Dana", "waiting on Ben since Mon 2 Mar 09:00: the figures". */
 export function taskStatusText(task: Task, reader: TaskReader, withReason = false): string {

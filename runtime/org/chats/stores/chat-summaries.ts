@@ -1,9 +1,10 @@
 import { chatKind } from '../../../../common/chats/chat-kind.ts';
+import { maxUnread } from '../../../../common/chats/line-news.ts';
 import { jsonList, type Row, toJson } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../../common/records/conversation.ts';
 import { messageFromRow } from '../../../../common/records/message.ts';
-import { maxUnread, noticedLine, shownLine, taskDoneForOwner } from '../../../storage/chats/line-conditions.ts';
+import { noticedLine, shownLine, taskDoneForOwner } from '../../../storage/chats/line-conditions.ts';
 import type { Database } from '../../../storage/database.ts';
 
 export interface ChatWithMembers extends Conversation {

@@ -1,4 +1,5 @@
 import { fitName } from '../../../../machine/files/numbered-paths.ts';
+import { windowsDevice } from '../../../../machine/files/safe-file-name.ts';
 
 export const partEnding = '.tamsel-part';
 /** What arrives from a phone lies in such a folder until it is whole. */
@@ -7,7 +8,6 @@ export const copyFolder = '.tamsel-copy-';
 const maxChars = 1024;
 /** Each PC makes these for itself, and git would run what lies in its own. */
 const leftOut = new Set(['.git', 'node_modules', '.venv', '__pycache__']);
-const windowsDevice = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
 /** Where case doesn't count, "GIT~1" and ".G​it" are git's folder too. */
 const invisible = /\p{Default_Ignorable_Code_Point}/gu;
 

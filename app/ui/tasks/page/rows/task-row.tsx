@@ -1,6 +1,7 @@
 import { humanId } from '../../../../../common/ids.ts';
 import { isRequest } from '../../../../../common/records/is-request.ts';
 import { askContext, askQuestion } from '../../../../../common/tasks/cards/card-texts.ts';
+import { isOpenTask } from '../../../../../common/tasks/task-state.ts';
 import { Button } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
@@ -11,7 +12,6 @@ import { showToast } from '../../../controls/notices/toasts.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { authorName } from '../../../data/organisation.ts';
 import type { TaskRecord } from '../../../data/tasks/task-records.ts';
-import { isOpenTask } from '../../../data/tasks/task-records.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { finishTodo } from '../../actions/change-task.ts';

@@ -1,4 +1,5 @@
 import type { Task } from '../../../../../common/records/task.ts';
+import { isOpenTask } from '../../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { AgentAvatar } from '../../../controls/avatars/agent-avatar.tsx';
@@ -8,7 +9,6 @@ import { memo } from '../../../controls/memo.ts';
 import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { withoutHandles } from '../../../data/lines/hidden-keys.ts';
-import { isOpenTask } from '../../../data/tasks/task-records.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { MoreButton } from '../../actions/more-button.tsx';

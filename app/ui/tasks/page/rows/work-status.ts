@@ -1,9 +1,9 @@
+import { isOpenTask } from '../../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../../common/text/cut-text.ts';
 import { threadNews } from '../../../conversation/chat-list/thread-news.ts';
 import { isTaskHeld } from '../../../data/agent-status.ts';
 import { takesPart } from '../../../data/taking-part.ts';
 import type { TaskRecord } from '../../../data/tasks/task-records.ts';
-import { isOpenTask } from '../../../data/tasks/task-records.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { isRunning } from '../../board/task-board.ts';
 import { partsOf, recordsOf } from '../../board/task-parts.ts';

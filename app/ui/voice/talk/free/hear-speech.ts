@@ -1,3 +1,4 @@
+import { languageTag } from '../../../../../common/dictation/language-tag.ts';
 import type { Hearing } from '../../../../../common/records/hearing.ts';
 import { SerialQueue } from '../../../../../common/serial-queue.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
@@ -5,7 +6,6 @@ import { uploadSpeech } from '../../../data/files/upload-file.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { session } from '../../../foundation/link/session.ts';
 import { spokenLanguage } from '../../dictation/words-of-take.ts';
-import { languageTag } from '../../speech-text/language-tag.ts';
 
 const limitMs = 130 * secondMs;
 

@@ -1,5 +1,6 @@
 import type { ListedCall } from '../../../../../common/records/call.ts';
 import type { Message } from '../../../../../common/records/message.ts';
+import { coughMs } from '../../../../../common/sound/cough.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
 import type { RpcClient } from '../../../foundation/link/rpc-client.ts';
@@ -18,8 +19,6 @@ import { Talk } from './talk.ts';
 const mostTalks = 3;
 /** What was said may change what is read next, but nobody waits longer for it. */
 const unheardMs = 3 * secondMs;
-/** Whoever speaks on after that means it. */
-const coughMs = 350;
 /** A PC that only lost its link for a moment is back by then. */
 const unheldMs = 10 * secondMs;
 /** Hearing a sentence takes a slow PC so long. */

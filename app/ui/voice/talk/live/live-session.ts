@@ -1,5 +1,6 @@
 import { effect } from '@preact/signals';
 import { callMovedReason, type VoiceControl } from '../../../../../common/calls/call-constants.ts';
+import { coughMs } from '../../../../../common/sound/cough.ts';
 import { liveVoiceLine } from '../../../calls/labels/engine-names.ts';
 import { liveCalls } from '../../../calls/state/call-store.ts';
 import { together } from '../../../controls/listen.ts';
@@ -12,8 +13,6 @@ import type { VoiceMeans } from './held-voice.ts';
 import { ProviderLine } from './provider-line.ts';
 
 const measureMs = 50;
-/** Whoever speaks on after that means it. */
-const coughMs = 350;
 /** A pause between two words is none between two answers. */
 const answerPauseMs = 600;
 /** The list of calls may leave one out for a moment, as while it moves. */

@@ -1,4 +1,5 @@
 import type { RealtimeEvent } from '../../../../../common/methods/calls.ts';
+import { coughMs } from '../../../../../common/sound/cough.ts';
 import { Resampler } from '../../../../../common/sound/resampler.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { base64OfBytes, bytesOfBase64 } from '../../../data/files/base64.ts';
@@ -10,8 +11,6 @@ import { clearLevels } from './call-levels.ts';
 import type { VoiceMeans } from './held-voice.ts';
 
 const sampleRate = 24_000;
-/** A cough is over by then, and the voice goes on. */
-const coughMs = 350;
 /** The runtime keeps the voice for so long when it hears nothing. */
 const linkLostMs = 10 * secondMs;
 const retryMs = 500;

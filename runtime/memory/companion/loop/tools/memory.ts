@@ -1,4 +1,5 @@
 import { isGiven, trimmed } from '../../../../../common/json.ts';
+import { noteKinds } from '../../../../../common/records/knowledge.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
 import { homeNoteReader, noteFolderFor, writesOn } from '../../../../models/home/home-notes.ts';
 import type { Services } from '../../../../services.ts';
@@ -11,7 +12,6 @@ import { saidBy, wordsOfNote } from '../../../words/said-by.ts';
 import { wordJaccard } from '../../../words/text-similarity.ts';
 import { sourceOfText } from '../../../words/whose-text.ts';
 import { isFixedNote, isGrounded, noteSource, subconsciousId } from '../../author.ts';
-import { keptKinds } from '../../mind/answer-format.ts';
 import { shownText, withDots } from '../../texts.ts';
 import type { CompanionTool, LoopContext } from '../loop-context.ts';
 import { textsOf } from '../loop-context.ts';
@@ -69,7 +69,7 @@ export const loopMemoryWrite: CompanionTool = {
       path,
       title,
       text,
-      kind: keptKinds.find((kind) => kind === args.kind),
+      kind: noteKinds.find((kind) => kind === args.kind),
       tags: isGiven(args.tags) ? textsOf(args.tags) : undefined,
       source: await sourceOfText(services, `${title} ${text}`, noteSource(context), {
         agentId: agent.id,
