@@ -1,6 +1,7 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { turnModels } from '../../common/models/helper-speech-models.ts';
-import { joinAs, twoPcs } from '../devices/two-pcs.ts';
+import { joinAs, pcsOfOneNetwork, twoPcs } from '../devices/two-pcs.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { canary, fakeSpeechEngine, plantModel, voiceModel } from '../support/speech-models.ts';
 import { openPage } from './browser.ts';
@@ -18,11 +19,15 @@ async function windowOf(runtime: RuntimeProcess, route: string) {
   return page;
 }
 
+async function canSpeak(...pcs: RuntimeProcess[]) {
+  for (const { data } of pcs) for (const model of [canary, voiceModel, ...turnModels]) plantModel(data, model);
+  for (const pc of pcs)
+    await pc.call('settings.update', { voice: { localStt: canary, localTts: voiceModel }, routing: { stt: 'local' } });
+}
+
 test('two people call each other by name, and give each other tasks that no agent touches', async () => {
   const [home, anns] = await twoPcs({ env: { TAMSEL_SPEECH_STAND_IN: fakeSpeechEngine } });
-  for (const { data } of [home, anns]) for (const model of [canary, voiceModel, ...turnModels]) plantModel(data, model);
-  for (const pc of [home, anns])
-    await pc.call('settings.update', { voice: { localStt: canary, localTts: voiceModel }, routing: { stt: 'local' } });
+  await canSpeak(home, anns);
   await joinAs('member', home, anns, 'Ann');
   const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
   const { id: conversationId } = await home.call('chats.direct', { memberId: ann });
@@ -76,4 +81,64 @@ test('two people call each other by name, and give each other tasks that no agen
   await hers.getByText('Buy paper').first().waitFor();
   const owners = async () => (await home.call('tasks.list', {})).map(({ assigneeId }) => assigneeId);
   expect(await owners()).toEqual([ann, ann]);
+}, 400_000);
+
+test('two colleagues call each other from their own PCs and hear each other, and the owner is shown nothing to join', async () => {
+  const env = { TAMSEL_SPEECH_STAND_IN: fakeSpeechEngine };
+  const [home, anns, bobs] = (await pcsOfOneNetwork(['Dana', 'Ann', 'Bob'], { env })) as [
+    RuntimeProcess,
+    RuntimeProcess,
+    RuntimeProcess,
+  ];
+  await canSpeak(anns, bobs);
+  await joinAs('member', home, anns, 'Ann');
+  await joinAs('member', home, bobs, 'Bob');
+  const bob = async () => (await anns.call('people.list')).find(({ name }) => name === 'Bob')?.id;
+  await expect.poll(bob, poll).toBeTruthy();
+  const { id } = await anns.call('chats.direct', { memberId: (await bob()) ?? '' });
+  say(...Array.from({ length: 20 }, () => [voice(1.5), silence(2)]).flat());
+  const [hers, his] = [await windowOf(anns, `/chat/${id}`), await windowOf(bobs, '/tasks')];
+  await new ChatPage(hers).loaded();
+  const callOf = (page: Page, name: string) => ({
+    button: page.getByRole('button', { name: 'Call', exact: true }),
+    async begin() {
+      await page.getByRole('button', { name: 'Call', exact: true }).click();
+      await page
+        .getByRole('dialog')
+        .getByRole('button', { name: `Call ${name}` })
+        .click();
+    },
+  });
+  const shot = async (name: string, page: Page) => {
+    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+  };
+  const [herCall, hisCall] = [callOf(hers, 'Bob'), callOf(his, 'Ann')];
+  const ring = his.getByRole('alertdialog', { name: 'Ann calls' });
+  await herCall.begin();
+  await ring.waitFor();
+  await hers.waitForTimeout(1500);
+  await shot('ringing-hers', hers);
+  await shot('ringing-his', his);
+  await hers.getByText('Ringing Bob…').waitFor();
+  await ring.getByRole('button', { name: 'Decline' }).click();
+  await hers.getByText('Bob declined the call.').waitFor();
+  await herCall.button.waitFor();
+  await shot('declined-hers', hers);
+
+  await herCall.begin();
+  await ring.getByRole('button', { name: 'Accept' }).click();
+  for (const page of [hers, his])
+    await expect.poll(() => page.evaluate(() => talkedOver().heardMs), poll).toBeGreaterThan(500);
+  const danas = await windowOf(home, '/chats');
+  await shot('talk-hers', hers);
+  await shot('talk-his', his);
+  await danas.getByText('Ann & Bob').click();
+  await danas.waitForTimeout(1500);
+  await shot('danas', danas);
+  expect(await danas.getByRole('button', { name: /^(Join|Call)/ }).count()).toBe(0);
+  await hers.getByRole('button', { name: 'End voice' }).click();
+  await his.waitForTimeout(3000);
+  await shot('ended-hers', hers);
+  await shot('ended-his', his);
+  await hisCall.button.waitFor();
 }, 400_000);

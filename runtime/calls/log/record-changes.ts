@@ -1,3 +1,4 @@
+import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type {
   CalledPerson,
@@ -76,8 +77,9 @@ export function withLiveVoice(record: CallRecord, on: boolean): CallRecord {
   return on ? { ...rest, liveVoice: on } : rest;
 }
 
-/** A colleague is called into the call. */
+/** A person is called into the call. They may have come by themselves meanwhile. */
 export function withCalled(record: CallRecord, person: CalledPerson): CallRecord {
+  if (callParticipants(record).some(({ personId }) => personId === person.personId)) return record;
   const others = (record.called ?? []).filter(({ memberId }) => memberId !== person.memberId);
   return { ...record, called: [...others, person] };
 }

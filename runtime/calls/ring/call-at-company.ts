@@ -7,22 +7,22 @@ import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
 import type { Services } from '../../services.ts';
 import { companyPcOf } from '../../sync/members/company-chats.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
-import { ringOwnerInto } from './ring-into-call.ts';
+import { notRungText, requireRingable, ringIntoCall } from './ring-into-call.ts';
 
 const answerMs = 10 * secondMs;
 
 /**
- * On a member's PC: has the company's open the call with its owner, whom no ring from here reaches. Gives the call once this
- * PC has heard of it; nothing for a chat that is not theirs with somebody of the company.
+ * On a member's PC: has the company's open the call with the one other person of the chat, whom no ring from here reaches.
+ * Gives the call once this PC has heard of it; nothing for a chat that is not theirs with somebody of the company.
  */
 export async function callAtCompany(services: Services, conversationId: string): Promise<string | undefined> {
   const { bus, calls, devices, pcs } = services;
-  const origin = companyPcOf(services, conversationId);
-  if (!origin || !onlyPartner(services, conversationId, humanId)) return undefined;
-  const pc = [origin, ...pcs.ofCompany().map(({ id }) => id)].find((id) => devices.isOnline(id));
+  if (!companyPcOf(services, conversationId) || !onlyPartner(services, conversationId, humanId)) return undefined;
+  // All members' PCs choose the same one: two people who call each other at a time meet there.
+  const pc = pcs.ofCompany().find(({ id }) => devices.isOnline(id));
   if (!pc) throw new OstrelError('unavailable', "The company's PC cannot be reached right now, so nobody was called.");
   const params = { op: 'begin', conversationId };
-  const callId = asText(asObject(await devices.call(pc, 'calls.peer', params, { timeoutMs: answerMs })).callId);
+  const callId = asText(asObject(await devices.call(pc.id, 'calls.peer', params, { timeoutMs: answerMs })).callId);
   let unfollow = () => {};
   const isKnown = () => calls.log.rows.find(conversationId, callId) !== undefined;
   const known = new Promise<void>((resolve) => {
@@ -39,13 +39,23 @@ export async function callForMember(services: Services, chatId: string, caller: 
   const { calls, people, pcs } = services;
   const pc = pcs.store.get(caller);
   const member = pc && pcs.memberAt(pc);
-  if (!member || onlyPartner(services, chatId, member) !== humanId)
-    throwBadRequest('From there only the owner of the company can be called. Others meet in a room.');
-  const current = calls.rings.current(chatId);
-  if (current?.state === 'running') return { callId: current.callId };
+  const partner = member && onlyPartner(services, chatId, member);
+  if (!partner) throwBadRequest('From there a call rings the one other person of a chat. Others meet in a room.');
+  const running = () => {
+    const current = calls.rings.current(chatId);
+    return current?.state === 'running' ? current.callId : undefined;
+  };
+  if (!running()) await requireRingable(services, [partner]);
+  // The other one may have called meanwhile.
+  const known = running();
+  if (known) return { callId: known };
   refuseFlood(services, member, 'changes');
-  const name = people.nameOf(member) ?? 'A colleague';
-  const callId = calls.log.openFor(chatId, name);
-  await ringOwnerInto(services, calls.live.hub.need(callId), name);
+  const by = people.nameOf(member) ?? 'A colleague';
+  const callId = calls.log.openFor(chatId, by);
+  const rung = await ringIntoCall(services, calls.live.hub.need(callId), { personId: partner, by });
+  if ('why' in rung) {
+    calls.log.end(callId);
+    throw new OstrelError('unavailable', notRungText(services, partner, rung.why));
+  }
   return { callId };
 }
