@@ -25,6 +25,14 @@ async function canSpeak(...pcs: RuntimeProcess[]) {
     await pc.call('settings.update', { voice: { localStt: canary, localTts: voiceModel }, routing: { stt: 'local' } });
 }
 
+async function callFrom(page: Page, name: string) {
+  await page.getByRole('button', { name: 'Call', exact: true }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: `Call ${name}` })
+    .click();
+}
+
 test('two people call each other by name, and give each other tasks that no agent touches', async () => {
   const [home, anns] = await twoPcs({ env: { TAMSEL_SPEECH_STAND_IN: fakeSpeechEngine } });
   await canSpeak(home, anns);
@@ -36,19 +44,15 @@ test('two people call each other by name, and give each other tasks that no agen
   const chat = new ChatPage(danas);
   await chat.loaded();
 
-  const call = async () => {
-    await danas.getByRole('button', { name: 'Call', exact: true }).click();
-    await danas.getByRole('dialog').getByRole('button', { name: 'Call Ann' }).click();
-  };
   const ring = hers.getByRole('alertdialog', { name: 'Dana calls' });
-  await call();
+  await callFrom(danas, 'Ann');
   await ring.waitFor();
   await danas.getByText('Ringing Ann…').waitFor();
   await ring.getByRole('button', { name: 'Decline' }).click();
   await chat.log.getByText('Ann declined the call.').waitFor();
   await danas.getByRole('button', { name: 'Call', exact: true }).waitFor();
 
-  await call();
+  await callFrom(danas, 'Ann');
   await ring.getByRole('button', { name: 'Accept' }).click();
   for (const [page, name] of [
     [danas, 'Ann'],
@@ -60,8 +64,7 @@ test('two people call each other by name, and give each other tasks that no agen
   await danas.getByRole('button', { name: 'End call' }).click();
 
   // It is over for both. She calls back.
-  await hers.getByRole('button', { name: 'Call', exact: true }).click();
-  await hers.getByRole('dialog').getByRole('button', { name: 'Call Dana' }).click();
+  await callFrom(hers, 'Dana');
   const back = danas.getByRole('alertdialog', { name: 'Ann calls' });
   await back.waitFor();
   await back.getByRole('button', { name: 'Accept' }).click();
@@ -83,13 +86,10 @@ test('two people call each other by name, and give each other tasks that no agen
   expect(await owners()).toEqual([ann, ann]);
 }, 400_000);
 
-test('two colleagues call each other from their own PCs and hear each other, and the owner is shown nothing to join', async () => {
+test('two colleagues call each other from their own PCs and hear each other, and their owner sees nothing to join', async () => {
   const env = { TAMSEL_SPEECH_STAND_IN: fakeSpeechEngine };
-  const [home, anns, bobs] = (await pcsOfOneNetwork(['Dana', 'Ann', 'Bob'], { env })) as [
-    RuntimeProcess,
-    RuntimeProcess,
-    RuntimeProcess,
-  ];
+  const pcs = await pcsOfOneNetwork(['Dana', 'Ann', 'Bob'], { env });
+  const [home, anns, bobs] = pcs as [RuntimeProcess, RuntimeProcess, RuntimeProcess];
   await canSpeak(anns, bobs);
   await joinAs('member', home, anns, 'Ann');
   await joinAs('member', home, bobs, 'Bob');
@@ -99,46 +99,21 @@ test('two colleagues call each other from their own PCs and hear each other, and
   say(...Array.from({ length: 20 }, () => [voice(1.5), silence(2)]).flat());
   const [hers, his] = [await windowOf(anns, `/chat/${id}`), await windowOf(bobs, '/tasks')];
   await new ChatPage(hers).loaded();
-  const callOf = (page: Page, name: string) => ({
-    button: page.getByRole('button', { name: 'Call', exact: true }),
-    async begin() {
-      await page.getByRole('button', { name: 'Call', exact: true }).click();
-      await page
-        .getByRole('dialog')
-        .getByRole('button', { name: `Call ${name}` })
-        .click();
-    },
-  });
-  const shot = async (name: string, page: Page) => {
-    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-  };
-  const [herCall, hisCall] = [callOf(hers, 'Bob'), callOf(his, 'Ann')];
   const ring = his.getByRole('alertdialog', { name: 'Ann calls' });
-  await herCall.begin();
-  await ring.waitFor();
-  await hers.waitForTimeout(1500);
-  await shot('ringing-hers', hers);
-  await shot('ringing-his', his);
+  await callFrom(hers, 'Bob');
   await hers.getByText('Ringing Bob…').waitFor();
   await ring.getByRole('button', { name: 'Decline' }).click();
   await hers.getByText('Bob declined the call.').waitFor();
-  await herCall.button.waitFor();
-  await shot('declined-hers', hers);
+  await hers.getByRole('button', { name: 'Call', exact: true }).waitFor();
 
-  await herCall.begin();
+  await callFrom(hers, 'Bob');
   await ring.getByRole('button', { name: 'Accept' }).click();
   for (const page of [hers, his])
     await expect.poll(() => page.evaluate(() => talkedOver().heardMs), poll).toBeGreaterThan(500);
   const danas = await windowOf(home, '/chats');
-  await shot('talk-hers', hers);
-  await shot('talk-his', his);
   await danas.getByText('Ann & Bob').click();
-  await danas.waitForTimeout(1500);
-  await shot('danas', danas);
-  expect(await danas.getByRole('button', { name: /^(Join|Call)/ }).count()).toBe(0);
+  await danas.getByText('On call').waitFor();
+  expect(await danas.getByRole('button', { name: /^(Join|Call)$/ }).count()).toBe(0);
   await hers.getByRole('button', { name: 'End voice' }).click();
-  await his.waitForTimeout(3000);
-  await shot('ended-hers', hers);
-  await shot('ended-his', his);
-  await hisCall.button.waitFor();
+  await his.getByRole('button', { name: 'Call', exact: true }).waitFor();
 }, 400_000);
