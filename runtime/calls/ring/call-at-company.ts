@@ -5,7 +5,10 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
 import type { Services } from '../../services.ts';
+import { onceTaken } from '../../sync/members/await-taken.ts';
 import { companyPcOf } from '../../sync/members/company-chats.ts';
+import { CompanyRecords } from '../../sync/members/company-records.ts';
+import { isForCompany } from '../../sync/members/to-company.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { notRungText, requireRingable, ringIntoCall } from './ring-into-call.ts';
 
@@ -17,12 +20,16 @@ const answerMs = 10 * secondMs;
  */
 export async function callAtCompany(services: Services, conversationId: string): Promise<string | undefined> {
   const { bus, calls, devices, pcs } = services;
-  if (!companyPcOf(services, conversationId) || !onlyPartner(services, conversationId, humanId)) return undefined;
-  // All members' PCs choose the same one: two people who call each other at a time meet there.
-  const pc = pcs.ofCompany().find(({ id }) => devices.isOnline(id));
+  const ofCompany = pcs.ofCompany();
+  if (ofCompany.length === 0 || !onlyPartner(services, conversationId, humanId)) return undefined;
+  if (!isForCompany(services, new CompanyRecords(services), conversationId)) return undefined;
+  // A chat may be called as soon as it is open.
+  const newAt = companyPcOf(services, conversationId) ? undefined : await onceTaken(services, conversationId);
+  // Else all members' PCs choose the same one: two people who call each other at a time meet there.
+  const pc = newAt ?? ofCompany.find(({ id }) => devices.isOnline(id))?.id;
   if (!pc) throw new OstrelError('unavailable', "The company's PC cannot be reached right now, so nobody was called.");
   const params = { op: 'begin', conversationId };
-  const callId = asText(asObject(await devices.call(pc.id, 'calls.peer', params, { timeoutMs: answerMs })).callId);
+  const callId = asText(asObject(await devices.call(pc, 'calls.peer', params, { timeoutMs: answerMs })).callId);
   let unfollow = () => {};
   const isKnown = () => calls.log.rows.find(conversationId, callId) !== undefined;
   const known = new Promise<void>((resolve) => {
