@@ -111,7 +111,7 @@ test('two colleagues call each other from their own PCs and hear each other, and
   for (const page of [hers, his])
     await expect.poll(() => page.evaluate(() => talkedOver().heardMs), poll).toBeGreaterThan(500);
   const danas = await windowOf(home, '/chats');
-  await danas.getByText('Ann & Bob').click();
+  await danas.getByText(/^(Ann|Bob) & (Ann|Bob)$/).click();
   await danas.getByText('On call').waitFor();
   expect(await danas.getByRole('button', { name: /^(Join|Call)$/ }).count()).toBe(0);
   await hers.getByRole('button', { name: 'End voice' }).click();
