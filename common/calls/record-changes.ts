@@ -1,5 +1,6 @@
 import { dropUndefined } from '../columns.ts';
 import type { CalledPerson, CallRecord, CallShare, CallStop, CallSummary, GivenMeanwhile } from '../records/call.ts';
+import { callParticipants } from './call-participants.ts';
 import { heldSince } from './record-devices.ts';
 
 const nothingYet: CallSummary = { in: [], listened: [], stops: [] };
@@ -69,8 +70,9 @@ export function withLiveVoice(record: CallRecord, on: boolean): CallRecord {
   return on ? { ...rest, liveVoice: on } : rest;
 }
 
-/** A colleague is called into the call. */
+/** A person is called into the call. They may have come by themselves meanwhile. */
 export function withCalled(record: CallRecord, person: CalledPerson): CallRecord {
+  if (callParticipants(record).some(({ personId }) => personId === person.personId)) return record;
   const others = (record.called ?? []).filter(({ memberId }) => memberId !== person.memberId);
   return { ...record, called: [...others, person] };
 }

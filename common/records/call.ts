@@ -187,6 +187,8 @@ export interface ListedCall {
   move?: true;
   /** A colleague's PC holds it. */
   others?: true;
+  /** Only colleagues are in its chat, and it is listed for them alone. */
+  colleagues?: true;
   /** Its agents speak by a live voice, on the device that holds it. */
   liveVoice?: true;
   /** It runs, and a person or an agent calls this person into it. */

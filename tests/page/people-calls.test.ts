@@ -1,6 +1,7 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { turnModels } from '../../common/models/helper-speech-models.ts';
-import { joinAs, twoPcs } from '../devices/two-pcs.ts';
+import { joinAs, pcsOfOneNetwork, twoPcs } from '../devices/two-pcs.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { canary, fakeSpeechEngine, plantModel, voiceModel } from '../support/speech-models.ts';
 import { openPage } from './browser.ts';
@@ -18,11 +19,23 @@ async function windowOf(runtime: RuntimeProcess, route: string) {
   return page;
 }
 
+async function canSpeak(...pcs: RuntimeProcess[]) {
+  for (const { data } of pcs) for (const model of [canary, voiceModel, ...turnModels]) plantModel(data, model);
+  for (const pc of pcs)
+    await pc.call('settings.update', { voice: { localStt: canary, localTts: voiceModel }, routing: { stt: 'local' } });
+}
+
+async function callFrom(page: Page, name: string) {
+  await page.getByRole('button', { name: 'Call', exact: true }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: `Call ${name}` })
+    .click();
+}
+
 test('two people call each other by name, and give each other tasks that no agent touches', async () => {
   const [home, anns] = await twoPcs({ env: { TAMSEL_SPEECH_STAND_IN: fakeSpeechEngine } });
-  for (const { data } of [home, anns]) for (const model of [canary, voiceModel, ...turnModels]) plantModel(data, model);
-  for (const pc of [home, anns])
-    await pc.call('settings.update', { voice: { localStt: canary, localTts: voiceModel }, routing: { stt: 'local' } });
+  await canSpeak(home, anns);
   await joinAs('member', home, anns, 'Ann');
   const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
   const { id: conversationId } = await home.call('chats.direct', { memberId: ann });
@@ -31,19 +44,15 @@ test('two people call each other by name, and give each other tasks that no agen
   const chat = new ChatPage(danas);
   await chat.loaded();
 
-  const call = async () => {
-    await danas.getByRole('button', { name: 'Call', exact: true }).click();
-    await danas.getByRole('dialog').getByRole('button', { name: 'Call Ann' }).click();
-  };
   const ring = hers.getByRole('alertdialog', { name: 'Dana calls' });
-  await call();
+  await callFrom(danas, 'Ann');
   await ring.waitFor();
   await danas.getByText('Ringing Ann…').waitFor();
   await ring.getByRole('button', { name: 'Decline' }).click();
   await chat.log.getByText('Ann declined the call.').waitFor();
   await danas.getByRole('button', { name: 'Call', exact: true }).waitFor();
 
-  await call();
+  await callFrom(danas, 'Ann');
   await ring.getByRole('button', { name: 'Accept' }).click();
   for (const [page, name] of [
     [danas, 'Ann'],
@@ -55,8 +64,7 @@ test('two people call each other by name, and give each other tasks that no agen
   await danas.getByRole('button', { name: 'End call' }).click();
 
   // It is over for both. She calls back.
-  await hers.getByRole('button', { name: 'Call', exact: true }).click();
-  await hers.getByRole('dialog').getByRole('button', { name: 'Call Dana' }).click();
+  await callFrom(hers, 'Dana');
   const back = danas.getByRole('alertdialog', { name: 'Ann calls' });
   await back.waitFor();
   await back.getByRole('button', { name: 'Accept' }).click();
@@ -76,4 +84,36 @@ test('two people call each other by name, and give each other tasks that no agen
   await hers.getByText('Buy paper').first().waitFor();
   const owners = async () => (await home.call('tasks.list', {})).map(({ assigneeId }) => assigneeId);
   expect(await owners()).toEqual([ann, ann]);
+}, 400_000);
+
+test('two colleagues call each other from their own PCs and hear each other, and their owner sees nothing to join', async () => {
+  const env = { TAMSEL_SPEECH_STAND_IN: fakeSpeechEngine };
+  const pcs = await pcsOfOneNetwork(['Dana', 'Ann', 'Bob'], { env });
+  const [home, anns, bobs] = pcs as [RuntimeProcess, RuntimeProcess, RuntimeProcess];
+  await canSpeak(anns, bobs);
+  await joinAs('member', home, anns, 'Ann');
+  await joinAs('member', home, bobs, 'Bob');
+  const bob = async () => (await anns.call('people.list')).find(({ name }) => name === 'Bob')?.id;
+  await expect.poll(bob, poll).toBeTruthy();
+  const { id } = await anns.call('chats.direct', { memberId: (await bob()) ?? '' });
+  say(...Array.from({ length: 20 }, () => [voice(1.5), silence(2)]).flat());
+  const [hers, his] = [await windowOf(anns, `/chat/${id}`), await windowOf(bobs, '/tasks')];
+  await new ChatPage(hers).loaded();
+  const ring = his.getByRole('alertdialog', { name: 'Ann calls' });
+  await callFrom(hers, 'Bob');
+  await hers.getByText('Ringing Bob…').waitFor();
+  await ring.getByRole('button', { name: 'Decline' }).click();
+  await hers.getByText('Bob declined the call.').waitFor();
+  await hers.getByRole('button', { name: 'Call', exact: true }).waitFor();
+
+  await callFrom(hers, 'Bob');
+  await ring.getByRole('button', { name: 'Accept' }).click();
+  for (const page of [hers, his])
+    await expect.poll(() => page.evaluate(() => talkedOver().heardMs), poll).toBeGreaterThan(500);
+  const danas = await windowOf(home, '/chats');
+  await danas.getByText(/^(Ann|Bob) & (Ann|Bob)$/).click();
+  await danas.getByText('On call').waitFor();
+  expect(await danas.getByRole('button', { name: /^(Join|Call)$/ }).count()).toBe(0);
+  await hers.getByRole('button', { name: 'End voice' }).click();
+  await his.getByRole('button', { name: 'Call', exact: true }).waitFor();
 }, 400_000);

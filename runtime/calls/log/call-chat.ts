@@ -51,6 +51,11 @@ export function requireCallChat(services: Services, chatId: string): void {
   throw new OstrelError('forbidden', `You cannot be in this call: ${reason}.`, { details });
 }
 
+/** Others talk there among themselves: their calls are shown to them alone. */
+export function isOthersChat(services: Services, chatId: string): boolean {
+  return !services.chats.conversationStore.member(chatId, humanId) && !isOpenToAll(services, chatId);
+}
+
 function whyNotPerson(services: Services, chatId: string): string | undefined {
   const chat = services.chats.require(chatId);
   if (services.chats.isMember(chatId, humanId)) return undefined;

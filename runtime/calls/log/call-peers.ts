@@ -1,6 +1,6 @@
 import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
-import { type CallSignal, readCallSignal } from '../../../common/calls/call-signal.ts';
-import { withLeaving } from '../../../common/calls/record-devices.ts';
+import type { CallSignal } from '../../../common/calls/call-signal.ts';
+import { withLeaving, withoutOneOfTwo } from '../../../common/calls/record-devices.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { linkRole } from '../../../common/devices/link-role.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
@@ -11,12 +11,13 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
-import { callForMember } from '../ring/call-owner.ts';
+import { callForMember } from '../ring/call-at-company.ts';
 import { stayOut } from '../ring/stays-out.ts';
 import type { CallService } from './call-service.ts';
 import { joinNoteLine, readJoinNote } from './join-note.ts';
+import { SignalRoad } from './signal-road.ts';
 
-const signalMs = 5 * secondMs;
+const tellMs = 5 * secondMs;
 const windowKey = 'pc';
 
 interface CallPeer {
@@ -34,10 +35,13 @@ interface Reading {
 
 /** The windows of different people, each on its own PC, hear each other directly: their pages carry the sound. */
 export class CallPeers {
+  readonly #road: SignalRoad;
+
   constructor(
     private readonly services: Services,
     private readonly calls: CallService,
   ) {
+    this.#road = new SignalRoad(services);
     services.devices.register('calls.peer', (params, caller) => this.#answer(asObject(params), caller));
   }
 
@@ -59,19 +63,25 @@ export class CallPeers {
   /** Whoever was removed from the chat is out of its call: the windows let go of theirs. */
   sendOut(): void {
     const { chats, clock } = this.services;
-    for (const { callId, conversationId } of this.calls.running())
-      for (const device of this.calls.participants(callId))
-        if (device.memberId && !chats.isMember(conversationId, device.memberId))
-          this.calls.write(callId, (record) => withLeaving(record, device, clock.now()));
+    for (const { callId, conversationId } of this.calls.running()) {
+      const isLastLeft = chats.members(conversationId).length < 2;
+      for (const device of this.calls.participants(callId)) {
+        if (!device.memberId || chats.isMember(conversationId, device.memberId)) continue;
+        this.calls.write(callId, (record) => {
+          const rest = withLeaving(record, device, clock.now());
+          return isLastLeft ? withoutOneOfTwo(rest, clock.now()) : rest;
+        });
+      }
+    }
   }
 
   /** Whether the other PC took it. */
   async send(chatId: string, callId: string, key: string, to: string, signal: CallSignal): Promise<boolean> {
     const { me, peers } = this.of(chatId, callId, key);
     if (!peers.some(({ id }) => id === to)) return false;
-    const params = { op: 'signal', conversationId: chatId, callId, from: me, to, data: signal };
+    const { record } = this.calls.row(chatId, callId);
     try {
-      await this.services.devices.call(pcOf(to), 'calls.peer', params, { timeoutMs: signalMs });
+      await this.#road.send(record, { conversationId: chatId, callId, from: me, to, data: signal });
       return true;
     } catch (error) {
       const fields = { callId, op: signal.op, error: errorText(error).slice(0, 120) };
@@ -87,7 +97,7 @@ export class CallPeers {
       return;
     }
     const params = { op: 'declined', conversationId: chatId, callId };
-    const tell = () => this.services.devices.call(pc, 'calls.peer', params, { timeoutMs: signalMs });
+    const tell = () => this.services.devices.call(pc, 'calls.peer', params, { timeoutMs: tellMs });
     await guardedAsync(this.services.log, 'declined call not told', tell, { callId });
   }
 
@@ -102,7 +112,7 @@ export class CallPeers {
     }
     if (!services.pcs.isOwn(holder) && !isFirst(record, services.pcs.self()?.id)) return;
     const params = { op: 'reading', conversationId: row.conversationId, callId, ...reading };
-    const tell = () => services.devices.call(holder, 'calls.peer', params, { timeoutMs: signalMs });
+    const tell = () => services.devices.call(holder, 'calls.peer', params, { timeoutMs: tellMs });
     await guardedAsync(services.log, 'what was heard of a call not told', tell, { callId });
   }
 
@@ -150,12 +160,9 @@ export class CallPeers {
       return { ok: true };
     }
 
-    const data = given.op === 'signal' ? readCallSignal(given.data) : undefined;
-    const { from, to } = given;
-    if (!data || typeof from !== 'string' || pcOf(from) !== caller || to !== calls.who(windowKey))
-      throwBadRequest('Not a call signal for this PC.');
-    services.bus.emit('calls.signal', { conversationId, callId, from, data });
-    return { ok: true };
+    if (given.op !== 'signal') throwBadRequest('Not a call signal for this PC.');
+    const { from, to, data } = given;
+    return this.#road.take(found.record, { conversationId, callId, from, to, data }, caller);
   }
 
   /** Whose device it is stands in this company's lists: a member's PC could name the owner. */
@@ -182,8 +189,4 @@ function isFirst(record: CallRecord | undefined, pc: string | undefined): boolea
   const devices = record ? callParticipants(record) : [];
   const first = devices.find(({ memberId }) => memberId === undefined) ?? devices[0];
   return first !== undefined && first.pc === pc;
-}
-
-function pcOf(key: string): string {
-  return key.slice(0, key.indexOf('/'));
 }

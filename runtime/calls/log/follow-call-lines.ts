@@ -1,10 +1,9 @@
 import { callKey, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { withJoining, withLeaving, withoutOneOfTwo } from '../../../common/calls/record-devices.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
-import { humanId } from '../../../common/ids.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
+import { isOfTwoPeople } from '../../org/chats/direct/only-partner.ts';
 import type { Services } from '../../services.ts';
 import { callIdOf, textOf, withLines, withText } from './call-lines.ts';
 import type { CallRows } from './call-rows.ts';
@@ -29,7 +28,7 @@ export function followCallLines(services: Services, rows: CallRows, open: OpenCa
   function noted(chatId: string, record: CallRecord, { device, left }: JoinNote): CallRecord {
     if (left) {
       const rest = withLeaving(record, device, clock.now());
-      return onlyPartner(services, chatId, humanId) ? withoutOneOfTwo(rest, clock.now()) : rest;
+      return isOfTwoPeople(services, chatId) ? withoutOneOfTwo(rest, clock.now()) : rest;
     }
     return isCallParticipant(record, callKey(device)) ? record : withJoining(record, device);
   }

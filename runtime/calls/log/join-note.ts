@@ -6,6 +6,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { isOfTwoPeople } from '../../org/chats/direct/only-partner.ts';
 import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import type { Services } from '../../services.ts';
 
@@ -20,13 +21,17 @@ export interface JoinNote {
 
 /** Tells the PC that holds the call. A colleague's hears it at once, the person's own with the chat. */
 export function sendJoinNote(services: Services, conversationId: string, { pc }: CallRecord, note: JoinNote): void {
-  const { chats, devices, log, pcs } = services;
+  const { chats, devices, log, pcs, sync } = services;
   const { callId } = note;
   if (pc === undefined || pcs.isThisPc(pc) || pcs.isOwn(pc)) {
     guarded(log, 'call join note not stored', () => chats.send(joinNoteLine(conversationId, note)), { callId });
     return;
   }
-  const tell = () => devices.call(pc, 'calls.peer', { op: 'note', conversationId, ...note }, { timeoutMs: noteMs });
+  const params = { op: 'note', conversationId, ...note };
+  // It ends a call of two, to which their last words still belong. Among agents these are answered in the chat.
+  const isLast = note.left && isOfTwoPeople(services, conversationId);
+  const tell = () =>
+    isLast ? sync.links.after(pc, 'calls.peer', params) : devices.call(pc, 'calls.peer', params, { timeoutMs: noteMs });
   void guardedAsync(log, 'call note did not reach the PC holding the call', tell, { callId });
 }
 

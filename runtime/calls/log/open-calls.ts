@@ -1,10 +1,9 @@
 import { withoutHolder, withoutOneOfTwo } from '../../../common/calls/record-devices.ts';
-import { humanId } from '../../../common/ids.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
+import { isOfTwoPeople } from '../../org/chats/direct/only-partner.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
 import { CallLeg } from './call-leg.ts';
@@ -155,7 +154,7 @@ export class OpenCalls {
   /** The holder has left: gives the call to another device, or ends it. */
   passOn(call: OpenCall): void {
     const now = this.services.clock.now();
-    const isOfTwo = onlyPartner(this.services, call.chatId, humanId) !== undefined;
+    const isOfTwo = isOfTwoPeople(this.services, call.chatId);
     this.#write(call, (record) => {
       const left = withoutHolder(record, (device) => this.#reach(call, device), now);
       return isOfTwo ? withoutOneOfTwo(left, now) : left;

@@ -12,6 +12,7 @@ import type {
 import { brief } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { knownMemberName } from '../../visibility/member-names.ts';
+import { isOthersChat } from '../log/call-chat.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import { phoneAlerts } from './ring-alerts.ts';
 
@@ -31,6 +32,7 @@ export function listedCall(
     conversationId: row.conversationId,
     state: isRinging ? 'ringing' : 'running',
     ...(!isRinging && running(services, record, personId, present)),
+    colleagues: (!isRinging && isOthersChat(services, row.conversationId)) || undefined,
     ...(ring && { agentName: nameOf(ring.by), why: ring.why, until: ring.until }),
     ...(ring &&
       isRinging && { alert, phones: phoneAlerts(services, ring), also: ring.also?.map(nameOf), say: ring.say }),

@@ -1,4 +1,5 @@
 import { withCalled } from '../../../common/calls/record-changes.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { CalledPerson, CallRing, RingAlert } from '../../../common/records/call.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
@@ -14,8 +15,10 @@ import { stayOut } from './stays-out.ts';
 interface Wish {
   why?: string;
   alert?: RingAlert;
-  /** The agent that asks; without one, the owner does. */
+  /** The agent that asks; without one, a person does. */
   agentId?: string;
+  /** The colleague who calls; without one, the owner does. */
+  by?: string;
 }
 
 interface Ringable {
@@ -25,58 +28,67 @@ interface Ringable {
 
 const calledText = 'You are called into a call';
 
-/** The devices of a colleague that can ring now, or why there are none. */
-export async function ringableDevices(
+/** The devices of a person that can ring now, or why there are none. */
+async function ringableDevices(
   services: Services,
   memberId: string,
   { agentId: by = '', why = calledText, alert = 'sound' }: Wish = {},
 ): Promise<Ringable | { why: string }> {
   const { pwa, pcs, devices: links } = services;
+  const isOwner = memberId === humanId;
   // Their PCs ring by themselves, as soon as they hear of it.
-  const theirs = pcs.linked().filter((pc) => pcs.memberAt(pc) === memberId && links.isOnline(pc.id));
-  const targets = await pwa.push.ownTargets(memberId);
+  const theirs = isOwner
+    ? [pcs.self()?.name ?? 'PC']
+    : pcs.linked().flatMap((pc) => (pcs.memberAt(pc) === memberId && links.isOnline(pc.id) ? pc.name : []));
+  const targets = await (isOwner ? personsTargets(services) : pwa.push.ownTargets(memberId));
   const phones = ringing(services, targets, { by, why, alert });
-  const names = [...theirs.map((pc) => pc.name), ...phones.map(({ target }) => target.deviceId ?? 'browser')];
+  const names = [...theirs, ...phones.map(({ target }) => target.deviceId ?? 'browser')];
   if (names.length > 0) return { names, phones };
   return { why: targets.length > 0 ? 'their devices are set to never ring' : 'none of their devices can be reached' };
 }
 
-/** Rings a colleague into a running call of a chat they are in. */
+/** Before a call for people alone: without any of them the caller would wait for nobody. */
+export async function requireRingable(services: Services, people: readonly string[]): Promise<void> {
+  const refused: string[] = [];
+  for (const personId of people) {
+    const ringable = await ringableDevices(services, personId);
+    if (!('why' in ringable)) return;
+    refused.push(notRungText(services, personId, ringable.why));
+  }
+  throw new OstrelError('unavailable', refused.join(' '));
+}
+
+export function notRungText({ people }: Pick<Services, 'people'>, personId: string, why: string): string {
+  return `${people.nameOf(personId) ?? 'This person'} cannot be called now: ${why}.`;
+}
+
+/** Rings a person into a running call of a chat they are in. */
 export async function ringIntoCall(
   services: Services,
   call: LiveCall,
-  { personId, ...wish }: Wish & { personId: string },
+  { personId: given, ...wish }: Wish & { personId: string },
 ): Promise<{ person: string; devices: string[] } | { why: string }> {
-  const { chats, people, agents, settings, numbers } = services;
+  const { chats, agents, numbers } = services;
   const { why = calledText, alert = 'sound', agentId } = wish;
   const { conversationId, people: inCall } = call.state;
-  const id = personId.toLowerCase();
-  const isColleague = ({ kind, memberId }: { kind: string; memberId: string }) =>
-    kind === 'human' && memberId !== humanId && memberId.toLowerCase() === id;
-  const member = chats.members(conversationId).find((one) => one.leftAt === undefined && isColleague(one));
+  const id = given.toLowerCase();
+  const member = chats
+    .members(conversationId)
+    .find(({ kind, memberId }) => kind === 'human' && memberId.toLowerCase() === id);
   if (!member) return { why: "not a person in this call's chat – add them to the chat first" };
   const { memberId } = member;
-  const name = people.nameOf(memberId) ?? 'A colleague';
+  const isOwner = memberId === humanId;
+  const name = knownMemberName(services, memberId) ?? (isOwner ? 'The owner' : 'A colleague');
   const isSame = (person: { id: string; name: string }) => person.id === memberId || person.name === name;
   if (inCall.some((person) => isSame(person) && person.state === 'in')) return { why: 'already in the call' };
   const ringable = await ringableDevices(services, memberId, wish);
   if ('why' in ringable) return ringable;
   const caller = agentId === undefined ? undefined : (agents.get(agentId)?.name ?? 'An agent');
-  const by = caller ?? (settings.get().profile.name || 'A colleague');
-  const called = { memberId, name, by, why, alert, personId: `user:${numbers.userOf(memberId)?.n}` };
+  const by = wish.by ?? caller ?? knownMemberName(services, humanId) ?? 'A colleague';
+  const personId = isOwner ? callPersonId(services) : `user:${numbers.userOf(memberId)?.n}`;
+  const called = { memberId, name, by, why, alert, personId };
   await ringFor(services, call, { ...called, ...(agentId !== undefined && { agentId }) }, ringable);
   return { person: memberId, devices: ringable.names };
-}
-
-/** A colleague calls the owner, all of whose PCs ring by themselves. */
-export async function ringOwnerInto(services: Services, call: LiveCall, by: string): Promise<void> {
-  const wish = { by: '', why: calledText, alert: 'sound' } as const;
-  const devices = {
-    names: [services.pcs.self()?.name ?? 'PC'],
-    phones: ringing(services, await personsTargets(services), wish),
-  };
-  const name = knownMemberName(services, humanId) ?? 'The owner';
-  await ringFor(services, call, { ...wish, by, name, memberId: humanId, personId: callPersonId(services) }, devices);
 }
 
 async function ringFor(

@@ -7,6 +7,7 @@ import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { isClosedHere } from '../../sync/members/companys-part.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
@@ -63,8 +64,12 @@ export class Rings {
       bus.on('message.updated', follow),
       bus.on('message.removed', ({ id }) => this.#forget(id)),
       bus.onMany('device.upserted', () => this.emit()),
-      // Who waited for the end of a Stop rings now.
-      bus.on('work.state', ({ stopped }) => !stopped && !this.ringing() && ringWaiting(services)),
+      bus.on('work.state', ({ stopped }) => {
+        // This PC may have been removed from the company.
+        this.emit();
+        // Who waited for the end of a Stop rings now.
+        if (!stopped && !this.ringing()) ringWaiting(services);
+      }),
     ];
     calls.current = (chatId) => this.current(chatId);
   }
@@ -293,11 +298,13 @@ export class Rings {
     return [...this.#followed.values()].filter((found) => found.state === state && this.#goesOn(found));
   }
 
-  #goesOn({ state, record }: Followed): boolean {
+  #goesOn({ row, state, record }: Followed): boolean {
     const { pcs, devices, clock } = this.services;
     const { pc, ring } = record;
     if (state === 'ringing') return clock.now() < (ring?.until ?? 0) && this.calls.isOwnRing(record);
-    return pcs.isThisPc(pc) || (pc !== undefined && devices.isOnline(pc));
+    return (
+      pcs.isThisPc(pc) || (pc !== undefined && devices.isOnline(pc) && !isClosedHere(this.services, row.conversationId))
+    );
   }
 
   #ringing(callId: string): Followed | undefined {

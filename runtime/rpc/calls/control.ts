@@ -1,4 +1,4 @@
-import { callsForPhone } from '../../../common/calls/calls-for-phone.ts';
+import { callsFor } from '../../../common/calls/calls-for.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asText } from '../../../common/json.ts';
 import type { LookFrame } from '../../../common/methods/calls.ts';
@@ -24,8 +24,7 @@ export const declineCall: Handler<'calls.decline'> = ({ callId }, context) => {
 export const listLiveCalls: Handler<'calls.live'> = (_, context) => {
   const { personId } = callSeatOf(context);
   const { scope, services } = context;
-  const calls = services.calls.rings.live(personId);
-  return { calls: scope.kind === 'device' ? callsForPhone(calls, scope.deviceId) : calls };
+  return { calls: callsFor(scope, services.calls.rings.live(personId)) };
 };
 
 export const listColleagueCalls: Handler<'calls.live'> = (_, context) => {

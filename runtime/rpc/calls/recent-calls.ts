@@ -7,6 +7,7 @@ import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { isOthersChat } from '../../calls/log/call-chat.ts';
 import { callPersonId } from '../../calls/log/person-id.ts';
 import type { Services } from '../../services.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
@@ -23,7 +24,7 @@ export const listRecentCalls: Handler<'calls.recent'> = ({ limit = 30 }, context
 function recentCall(services: Services, row: Message): RecentCall | undefined {
   const record = callRecordOf(row);
   const chat = services.chats.get(row.conversationId);
-  if (!record || !chat || isOthersRing(services, record)) return undefined;
+  if (!record || !chat || isOthersChat(services, chat.id) || isOthersRing(services, record)) return undefined;
   const { id: callId, startedAt, endedAt, summary, agents = [], present = [] } = record;
   const nameOf = (id: string) => services.agents.get(id)?.name ?? id;
   const ring = record.ring ?? ringInVain(services, record);

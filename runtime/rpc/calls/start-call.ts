@@ -1,13 +1,12 @@
 import { callKey } from '../../../common/calls/call-participants.ts';
-import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { CallInvited, StartedCall } from '../../../common/methods/calls.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { CallSeat } from '../../calls/call-seat.ts';
-import { callAtCompany } from '../../calls/ring/call-owner.ts';
-import { ringableDevices, ringIntoCall } from '../../calls/ring/ring-into-call.ts';
+import { callAtCompany } from '../../calls/ring/call-at-company.ts';
+import { requireRingable, ringIntoCall } from '../../calls/ring/ring-into-call.ts';
 import type { Services } from '../../services.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
@@ -45,13 +44,7 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
 /** In a call for people alone, the caller would wait for nobody. */
 async function requireSomebody(services: Services, { conversationId, lead, people }: CallPlan): Promise<void> {
   if (lead || people.length === 0 || services.calls.rings.current(conversationId)) return;
-  const refused: string[] = [];
-  for (const personId of people) {
-    const ringable = await ringableDevices(services, personId);
-    if (!('why' in ringable)) return;
-    refused.push(`${services.people.nameOf(personId) ?? 'This person'} cannot be called now: ${ringable.why}.`);
-  }
-  throw new OstrelError('unavailable', refused.join(' '));
+  await requireRingable(services, people);
 }
 
 /** The windows of a device share its seat, and one of them speaks. */

@@ -7,8 +7,10 @@ import { playScreen } from '../../desktop/window/play-screen.ts';
 import { uiFences } from '../../page/scripted-chat.ts';
 import { connectScriptedModel } from '../../support/scripted-company.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
+import { chatWith, soon } from './company-calls.ts';
 import { type Host, Lab, onHosts } from './lab.ts';
 import { teamOnHosts } from './team-on-hosts.ts';
+import { joinCompany } from './two-homes.ts';
 
 type Screen = Awaited<ReturnType<typeof playScreen>>;
 
@@ -49,6 +51,7 @@ async function appOn(lab: Lab, host: Host, screen: Screen, data?: string) {
 
 onHosts('a person has two PCs, each with its window, for a week', async () => {
   const lab = new Lab();
+  lab.gather();
   const { address, play } = await teamOnHosts(lab, ['home', 'laptop']);
   const [desk, lap] = [await playScreen(), await playScreen()];
   const [home, fresh] = await Promise.all([appOn(lab, 'home', desk), appOn(lab, 'laptop', lap)]);
@@ -123,6 +126,18 @@ onHosts('a person has two PCs, each with its window, for a week', async () => {
   await home.write('Message Manager', 'The plan');
   await laptop.press('plan.txt');
   await expect.poll(() => laptop.told('path').map((copy) => readFileSync(copy, 'utf8'))).toEqual(['Paint the door']);
+
+  // A colleague calls from a PC of her own. Both windows ring, and a press before one of them is heard by her and the other.
+  const anns = await lab.launch('away', { fake: false });
+  await joinCompany(anns, home, 'companyId');
+  const conversationId = await chatWith(anns, 'owner');
+  const hers = await anns.connect();
+  await hers.call('calls.start', { conversationId });
+  for (const pc of [home, laptop]) await pc.finds('Ann calls');
+  await laptop.press('Decline');
+  const said = async () => (await anns.call('messages.list', { conversationId })).map(({ body }) => body);
+  await expect.poll(said, soon).toContain('Dana declined the call.');
+  expect((await home.call('calls.live')).calls).toEqual([]);
 
   // Friday: the laptop is removed and says so. The other one goes on.
   await home.press('D', 'Settings', 'Devices', 'More for Laptop', 'Remove');

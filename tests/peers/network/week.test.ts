@@ -72,6 +72,8 @@ onHosts('a company lives through a week, with PCs that join, are lost and are re
   await laptop.call('tasks.finish', { id: await openTodo(laptop, /for Ann/), answer: { choice: 'decline' } });
   await expect.poll(() => linesIn(anns, annsChat), soon).toContain('That is not for me to say.');
   lab.cut('away');
+  const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
+  const { id: errand } = await home.call('tasks.create', { title: 'Fetch the parcel', to: ann });
 
   // Thursday: Ben orders after a question that was answered on two PCs at once. Mara's order needs the person's press.
   const order = { tool: 'shell.exec', args: { command: 'echo paper >> orders' } };
@@ -120,6 +122,14 @@ onHosts('a company lives through a week, with PCs that join, are lost and are re
   await say(anns, annsChat, 'I am back');
   await expect.poll(() => linesIn(anns, annsChat), { ...soon, timeout: 120_000 }).toContain('Welcome back.');
   expect(filesHolding(anns.data, secret)).toEqual([]);
+  // She does what she was given meanwhile, and calls about it. Of the owner's PCs, hers knew the lost one too.
+  await expect.poll(() => openTodo(anns, /^Fetch the parcel/), soon).toBe(errand);
+  await anns.call('tasks.finish', { id: errand });
+  const [hers, danas] = [await anns.connect(), await home.connect()];
+  const { callId: call } = await hers.call('calls.start', { conversationId: await chatWith(anns, 'owner') });
+  await expect.poll(() => ringsAt(home), soon).toEqual(['You are called into a call']);
+  await danas.call('calls.decline', { callId: call });
+  await expect.poll(async () => (await hers.call('calls.live')).calls, soon).toEqual([]);
 
   // Saturday: the company moves to a new PC, and the old one comes back.
   const { path } = await home.call('companies.export', { dir: tempFolder() });
@@ -132,6 +142,7 @@ onHosts('a company lives through a week, with PCs that join, are lost and are re
   await connectScriptedModel(moved, address, 'messages');
   expect((await moved.call('secrets.list')).filter(({ label }) => label === secret)).toHaveLength(1);
   expect(await openTodo(moved, /^Retire this company/)).toBeTruthy();
+  expect(await moved.call('tasks.get', { id: errand })).toMatchObject({ status: 'done', assigneeId: ann });
   const old = await start('home', home.data);
   await say(old, bens, 'Only on the old PC');
   expect(await moved.call('devices.list')).toMatchObject([{ self: true }]);

@@ -19,7 +19,7 @@ import { linesOf } from '../../data/lines/lines-store.ts';
 import { authorName } from '../../data/organisation.ts';
 import { micLevelMeter, speakingScale, voiceOutputLevels, whoSpeaks } from '../../voice/talk/live/call-levels.ts';
 import { liveConversation, microphoneMuted, setMicrophoneMuted } from '../../voice/talk/talk-state.ts';
-import { type CallPhase, phaseLine } from '../labels/call-phase.ts';
+import { type CallPhase, phaseLine, ringingLine } from '../labels/call-phase.ts';
 import { answeredAt, lastLineOf, lastRunningCall } from '../labels/call-record.ts';
 import { phaseIn } from './phase-in.ts';
 import { talkNotes } from './talk-notes.ts';
@@ -43,11 +43,13 @@ export function CallCard({ chat, column, onHangUp }: CallCardProps) {
   const line = lastLineOf(call?.lines.findLast(isSaid));
   const people = call && new Set(callParticipants(call).map(({ person, participant }) => person ?? participant));
   const amongPeople = agentMembers(chat).length === 0;
+  const rung = call?.called?.flatMap(({ name: called, end, until }) => (end || until <= now ? [] : called)) ?? [];
   const { hint, silent } = talkNotes(chat.id);
   const status = presentTexts([
     silent,
     muted && 'Microphone off',
-    phaseLine(phase, call && answeredAt(call), now, amongPeople),
+    (amongPeople && phase !== 'lost' && ringingLine(rung)) ||
+      phaseLine(phase, call && answeredAt(call), now, amongPeople),
     call && people && people.size > 1 && callNames(call),
   ]);
   return createPortal(

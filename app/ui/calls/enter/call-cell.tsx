@@ -1,19 +1,16 @@
 import { useEffect } from 'preact/hooks';
-import { ownerEntryId } from '../../../../common/ids.ts';
 import { IconButton } from '../../controls/button.tsx';
 import { type RunAction, useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { lazyView } from '../../controls/lazy.tsx';
-import { showToast } from '../../controls/notices/toasts.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { authorName } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { isCallRoom } from '../recent/call-chats.ts';
 import { callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
 import { startCall } from '../state/start-call.ts';
 import { EndVoiceButton } from './end-voice-button.tsx';
-import { chatCallable, joinOrStartCall, takeCall, uncalledColleague } from './enter-call.ts';
+import { chatCallable, joinOrStartCall, takeCall } from './enter-call.ts';
 
 const LazyCallSheet = lazyView(async () => (await import('../sheet/call-sheet.tsx')).CallSheet);
 
@@ -27,8 +24,6 @@ export function CallCell({ chat }: { chat: Chat }) {
   const rings = call?.state === 'ringing';
   // Whatever became of the call: whoever speaks can end that.
   if (isVoiceActive(chat.id)) return <EndVoiceButton chat={chat} />;
-  const colleague = uncalledColleague(chat);
-  if (colleague) return <NoCallButton name={authorName(colleague)} />;
   if (!chatCallable(chat)) return null;
 
   const isLive = call && (!rings || (call.until ?? 0) > Date.now());
@@ -50,22 +45,6 @@ export function CallCell({ chat }: { chat: Chat }) {
       />
       {popover.open && <LazyCallSheet {...popover} chat={chat} />}
     </>
-  );
-}
-
-/** Says what goes instead. */
-function NoCallButton({ name }: { name: string }) {
-  const owner = authorName(ownerEntryId);
-  const title = `${name} cannot be called from here`;
-  const body = `From here you can call ${owner}. When ${owner} begins a call in a group with you and ${name}, you can both join it.`;
-  return (
-    <IconButton
-      class="frame-header-button"
-      icon="phone"
-      iconSize={compactLayout.value ? 20 : 18}
-      label="Call"
-      onClick={() => showToast({ title, body })}
-    />
   );
 }
 

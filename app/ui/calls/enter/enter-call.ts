@@ -1,9 +1,10 @@
 import { callMovedReason } from '../../../../common/calls/call-constants.ts';
 import { errorText } from '../../../../common/errors.ts';
-import { humanId, ownerEntryId } from '../../../../common/ids.ts';
+import { humanId } from '../../../../common/ids.ts';
 import type { ListedCall } from '../../../../common/records/call.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
-import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
+import { endOfChat } from '../../data/chats/chat-ended.ts';
+import { activeMembers, isWithPerson } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { lostText } from '../../foundation/link/rpc-error.ts';
@@ -48,22 +49,18 @@ export function chatCallable(chat: Chat): boolean {
   return mayTalkIn(chat) && (liveCallIn(chat.id) !== undefined || mayBeginCall(chat));
 }
 
-/** On a member's PC: the colleague whose chat this is, and whom no call from here rings. */
-export function uncalledColleague(chat: Chat): string | undefined {
-  const partner = chatPartner(chat);
-  return partner?.kind === 'human' && mayTalkIn(chat) && !chatCallable(chat) ? partner.memberId : undefined;
-}
-
-function mayTalkIn({ settings }: Chat): boolean {
-  return !limitedApp && !settings.system && canTalk() && canCall('calls.start');
+function mayTalkIn(chat: Chat): boolean {
+  const { settings } = chat;
+  const isOthers = settings.direct && !activeMembers(chat).some(({ memberId }) => memberId === humanId);
+  return !limitedApp && !settings.system && !isOthers && !endOfChat(chat) && canTalk() && canCall('calls.start');
 }
 
 /**
  * A call that a member's PC begins stays there: its lines reach the company's agents, and no person hears of it. Only that
- * with the owner alone is begun at the company's PC.
+ * with one person alone is begun at the company's PC, which rings them.
  */
 function mayBeginCall(chat: Chat): boolean {
-  if (chatPartner(chat)?.memberId === ownerEntryId) return true;
+  if (isWithPerson(chat)) return true;
   const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
   return !chat.ofCompany || (!chat.settings.room && others.every(({ kind }) => kind === 'agent'));
 }

@@ -44,7 +44,11 @@ export function phaseLine(phase: CallPhase, since: number | undefined, now: numb
 /** People among themselves: nobody listens to them but each other. */
 export function peopleLine({ people }: Pick<LiveCallState, 'people'>): string {
   const names = people.flatMap(({ name, state }) => (state === 'ringing' ? name : []));
-  return names.length > 0 ? `Ringing ${listText(names)}…` : 'On call';
+  return ringingLine(names) ?? 'On call';
+}
+
+export function ringingLine(names: readonly string[]): string | undefined {
+  return names.length > 0 ? `Ringing ${listText(names)}…` : undefined;
 }
 
 /** "Leadership · 3:12" */

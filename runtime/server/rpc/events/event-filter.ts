@@ -1,4 +1,4 @@
-import { callsForPhone } from '../../../../common/calls/calls-for-phone.ts';
+import { callsFor } from '../../../../common/calls/calls-for.ts';
 import type { RuntimeEvents } from '../../../../common/events.ts';
 import { asObject } from '../../../../common/json.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
@@ -50,8 +50,7 @@ export function eventVisibleTo(scope: CallerScope, topic: string, event: string,
 export function eventDataFor(scope: CallerScope, event: string, data: unknown): unknown {
   if (event === 'browser.view' && isAgentOrScript(scope)) return browserForAgents(data as AgentBrowserState);
   if (event === 'conversation.upserted' && isAgentOrScript(scope)) return summaryForAgents(data as ChatSummary);
-  if (event === 'calls.live' && scope.kind === 'device')
-    return { calls: callsForPhone((data as RuntimeEvents['calls.live']).calls, scope.deviceId) };
+  if (event === 'calls.live') return { calls: callsFor(scope, (data as RuntimeEvents['calls.live']).calls) };
   return scope.kind === 'external' && carriesLine(event, data) ? externalMessageView(data) : data;
 }
 
