@@ -34,7 +34,7 @@ export class LinkHolds {
     private readonly services: Pick<Services, 'clock' | 'pcs' | 'agents' | 'sync' | 'dispatcher'>,
     private readonly timers: Timers,
     /** That PC has not said in time what it did while this one slept. */
-    private readonly unheard: (pcId: string) => void = () => {},
+    private readonly unheard: (pcId: string) => void,
   ) {}
 
   holds(agent: Agent | undefined): boolean {
