@@ -71,7 +71,7 @@ async function nested(env: NodeJS.ProcessEnv, folder: string, url: string): Prom
     minimum: { width: 300, height: 300 },
     icon: '',
     background: '#ffffff',
-    bridge: 'var bridge = { install() {} }',
+    desktopApi: 'var desktopApi = { install() {} }',
     serve: async () => ({ status: 200, headers: { 'content-type': 'text/html' }, body: '' }),
     mayOpen: () => true,
     refused() {},

@@ -14,7 +14,7 @@ import { playedWindow } from './window/played-window.test-support.ts';
 async function startOn(offered: Partial<Pick<DesktopServices, 'tray' | 'keyring' | 'power'>> = {}) {
   const folder = tempFolder();
   mkdirSync(join(folder, 'desktop/page'), { recursive: true });
-  writeFileSync(join(folder, 'desktop/page/bridge.js'), '');
+  writeFileSync(join(folder, 'desktop/page/desktop-api.js'), '');
   for (const event of ['uncaughtException', 'unhandledRejection']) {
     const before = process.listeners(event as 'uncaughtException');
     onTestFinished(() => {

@@ -26,12 +26,11 @@ import type { Housekeeping } from './start/housekeeping.ts';
 import type { QuitCause } from './start/launch/decide-launch.ts';
 import { SettingsMirror } from './start/settings-mirror.ts';
 import type { WayOut } from './tabs/page/ways-out.ts';
-import { desktopBroker } from './updates/broker/desktop-broker.ts';
+import { startBrokerSetup } from './updates/broker/start-broker-setup.ts';
 import { desktopUpdates } from './updates/desktop-updates.ts';
 import { hostUpdates } from './updates/host-updates.ts';
 import type { AppStart } from './updates/prepare-updater.ts';
 import type { UpdateFacade } from './updates/update-facade.ts';
-import type { BridgeFacts } from './window/bridge/bridge.ts';
 import { PortHandOver } from './window/channels/hand-over-port.ts';
 import { limitedLines } from './window/channels/limited-lines.ts';
 import { MediaArming } from './window/channels/media-arming.ts';
@@ -39,6 +38,7 @@ import { servePage } from './window/channels/page-channels.ts';
 import { WindowChannel } from './window/channels/window-channel.ts';
 import { FilePicker } from './window/files/file-picker.ts';
 import { MainWindow } from './window/main-window.ts';
+import type { DesktopApiFacts } from './window/page-api/install-desktop-api.ts';
 import { ScreenCapture } from './window/pictures/screen-capture.ts';
 import { PersonAtWindow } from './window/state/person-at-window.ts';
 import { readWindowState, writeWindowState } from './window/state/window-state.ts';
@@ -212,12 +212,12 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const refusal = limitedLines(line);
   const ports = new PortHandOver({ channel, desktopPort: () => link.desktopPort(), log: line, refusal });
   const files = new FilePicker(services.dialogs, rpc);
-  const facts: BridgeFacts = {
+  const facts: DesktopApiFacts = {
     platform: shell.platform,
     development: !app.packaged,
     has: { updates: true, screens: services.screens !== undefined, websites: websites !== undefined },
   };
-  const broker = desktopBroker({
+  const broker = startBrokerSetup({
     appDir: start.appDir,
     app,
     platform: shell.platform,
@@ -234,7 +234,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     title,
     page: {
       icon: paths.icon,
-      bridge: `const facts = ${JSON.stringify(facts)};\n${readFileSync(paths.bridge, 'utf8')}`,
+      desktopApi: `const facts = ${JSON.stringify(facts)};\n${readFileSync(paths.desktopApi, 'utf8')}`,
       serve: new AppAddresses({ ui: paths.ui, holdsUi: app.packaged, data: paths.data, rpc }).serve,
       developerTools: !app.packaged,
     },

@@ -5,7 +5,7 @@ import { runInNewContext } from 'node:vm';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { mebibyte } from '../common/sizes.ts';
-import { companyIdOf } from '../runtime/devices/company/nine-digit-code.ts';
+import { companyIdOf } from '../runtime/devices/company/company-id-code.ts';
 import { meetingServer, relayDevice, ScriptedPeer } from '../runtime/devices/relay/relay.test-support.ts';
 import { Guest } from './guest.ts';
 import { MeetingServer } from './meeting-server.ts';

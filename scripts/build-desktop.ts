@@ -7,9 +7,9 @@ const pageScripts: [file: string, entry: string, globalName?: string][] = [
   ['frame-keys.js', 'desktop/platform/chromium/page/frame-keys.ts'],
   ['page-shell.js', 'desktop/platform/chromium/page/page-shell.ts', 'pageShell'],
   ['website.js', 'desktop/platform/chromium/page/website.ts'],
-  ['bridge.js', 'desktop/window/bridge/bridge.ts', 'bridge'],
+  ['desktop-api.js', 'desktop/window/page-api/install-desktop-api.ts', 'desktopApi'],
   ['analyze.js', 'desktop/media/page/analyze.ts'],
-  ['float-page.js', 'desktop/bubble/page/float-page.ts'],
+  ['bubble-page.js', 'desktop/bubble/page/bubble-page.ts'],
   ['media-preview-page.js', 'desktop/media/page/make-preview.ts'],
 ];
 

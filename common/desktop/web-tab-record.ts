@@ -142,7 +142,7 @@ export interface WebTabPicture {
 type Listen<Value> = (listener: (value: Value) => void) => () => void;
 
 /** The browser of the side pane, for the app's page. */
-export interface WorkspaceBrowserBridge {
+export interface WorkspaceBrowserApi {
   command(command: WebTabCommand): Promise<WebTabRecord[]>;
   onChanged: Listen<WebTabRecord[]>;
   capture(id: string): Promise<WebTabPicture>;

@@ -1,4 +1,4 @@
-import type { ChatExport, LineReceipt, SearchHit } from '../chats/answers.ts';
+import type { ChatExport, LineReceipt, SearchHit } from '../chats/method-answers.ts';
 import { is } from '../fields/is.ts';
 import type { ChatSummary, Conversation, Member } from '../records/conversation.ts';
 import { chatSettingsField } from './chat-settings-field.ts';

@@ -1,5 +1,5 @@
-import type { SentMessage } from '../chats/answers.ts';
 import { maxAttachments, maxBodyLength } from '../chats/line-limits.ts';
+import type { SentMessage } from '../chats/method-answers.ts';
 import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import { effortLevels } from '../models/effort-levels.ts';

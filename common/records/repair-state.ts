@@ -56,8 +56,8 @@ export interface CompanyBackup {
 export interface RepairState {
   /** The runtime runs in repair mode; the fields that can be missing are there only then. */
   active: boolean;
-  /** `bridgeVersions` are those that can still read data that this one cannot. */
-  problem?: RepairProblem & { bridgeVersions: string[] };
+  /** `versionsThatCanRead` are those that can still read data that this one cannot. */
+  problem?: RepairProblem & { versionsThatCanRead: string[] };
   dataFolder?: string;
   legacyDataFolder?: string;
   canStartFresh?: boolean;

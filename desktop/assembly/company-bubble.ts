@@ -8,8 +8,8 @@ import { secondMs } from '../../common/time/durations.ts';
 import { takeBubbleLock } from '../bubble/lock/bubble-lock.ts';
 import { bubbleLockAddress } from '../bubble/lock/bubble-lock-address.ts';
 import type { BubbleLock } from '../bubble/lock/lock-options.ts';
-import type { FloatBar } from '../bubble/model/float-bar.ts';
-import { startFloatBar } from '../bubble/start-float-bar.ts';
+import type { Bubble } from '../bubble/model/bubble.ts';
+import { startBubble } from '../bubble/start-bubble.ts';
 import type { Shell } from '../platform/shell.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import type { WindowChannel } from '../window/channels/window-channel.ts';
@@ -41,7 +41,7 @@ const againMs = 2 * secondMs;
 
 /** The floating bubble, which one company of the person shows. */
 export class CompanyBubble {
-  #bar?: FloatBar;
+  #bar?: Bubble;
   #close?: () => void;
   #lock?: BubbleLock;
   #again?: NodeJS.Timeout;
@@ -130,13 +130,13 @@ export class CompanyBubble {
     if (this.#bar || this.#disposed || !openFloating || !services.screens) return;
     let isGone = false;
     this.#setComing(true);
-    const opened = await startFloatBar({
+    const opened = await startBubble({
       openFloating: openFloating.bind(shell),
       screens: services.screens,
       shortcuts: services.shortcuts,
       rpc,
       dataDir: data,
-      script: () => readFileSync(join(pageScripts, 'float-page.js'), 'utf8'),
+      script: () => readFileSync(join(pageScripts, 'bubble-page.js'), 'utf8'),
       shot: (at) => pictures.screenAt(at),
       open: (target) => {
         // A call goes on in a window that nobody has to see.

@@ -8,7 +8,7 @@ export interface DesktopPaths {
   icon: string;
   /** Of the scripts that the build made for the pages. */
   pageScripts: string;
-  bridge: string;
+  desktopApi: string;
   data: string;
   logs: string;
 }
@@ -22,7 +22,7 @@ export function desktopPaths(app: string, data: string): DesktopPaths {
     ui,
     icon: join(ui, 'icon.png'),
     pageScripts,
-    bridge: join(pageScripts, 'bridge.js'),
+    desktopApi: join(pageScripts, 'desktop-api.js'),
     data,
     logs: join(data, 'logs'),
   };

@@ -1,7 +1,7 @@
 import type { Timers } from '../../common/time/timers.ts';
-import { FloatRequests } from './float-requests.ts';
+import { BubbleRequests } from './bubble-requests.ts';
+import { Bubble, type BubblePlace, type Shot } from './model/bubble.ts';
 import type { BubbleWork } from './model/bubble-work.ts';
-import { FloatBar, type FloatPlace, type Shot } from './model/float-bar.ts';
 
 const area = { x: 0, y: 0, width: 1280, height: 800 };
 
@@ -11,16 +11,16 @@ interface ServedParts {
   /** Of its page. */
   script?: string;
   timers?: Timers;
-  kept?: FloatPlace;
+  kept?: BubblePlace;
 }
 
 /** The bubble as its page reaches it, on a screen that shows nothing. */
 export function servedBubble({ work, shot, script = '', timers, kept }: ServedParts) {
-  const requests = new FloatRequests(
+  const requests = new BubbleRequests(
     () => script,
     () => bar,
   );
-  const bar: FloatBar = new FloatBar({
+  const bar: Bubble = new Bubble({
     frame: {
       bounds: area,
       setBounds() {},

@@ -58,7 +58,7 @@ export interface WindowOptions {
   icon: string;
   background: string;
   /** Runs in a world of its own before the page's scripts, and is the page's way to this process. */
-  bridge: string;
+  desktopApi: string;
   serve: Serve;
   /** Where a page, or a frame in it, may go. All else is stopped, and handed to `refused`. */
   mayOpen(address: string, frame: 'top' | 'inner'): boolean;
@@ -94,9 +94,9 @@ export interface ShellPage {
   /** A page that loads anew keeps it. */
   readonly id: number;
   load(address: string): Promise<void>;
-  /** A message to the page's bridge, perhaps with a port, whose other end the page gets. */
+  /** A message to the page's desktop API, perhaps with a port, whose other end the page gets. */
   send(channel: string, args: unknown[], port?: Port): void;
-  /** From the bridge of the page's top frame, and from nobody else. */
+  /** From the desktop API of the page's top frame, and from nobody else. */
   onMessage(listener: (channel: string, args: unknown[]) => void): () => void;
   onLoad(listener: (what: 'begun' | 'done') => void): () => void;
   /** The page has crashed. The system's word for why. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { deferred } from '../../common/deferred.ts';
-import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
+import type { RuntimeStatus } from '../../common/desktop/desktop-api.ts';
 import { ManualClock } from '../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../tests/support/manual-timers.ts';
 import { FakeRuntimeChild } from '../platform/fake/fake-runtime-child.ts';

@@ -1,6 +1,6 @@
 import type { AppToken } from '../../common/app-token.ts';
 import { backoffDelay, backoffTable } from '../../common/backoff.ts';
-import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
+import type { RuntimeStatus } from '../../common/desktop/desktop-api.ts';
 import type { Port } from '../../common/desktop/port.ts';
 import {
   type DesktopFacts,

@@ -1,4 +1,4 @@
-import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
+import type { RuntimeStatus } from '../../common/desktop/desktop-api.ts';
 import type { Port } from '../../common/desktop/port.ts';
 import type {
   DesktopEvents,

@@ -38,7 +38,7 @@ function playedApp({ state = { maximized: false }, answer = 1, isNeeded = () => 
       screens: { list: async () => [screen], capture: () => Promise.reject(new Error()) },
     },
     title: () => 'Tamsel',
-    page: { icon: '', bridge: '', serve: async () => ({ status: 404 }), developerTools: false },
+    page: { icon: '', desktopApi: '', serve: async () => ({ status: 404 }), developerTools: false },
     channel,
     keepsCallsBy: 'hide',
     state,

@@ -16,7 +16,7 @@ interface MainWindowOptions {
   openWindow: Shell['openWindow'];
   services: Pick<DesktopServices, 'dialogs' | 'screens' | 'theme'>;
   title(): string;
-  page: Pick<WindowOptions, 'icon' | 'bridge' | 'serve' | 'developerTools'>;
+  page: Pick<WindowOptions, 'icon' | 'desktopApi' | 'serve' | 'developerTools'>;
   channel: WindowChannel;
   /** Where nothing else would show a call, its window stays in the task bar. */
   keepsCallsBy: 'hide' | 'minimize';

@@ -1,5 +1,5 @@
 import { attempt } from '../../common/attempt.ts';
-import { hasMark } from './marks.ts';
+import { hasMark } from './byte-marks.ts';
 
 export interface ImageSize {
   width: number;

@@ -1,5 +1,5 @@
 import { attempt } from '../../common/attempt.ts';
-import { hasMark } from './marks.ts';
+import { hasMark } from './byte-marks.ts';
 
 type Sign = [mime: string, matches: (head: Buffer) => boolean];
 

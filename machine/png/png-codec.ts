@@ -1,6 +1,6 @@
 import { promisify } from 'node:util';
 import { crc32, deflate, inflate } from 'node:zlib';
-import { hasMark } from '../files/marks.ts';
+import { hasMark } from '../files/byte-marks.ts';
 import type { Pixels } from './pixels.ts';
 import { eachRow } from './pixels.ts';
 

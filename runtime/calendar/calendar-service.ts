@@ -11,7 +11,7 @@ import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { quickTask } from '../tasks/quick-add/quick-task.ts';
 import { agentRunsIn } from './agent-runs.ts';
-import { CalendarAnnouncer, type CalendarChange } from './calendar-announcer.ts';
+import { type CalendarChange, CalendarChanges } from './calendar-changes.ts';
 import { ShownTodos } from './shown-todos.ts';
 import { busySpans, isFixed } from './store/busy.ts';
 import { CalendarRepo, compareIds } from './store/calendar-repo.ts';
@@ -32,12 +32,12 @@ const maxTitle = 120;
 /** The company's one calendar: appointments, and the to-dos with a time, which live among the tasks. */
 export class CalendarService {
   readonly repo: CalendarRepo;
-  readonly #announcer: CalendarAnnouncer;
+  readonly #announcer: CalendarChanges;
   readonly #shown: ShownTodos;
 
   constructor(private readonly services: Services) {
     this.repo = new CalendarRepo(services.db, () => personZone(services));
-    this.#announcer = new CalendarAnnouncer(services);
+    this.#announcer = new CalendarChanges(services);
     this.#shown = new ShownTodos(services, this.repo, this.#announcer);
   }
 

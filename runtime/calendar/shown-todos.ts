@@ -3,7 +3,7 @@ import { dayMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
-import type { CalendarAnnouncer } from './calendar-announcer.ts';
+import type { CalendarChanges } from './calendar-changes.ts';
 import type { CalendarRepo } from './store/calendar-repo.ts';
 import { todoEntry, todoOwner } from './store/todo-entry.ts';
 
@@ -18,7 +18,7 @@ export class ShownTodos {
   constructor(
     private readonly services: Services,
     private readonly repo: CalendarRepo,
-    private readonly announcer: CalendarAnnouncer,
+    private readonly announcer: CalendarChanges,
   ) {
     const { bus } = services;
     this.#load();

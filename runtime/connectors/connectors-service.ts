@@ -4,7 +4,7 @@ import { unrefTimers } from '../../common/time/timers.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import { type ConnectorChange, changeConnectors } from './files/change-connectors.ts';
 import type { Connector, MailConnector } from './files/connector.ts';
-import { programPlaces } from './files/program-places.ts';
+import { programPlaces } from './files/connector-programs.ts';
 import { readConnectors } from './files/read-connectors.ts';
 import { unmatchedPriceProblems, writeConnectorStatus } from './files/status-file.ts';
 import { connectorsOf } from './files/written-connectors.ts';

@@ -19,7 +19,7 @@ export async function feedbackRuntime() {
   const services = await testServices({}, { OSTREL_FEEDBACK_RECEIVER: receiverFile });
   store.now = () => services.clock.now();
 
-  /** What the reports in the mailbox say. */
+  /** What the reports in the store say. */
   async function opened(): Promise<Record<string, unknown>[]> {
     const letters = [...store.documents].filter(([path]) => path.startsWith('feedback/'));
     return Promise.all(

@@ -2,7 +2,7 @@ import { attempt } from '../../common/attempt.ts';
 import { externalName, isExternalId } from '../../common/chats/external-ids.ts';
 import { humanId, isOtherHuman, systemId } from '../../common/ids.ts';
 import type { Services } from '../services.ts';
-import { isMailbox } from '../visibility/colleague-ids.ts';
+import { isMailSender } from '../visibility/colleague-ids.ts';
 
 /** A member's own name; nothing when it has none or is unknown, so that each text picks its own words. */
 export function knownMemberName(
@@ -21,7 +21,7 @@ export function memberDisplayName(
 ): string {
   if (memberId === systemId) return 'Tamsel';
   if (isExternalId(memberId)) return memberId;
-  if (isMailbox(memberId)) return 'the sender of a mail';
+  if (isMailSender(memberId)) return 'the sender of a mail';
   const name = knownMemberName(services, memberId);
   if (name !== undefined) return name;
   if (memberId === humanId) return 'the person';

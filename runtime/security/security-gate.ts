@@ -13,7 +13,7 @@ import { hasSeenToLinesOf } from '../sync/moves/take-up-reading.ts';
 import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
 import { filesRun } from '../tools/shell/files-run.ts';
 import { commandWords } from '../tools/shell/words/command-words.ts';
-import { isMailbox } from '../visibility/colleague-ids.ts';
+import { isMailSender } from '../visibility/colleague-ids.ts';
 import { asTheyStand, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow, callingPersonId } from './caller.ts';
@@ -33,7 +33,7 @@ import { addressNeeds, commandNeeds } from './gate/owners-turn.ts';
 import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
 import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
 import { Yes } from './gate/yes.ts';
-import { grantOf } from './grants/grants.ts';
+import { grantOf } from './lasting-grants/lasting-grants.ts';
 import { realPathReadings, resolveRealPath } from './real-path.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import {
@@ -51,8 +51,8 @@ import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
 import { placeOfSeries, seriesOfFile, seriesOfMade } from './requests/request-place.ts';
 import { closeRequestTodo, lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
+import { SettledForTurn } from './requests/settled-for-turn.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
-import { TurnAnswers } from './requests/turn-answers.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
 import { refuseOldKey } from './start-address.ts';
 
@@ -64,7 +64,7 @@ const appOpenMs = 120_000;
 /** Every step of an agent that the security settings govern passes here: it runs, waits for the person or is refused. */
 export class SecurityGate {
   readonly #pending: PendingRequests;
-  readonly #turns = new TurnAnswers();
+  readonly #turns = new SettledForTurn();
   readonly #places: GatePlaces;
   readonly #onceApps = new Map<string, number>();
   readonly #heldThere = new Map<string, HeldThere>();
@@ -352,7 +352,7 @@ export class SecurityGate {
   ): Step & Pick<GateRequest, 'file' | 'opens' | 'replyTo'> {
     const { runId = '', capability, names, replyTo = names?.reply?.only } = step;
     const isNoted = (series: string) => this.#turns.of(runId, series) === 'once';
-    const isOfMail = capability === 'message' && colleaguesBehind(this.services, runId).some(isMailbox);
+    const isOfMail = capability === 'message' && colleaguesBehind(this.services, runId).some(isMailSender);
     return {
       ...step,
       file: fileOfOthers(this.services, step, isNoted),

@@ -4,7 +4,7 @@ import { guarded } from '../../machine/log/log.ts';
 import { finishForgetting } from '../org/chats/forget-words.ts';
 import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
 import { finishRemovals } from '../org/chats/remove-in-steps.ts';
-import { takeOlderGrants } from '../security/grants/take-older-grants.ts';
+import { takeOlderGrants } from '../security/lasting-grants/take-older-grants.ts';
 import type { Services } from '../services.ts';
 import { endTakenWork } from '../tasks/work/taken/stop-task-turns.ts';
 import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';

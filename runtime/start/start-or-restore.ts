@@ -6,7 +6,7 @@ import { checkBackup } from '../backup/check-backup.ts';
 import { backupsIn } from '../backup/company-backups.ts';
 import { checkDatabase } from '../backup/database-program.ts';
 import { stageRestore } from '../backup/restore/restore-marker.ts';
-import { pruneRepairCopies, putCopyBack } from '../server/repair/data-copies.ts';
+import { pruneRepairCopies, putCopyBack } from '../server/repair/put-copy-back.ts';
 import { currentSchema, oldestSchema } from '../storage/data-file/schema-version.ts';
 import { isUpgradeError } from '../storage/data-file/upgrade-error.ts';
 import { type DataPaths, makeDataPaths } from '../storage/data-paths.ts';

@@ -9,7 +9,7 @@ import type { Services } from '../services.ts';
 import { realDisk } from './files/mirror/disk.ts';
 import { holdersOf } from './files/pieces/own-holders.ts';
 import { pullFile, tooLongIn } from './files/pieces/pull-file.ts';
-import { holdersAcross, pcsAcross, storeUnknown } from './members/line-files.ts';
+import { holdersAcross, pcsAcross, storeUnknown } from './members/files-across.ts';
 
 export type FetchStoredFileNeeds = Pick<
   Services,

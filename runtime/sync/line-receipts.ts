@@ -1,4 +1,4 @@
-import type { LineReceipt } from '../../common/chats/answers.ts';
+import type { LineReceipt } from '../../common/chats/method-answers.ts';
 import { humanId, isPersonId, ownerEntryId } from '../../common/ids.ts';
 import type { Member } from '../../common/records/conversation.ts';
 import type { Message } from '../../common/records/message.ts';

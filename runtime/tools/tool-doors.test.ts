@@ -97,7 +97,9 @@ test('every tool has a decision for turns for others, and tells them nothing pri
   };
   const { owners, pias } = await turns();
   const sent = ({ system, input, history, tools }: typeof pias) => privateWords([system, input, history, tools]);
-  expect(sent(owners)).toEqual(expect.arrayContaining(['zqchat', 'zqlaptop', 'zqlawyer', 'zqmood', 'zqnote', 'zqtask']));
+  expect(sent(owners)).toEqual(
+    expect.arrayContaining(['zqchat', 'zqlaptop', 'zqlawyer', 'zqmood', 'zqnote', 'zqtask']),
+  );
   expect(sent(pias)).toEqual([]);
 
   const late = [telegramConnectTool({} as never), connectTool({} as never)];

@@ -15,11 +15,11 @@ import { directTools } from './offer/direct-tools.ts';
 import { callKey, storedResult } from './pipeline/call-journal.ts';
 import { checkArguments } from './pipeline/check-arguments.ts';
 import { runPipeline } from './pipeline/run-pipeline.ts';
-import { withAddedArguments } from './registration.ts';
 import { DeviceBackWaker } from './remote/device-back-waker.ts';
 import type { ToolCaller, ToolContext } from './tool-context.ts';
 import type { Surface, SurfaceWatch, ToolDefinition } from './tool-definition.ts';
 import { errorResult, type ToolCallResult, toToolResult } from './tool-result.ts';
+import { withAddedArguments } from './with-added-arguments.ts';
 
 /** A call is "checking" until the gate lets it through; until then nothing of it has happened. */
 export type CallState = 'checking' | 'running' | 'ended';

@@ -17,7 +17,7 @@ import { wordsOfChat } from './input/words-of.ts';
 import { LeftCommands } from './left-commands.ts';
 import type { TurnRoute } from './route/turn-route.ts';
 import type { ExecutorOptions } from './run/execute-turn.ts';
-import { switchInTurn } from './run/switch-in-turn.ts';
+import { switchInTurn } from './run/switch-model-in-turn.ts';
 import { stoppedText, type Turn } from './run/turn.ts';
 
 const stopWaitMs = 5 * secondMs;

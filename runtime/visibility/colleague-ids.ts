@@ -12,11 +12,11 @@ export function isColleague(id: string): boolean {
 }
 
 export function isOutsider(id: string): boolean {
-  return id === scriptId || isExternalId(id) || isMailbox(id);
+  return id === scriptId || isExternalId(id) || isMailSender(id);
 }
 
 /** Whoever wrote to a mailbox. It goes by the origin of the turns that its new mail begins. */
-export function isMailbox(id: string): boolean {
+export function isMailSender(id: string): boolean {
   return isMailSource(id);
 }
 
@@ -32,11 +32,11 @@ export function sendersOf({ source, mailProvenance, mailScope }: Origin): string
 
 /** The letter by which somebody is known. */
 export function letterOf(id: string): string | undefined {
-  const [, counted, uid] = (isMailbox(id) && /#(\d+)-(\d+)$/.exec(id)) || [];
+  const [, counted, uid] = (isMailSender(id) && /#(\d+)-(\d+)$/.exec(id)) || [];
   return uid && `INBOX/${counted}/${uid}`;
 }
 
 /** Those for whom something is allowed for good: nobody knows one mail's sender from another's. */
 export function asCrowd(people: readonly string[]): string[] {
-  return [...new Set(people.map((id) => (isMailbox(id) ? id.replace(/#.*$/, '') : id)))];
+  return [...new Set(people.map((id) => (isMailSender(id) ? id.replace(/#.*$/, '') : id)))];
 }

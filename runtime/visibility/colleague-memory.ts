@@ -11,7 +11,7 @@ import { type NoteSource, sourceFrom } from '../memory/words/said-by.ts';
 import { isPrivateSpace } from '../org/agents/personal-agents.ts';
 import { lineReaches } from '../org/reporting-lines.ts';
 import type { Services } from '../services.ts';
-import { asCrowd, isMailbox, scriptId } from './colleague-ids.ts';
+import { asCrowd, isMailSender, scriptId } from './colleague-ids.ts';
 import { type ColleagueView, colleaguesBehind } from './colleague-turn.ts';
 import { noteHearer } from './note-hearers.ts';
 import { spaceInPersonScopes } from './visible-agents.ts';
@@ -76,7 +76,7 @@ export function keepsForOwner(
   services: Pick<Services, 'db' | 'agents'>,
   { people, run: { agentId } }: ColleagueView,
 ): boolean {
-  const isOthers = (id: string) => !isMailbox(id) && id !== scriptId && !lineReaches(services, agentId, id);
+  const isOthers = (id: string) => !isMailSender(id) && id !== scriptId && !lineReaches(services, agentId, id);
   return isPrivateSpace(services, services.agents.get(agentId)?.spaceId) && people.some(isOthers);
 }
 

@@ -13,7 +13,7 @@ import type { Services } from '../services.ts';
 import { forColleagues } from '../turns/journal/run-item-store.ts';
 import { colleagueChatAccess } from './chat-access.ts';
 import { colleagueMaySeeFile, type FileSight } from './colleague-files.ts';
-import { asCrowd, isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
+import { asCrowd, isMailSender, isOutsider, scriptId } from './colleague-ids.ts';
 import { leaderBehind, leaderMaySeeFile, leaderReadsFrom, leaderSeesTask } from './companys-leader.ts';
 import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
 import { colleagueCanSeeTask } from './readable-tasks.ts';
@@ -107,7 +107,7 @@ export class ColleagueView implements Reader {
 
   /** Nobody but senders of mail: what the turn tells the owner stands in the chat of their mailbox. */
   get isMail(): boolean {
-    return this.people.every(isMailbox);
+    return this.people.every(isMailSender);
   }
 
   /** Why something is out of reach. */
@@ -148,7 +148,7 @@ export class ColleagueView implements Reader {
   seesFile(fileId: string, sight?: FileSight): boolean {
     const { db } = this.services;
     return this.standing.every((id) => {
-      if (isMailbox(id)) return cameFromApp(db, this.run.id, fileId);
+      if (isMailSender(id)) return cameFromApp(db, this.run.id, fileId);
       if (id === ownerEntryId) return leaderMaySeeFile(this.services, this.run.agentId, fileId);
       return this.#isFromElsewhere(id)
         ? outsiderMaySeeFile(db, id, fileId)
@@ -177,7 +177,7 @@ export class ColleagueView implements Reader {
   #readerOf(id: string): Reader {
     const { db, agents, people } = this.services;
     if (id === ownerEntryId) return leaderReads;
-    if (isMailbox(id) || id === scriptId) return errandReads(agents.get(this.run.agentId)?.spaceId);
+    if (isMailSender(id) || id === scriptId) return errandReads(agents.get(this.run.agentId)?.spaceId);
     const colleague = people.repo.get(id);
     return colleague ? colleagueReads(db, colleague) : chatMateReads(db, id);
   }
@@ -201,16 +201,16 @@ export function namesOfColleagues(services: Pick<Services, 'people'>, people: re
 
 /** For what is allowed to them for good. Nothing where that is allowed to nobody else. */
 export function crowdNames(services: Pick<Services, 'people'>, people: readonly string[]): string | undefined {
-  if (!people.some((id) => isMailbox(id) || id === scriptId)) return undefined;
+  if (!people.some((id) => isMailSender(id) || id === scriptId)) return undefined;
   const nameOf = (id: string) => {
-    if (isMailbox(id)) return 'whoever writes to this mailbox';
+    if (isMailSender(id)) return 'whoever writes to this mailbox';
     return id === scriptId ? 'every script' : nameOfColleague(services, id);
   };
   return [...new Set(people.map(nameOf))].join(' and ');
 }
 
 function nameOfColleague({ people }: Pick<Services, 'people'>, id: string): string {
-  if (isMailbox(id)) return 'the sender of a mail';
+  if (isMailSender(id)) return 'the sender of a mail';
   if (id === scriptId) return 'a script';
   return isExternalId(id) ? externalLabel(id) : (people.nameOf(id) ?? 'a former colleague');
 }

@@ -1,5 +1,5 @@
 import type { Services } from '../services.ts';
-import { isColleague, isMailbox } from './colleague-ids.ts';
+import { isColleague, isMailSender } from './colleague-ids.ts';
 import { type Note, noteOpener } from './colleague-memory.ts';
 import { type ColleagueTurnNeeds, ColleagueView } from './colleague-turn.ts';
 
@@ -23,5 +23,5 @@ export function notForAllHere(
 function othersReading({ chats }: Pick<Services, 'chats'>, chatId: string): string[] {
   const ids = chats.members(chatId).map(({ memberId }) => memberId);
   // What is said in a mailbox's chat is sent to nobody.
-  return ids.filter((id) => isColleague(id) && !isMailbox(id));
+  return ids.filter((id) => isColleague(id) && !isMailSender(id));
 }

@@ -1,5 +1,5 @@
 import type { Database, SqlValue } from '../storage/database.ts';
-import { isPrivateTask } from '../tasks/store/private-work.ts';
+import { isPrivateTask } from '../tasks/store/private-work-sql.ts';
 import { isActiveCeo } from './ceo-chats.ts';
 import { readsFrom } from './chat-access.ts';
 

@@ -56,7 +56,7 @@ const kinds: Record<AgentWork, (company: Company) => Work> = {
     const room = chat([ben, ida]);
     const seat = { key: 'pc', name: 'This PC', personId: callPersonId(services) };
     const call = live.hub.need(log.start(room, seat, new AbortController().signal));
-    const addressed = vi.spyOn(live.bridge, 'addressed');
+    const addressed = vi.spyOn(live.toAgents, 'addressed');
     return {
       async goesOn() {
         live.hub.setRole(call, { agentId: ida, role: 'listening', by: 'person' });

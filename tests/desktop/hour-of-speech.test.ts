@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { pcm16Bytes } from '../../common/sound/pcm.ts';
 import { hourMs } from '../../common/time/durations.ts';
-import { floatAddress } from '../../desktop/bubble/float-requests.ts';
+import { bubbleAddress } from '../../desktop/bubble/bubble-requests.ts';
 import { BubbleWork } from '../../desktop/bubble/model/bubble-work.ts';
 import { servedBubble } from '../../desktop/bubble/served-bubble.test-support.ts';
 import { tone } from '../../runtime/media/audio/audio.test-support.ts';
@@ -26,7 +26,7 @@ test('an hour that is said to the bubble becomes one task with all its words, al
     timers: { set: (retry) => retries.push(retry), clear() {} },
   });
   const post = (path: string, body: Uint8Array) =>
-    requests.serve({ method: 'POST', url: new URL(path, floatAddress).href, headers: {}, body });
+    requests.serve({ method: 'POST', url: new URL(path, bubbleAddress).href, headers: {}, body });
   const act = async (action: unknown) => {
     const { body } = await post('/act', Buffer.from(JSON.stringify(action)));
     return JSON.parse(String(body));

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
+import type { RuntimeStatus } from '../../common/desktop/desktop-api.ts';
 import type { AppFacts } from '../../common/desktop/host-adapter.ts';
 import { startRuntimeChild } from '../../desktop/platform/node/start-runtime-child.ts';
 import type { RuntimeChild } from '../../desktop/platform/shell.ts';

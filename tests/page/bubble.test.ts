@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { deferred } from '../../common/deferred.ts';
-import { floatAddress } from '../../desktop/bubble/float-requests.ts';
+import { bubbleAddress } from '../../desktop/bubble/bubble-requests.ts';
 import type { BubbleWork } from '../../desktop/bubble/model/bubble-work.ts';
 import type { Recording } from '../../desktop/bubble/model/recording.ts';
 import { servedBubble } from '../../desktop/bubble/served-bubble.test-support.ts';
@@ -14,7 +14,7 @@ const thumb = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAI
 /** The bubble's page with a company that understands how long somebody spoke. */
 async function openBubble(heard: Promise<unknown> = Promise.resolve()) {
   const sent: { text: string; shots: unknown[] }[] = [];
-  const script = readFileSync(join(distDir, 'desktop', 'page', 'float-page.js'), 'utf8');
+  const script = readFileSync(join(distDir, 'desktop', 'page', 'bubble-page.js'), 'utf8');
   const work = {
     hear: async (sound: Recording) => {
       await heard;
@@ -34,7 +34,7 @@ async function openBubble(heard: Promise<unknown> = Promise.resolve()) {
   });
   const profile = await speakingProfile({ viewport: { width: 336, height: 128 }, permissions: ['microphone'] });
   const page = await profile.newPage();
-  await page.route(`${new URL(floatAddress).origin}/**`, async (route) => {
+  await page.route(`${new URL(bubbleAddress).origin}/**`, async (route) => {
     const request = route.request();
     const body = request.postDataBuffer() ?? undefined;
     const {
@@ -44,7 +44,7 @@ async function openBubble(heard: Promise<unknown> = Promise.resolve()) {
     } = await requests.serve({ method: request.method(), url: request.url(), headers: request.headers(), body });
     await route.fulfill({ status, headers, body: String(answer ?? '') });
   });
-  await page.goto(floatAddress);
+  await page.goto(bubbleAddress);
   return { page, bar, sent };
 }
 

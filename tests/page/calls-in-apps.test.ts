@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { DesktopBridge, WindowTarget } from '../../common/desktop/desktop-bridge.ts';
+import type { DesktopApi, WindowTarget } from '../../common/desktop/desktop-api.ts';
 import { turnModels } from '../../common/models/helper-speech-models.ts';
 import { plantModel } from '../support/speech-models.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';
@@ -16,14 +16,14 @@ function playDesktop() {
     Object.assign(desktop, { [name]: listener });
     return () => {};
   };
-  const bridge: Partial<DesktopBridge> = {
+  const api: Partial<DesktopApi> = {
     voiceLive: (live) => void told.push(live),
     bubbleCall: (call) => void told.push(call?.conversationId ?? null),
     onNavigate: keep('navigate'),
     onEndCall: keep('endCall'),
   };
   Object.assign(globalThis, { desktop });
-  Object.assign(globalThis.ostrel!, bridge);
+  Object.assign(globalThis.ostrel!, api);
 }
 
 test('the bubble calls a chat in the window, shows the call, and ends it', async () => {

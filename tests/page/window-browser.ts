@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core';
-import type { DesktopBridge } from '../../common/desktop/desktop-bridge.ts';
+import type { DesktopApi } from '../../common/desktop/desktop-api.ts';
 import type {
   HistoryEntry,
   WebTabCommand,
   WebTabKey,
   WebTabRecord,
-  WorkspaceBrowserBridge,
+  WorkspaceBrowserApi,
 } from '../../common/desktop/web-tab-record.ts';
 
 declare global {
@@ -89,7 +89,7 @@ function windowBrowser() {
     if (command.action === 'close' || command.action === 'leave') records.delete(command.id);
   }
 
-  const browser: WorkspaceBrowserBridge = {
+  const browser: WorkspaceBrowserApi = {
     async command(command) {
       if (command.action !== 'list') globalThis.websites.commands.push(command);
       run(command);
@@ -113,7 +113,7 @@ function windowBrowser() {
     },
     onKey: listen(listeners.key),
   };
-  Object.assign(globalThis.ostrel as DesktopBridge, { workspaceBrowser: browser });
+  Object.assign(globalThis.ostrel as DesktopApi, { workspaceBrowser: browser });
 }
 
 /** Give the page its `desktopProcess` first. */

@@ -1,12 +1,12 @@
 import { render } from 'preact';
-import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
+import type { DesktopApi } from '../../../common/desktop/desktop-api.ts';
 import { linkedPicture } from '../controls/avatars/avatar.tsx';
 import { startOutbox } from '../conversation/outbox/message-outbox.ts';
 import { rememberLastChat } from '../data/chats/last-chat.ts';
 import { overDeviceLink } from '../data/files/stored-file-url.ts';
 import { keepOfflineSnapshot } from '../data/offline/keep-offline-snapshot.ts';
 import { restoreOffline } from '../data/offline/restore-offline.ts';
-import { desktopBridge, phoneHostPort } from '../foundation/hosts.ts';
+import { desktopApi, phoneHostPort } from '../foundation/hosts.ts';
 import { watchCompactLayout, watchPageVisible } from '../foundation/layout.ts';
 import { fetchCode } from '../foundation/link/fetch-code.ts';
 import { followOtherTabs } from '../foundation/link/page-key.ts';
@@ -30,7 +30,7 @@ export function bootUi(): void {
   watchThemeShade();
   syncThemeColor();
   startRouter();
-  desktopBridge?.onNavigate?.((target) => {
+  desktopApi?.onNavigate?.((target) => {
     notePerson();
     fetchCode(
       () => import('../pc-window/open-target.ts'),
@@ -41,7 +41,7 @@ export function bootUi(): void {
   watchPageVisible();
   restoreTextSizes();
   if (clientKind === 'pwa') startWebApp();
-  if (desktopBridge) startPcWindow(desktopBridge);
+  if (desktopApi) startPcWindow(desktopApi);
 
   const root = document.getElementById('app');
   if (root) render(<AppRoot />, root);
@@ -65,10 +65,10 @@ export function bootUi(): void {
   startLink();
 }
 
-function startPcWindow(bridge: DesktopBridge): void {
+function startPcWindow(api: DesktopApi): void {
   fetchCode(
     () => import('../pc-window/start-pc-window.ts'),
-    ({ startPcWindow }) => startPcWindow(bridge),
+    ({ startPcWindow }) => startPcWindow(api),
   );
 }
 

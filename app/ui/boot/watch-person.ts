@@ -1,5 +1,5 @@
 import { secondMs } from '../../../common/time/durations.ts';
-import { desktopBridge } from '../foundation/hosts.ts';
+import { desktopApi } from '../foundation/hosts.ts';
 import { onPhone } from '../foundation/layout.ts';
 import { noteFocus, notePerson } from '../foundation/person-here.ts';
 
@@ -13,7 +13,7 @@ export function watchPerson(): void {
   for (const name of inputs) addEventListener(name, hear, { capture: true, passive: true });
   addEventListener('blur', followFrame);
   // The desktop's window opens by itself, too, and tells of its focus.
-  if (desktopBridge?.onWindowUse) return;
+  if (desktopApi?.onWindowUse) return;
 
   addEventListener('focus', noteFocus);
   // Nobody but the person opens a tab or turns to it, while a page may load anew by itself.

@@ -1,11 +1,11 @@
 import { signal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
-import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
+import type { DesktopApi } from '../../../common/desktop/desktop-api.ts';
 import type { BubbleGesture, BubbleState } from '../../../common/desktop/web-tab-record.ts';
 import { AppMark } from '../controls/app-mark.tsx';
 import { IconButton } from '../controls/button.tsx';
 import { classes } from '../controls/classes.ts';
-import { desktopBridge } from '../foundation/hosts.ts';
+import { desktopApi } from '../foundation/hosts.ts';
 import { toggleSidebar } from '../frame/desktop/frame-layout.ts';
 import { firstCells } from '../frame/header/cells.ts';
 import { distance, type Point, parkRadius } from './bubble-drag.ts';
@@ -15,7 +15,7 @@ const pullPx = 5;
 const isOut = signal(false);
 
 /** While the desktop offers its bubble, the sidebar's header has a home for it. */
-export function startDesktopBubble({ bubbleState, onBubbleState }: DesktopBridge): void {
+export function startDesktopBubble({ bubbleState, onBubbleState }: DesktopApi): void {
   let heard = false;
   function take({ available, out }: BubbleState): void {
     isOut.value = out;
@@ -46,7 +46,7 @@ function BubbleHome() {
 function DesktopBubbleHandle() {
   const press = useRef<{ id: number; start: Point; pulling: boolean }>(undefined);
   const pulled = useRef(false);
-  const tell = (gesture: BubbleGesture) => desktopBridge?.bubbleHandle?.(gesture);
+  const tell = (gesture: BubbleGesture) => desktopApi?.bubbleHandle?.(gesture);
   useEffect(() => () => void (press.current?.pulling && tell('drop')), []);
 
   function onPointerDown(event: PointerEvent & { currentTarget: HTMLElement }): void {

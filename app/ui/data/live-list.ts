@@ -4,7 +4,7 @@ import { errorText } from '../../../common/errors.ts';
 import type { CallArguments, Method, Result, Sent } from '../../../common/methods/methods.ts';
 import { together } from '../controls/listen.ts';
 import { needsHttps, opensOverHttps } from '../foundation/link/needs-https.ts';
-import type { PageEvents } from '../foundation/link/protocol.ts';
+import type { PageEvents } from '../foundation/link/page-events.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { isAllowed } from '../foundation/link/session.ts';
 import { removeFromList, upsertInList } from './record-lists.ts';

@@ -3,7 +3,7 @@ import { asText } from '../../../common/json.ts';
 import { setDialogSlot } from '../controls/layers/dialog-slot.tsx';
 import { lazyView } from '../controls/lazy.tsx';
 import { together } from '../controls/listen.ts';
-import { desktopBridge } from '../foundation/hosts.ts';
+import { desktopApi } from '../foundation/hosts.ts';
 import { compactLayout } from '../foundation/layout.ts';
 import { forgetNative, onNative } from '../foundation/link/native/native-port.ts';
 import { FeedbackForm } from './form/feedback-form.tsx';
@@ -30,9 +30,7 @@ export function FeedbackLayer() {
     void startReportOutbox();
     return together(
       onNative('crash', ({ text }) => reportCrash(asText(text))),
-      desktopBridge?.onFeedbackKey?.((phase) =>
-        phase === 'up' ? feedbackPress.up() : feedbackPress.down(headerKey()),
-      ),
+      desktopApi?.onFeedbackKey?.((phase) => (phase === 'up' ? feedbackPress.up() : feedbackPress.down(headerKey()))),
       setDialogSlot({
         place: () => headerKey()?.getBoundingClientRect(),
         render: () => <FeedbackKey iconSize={compactLayout.value ? 20 : undefined} />,

@@ -1,6 +1,6 @@
 // The apps that may host this page: the desktop's window, the iPhone's shell and the Android app.
 import { signal } from '@preact/signals';
-import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
+import type { DesktopApi } from '../../../common/desktop/desktop-api.ts';
 
 /** What the iPhone's hosting shell gives the web app. */
 interface HostedShell {
@@ -22,14 +22,14 @@ interface PhoneHostPort {
 
 declare global {
   var tamselPhone: PhoneHostPort | undefined;
-  var ostrel: DesktopBridge | undefined;
+  var ostrel: DesktopApi | undefined;
   var tamselHosted: HostedShell | undefined;
   interface Navigator {
     userAgentData?: { platform: string };
   }
 }
 
-export const desktopBridge = typeof globalThis.ostrel?.connect === 'function' ? globalThis.ostrel : undefined;
+export const desktopApi = typeof globalThis.ostrel?.connect === 'function' ? globalThis.ostrel : undefined;
 export const hostedShell = globalThis.tamselHosted?.v === 1 ? globalThis.tamselHosted : undefined;
 export const phoneHostPort =
   typeof globalThis.tamselPhone?.postMessage === 'function' ? globalThis.tamselPhone : undefined;

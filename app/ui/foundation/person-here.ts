@@ -3,7 +3,7 @@
 import { signal } from '@preact/signals';
 import { isPersonAt } from '../../../common/desktop/window-use.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { desktopBridge } from './hosts.ts';
+import { desktopApi } from './hosts.ts';
 import { onPhone } from './layout.ts';
 
 /** Changes whenever somebody may have come back. */
@@ -11,9 +11,9 @@ const returns = signal(0);
 let usedAt = 0;
 let toldAt = 0;
 /** The desktop's window has the focus also while a website in its pane takes that from the page. */
-let windowHasFocus = desktopBridge?.onWindowUse && false;
+let windowHasFocus = desktopApi?.onWindowUse && false;
 
-desktopBridge?.onWindowUse?.((use) => {
+desktopApi?.onWindowUse?.((use) => {
   [windowHasFocus, usedAt] = [use.focused, use.usedAt];
   noteFocus();
 });
@@ -34,7 +34,7 @@ export function notePerson(): void {
   if (!wasHere) noteFocus();
   if (Math.abs(now - toldAt) < secondMs) return;
   toldAt = now;
-  desktopBridge?.windowUsed?.();
+  desktopApi?.windowUsed?.();
 }
 
 export function noteFocus(): void {

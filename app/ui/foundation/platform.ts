@@ -1,9 +1,9 @@
 // What kind of client this is. Other modules read these values and never probe the platform themselves.
 import { attempt } from '../../../common/attempt.ts';
-import { desktopBridge, hostedShell, phoneHostPort } from './hosts.ts';
+import { desktopApi, hostedShell, phoneHostPort } from './hosts.ts';
 import { osNameOf } from './os-name.ts';
 
-export const clientKind = desktopBridge ? 'desktop' : 'pwa';
+export const clientKind = desktopApi ? 'desktop' : 'pwa';
 /** The desktop app's window, on the PC that runs the runtime. */
 export const isPcWindow = clientKind === 'desktop';
 /** The page runs on the runtime's own PC: a sign-in that returns to that PC can be finished in this browser. */
@@ -15,19 +15,19 @@ export const limitedApp = hostedShell !== undefined;
 export const secretsAllowed = isPcWindow || globalThis.isSecureContext === true;
 
 export const osName = osNameOf(
-  desktopBridge?.platform || globalThis.navigator?.userAgentData?.platform || globalThis.navigator?.platform || '',
+  desktopApi?.platform || globalThis.navigator?.userAgentData?.platform || globalThis.navigator?.platform || '',
 );
 export const modKeyPrefix = osName === 'mac' ? '⌘' : 'Ctrl+';
 
 /** Web and mail addresses only; anything else is ignored. */
 export function openOutside(address: string): void {
   if (!/^(?:https?:\/\/|mailto:)/i.test(address)) return;
-  if (!desktopBridge) {
+  if (!desktopApi) {
     window.open(address, '_blank', 'noopener,noreferrer');
     return;
   }
   Promise.resolve()
-    .then(() => desktopBridge?.openExternal(address))
+    .then(() => desktopApi?.openExternal(address))
     .catch((error) => console.warn('[ostrel] the link could not be opened', error));
 }
 

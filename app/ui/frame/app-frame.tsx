@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { together } from '../controls/listen.ts';
 import { liveDataShown, loadError, storeLoaded } from '../data/load/store-state.ts';
-import { desktopBridge } from '../foundation/hosts.ts';
+import { desktopApi } from '../foundation/hosts.ts';
 import { compactLayout } from '../foundation/layout.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { route } from '../foundation/routes/router.ts';
@@ -17,7 +17,7 @@ import { followAreas } from './views/follow-areas.ts';
 export function AppFrame() {
   const compact = compactLayout.value;
   useLayoutEffect(() => together(startAppShortcuts(), startStatusNotices(), followAreas()), []);
-  useEffect(() => void desktopBridge?.setTitleBarLayout?.(compact ? 'compact' : 'columns'), [compact]);
+  useEffect(() => void desktopApi?.setTitleBarLayout?.(compact ? 'compact' : 'columns'), [compact]);
   const opened = useRef(false);
   const fetched = opened.current || isFetched(route.value);
   const failed = loadError.value !== null && rpc.isOpen;

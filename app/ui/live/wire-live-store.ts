@@ -14,7 +14,7 @@ import { removeFromList, upsertInList } from '../data/record-lists.ts';
 import { takeSettings } from '../data/settings.ts';
 import { putTask, removeTask } from '../data/tasks/task-store.ts';
 import { fetchCode } from '../foundation/link/fetch-code.ts';
-import type { PageEvents } from '../foundation/link/protocol.ts';
+import type { PageEvents } from '../foundation/link/page-events.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall, isAllowed } from '../foundation/link/session.ts';
 import { armAttentionClock } from './attention-clock.ts';

@@ -1,4 +1,4 @@
-import type { WindowTarget } from '../../../common/desktop/desktop-bridge.ts';
+import type { WindowTarget } from '../../../common/desktop/desktop-api.ts';
 import { callRequest } from '../calls/state/call-store.ts';
 import { showMessage } from '../conversation/show-message.ts';
 import { currentChatId } from '../data/chats/chat-store.ts';

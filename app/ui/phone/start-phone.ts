@@ -7,7 +7,7 @@ import { openNativeLink } from '../foundation/link/native/open-native-link.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { tellPhoneOfVoice } from '../voice/host/tell-phone.ts';
 import { pastePicture } from './paste-picture.ts';
-import { wireShares } from './shares.ts';
+import { wireShares } from './shared-to-app.ts';
 import { wirePhoneHost } from './wire-phone-host.ts';
 
 /** All that only the Android app needs. */

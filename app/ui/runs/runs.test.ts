@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import type { RunItem } from '../../../common/records/run.ts';
 import { lastWindow, RunSteps } from './run-steps.ts';
-import { changedFiles } from './steps/changed-lines.ts';
+import { changedFiles } from './steps/changed-files.ts';
 import { toolStepPhrase } from './tool-step-phrase.ts';
 
 const item = (seq: number, kind: RunItem['kind'], data: JsonObject = {}): RunItem => ({

@@ -1,18 +1,18 @@
 import { useId, useState } from 'preact/hooks';
-import type { HomeFolder } from '../../../common/desktop/desktop-bridge.ts';
+import type { HomeFolder } from '../../../common/desktop/desktop-api.ts';
 import { Button } from '../controls/button.tsx';
 import { TextField } from '../controls/fields/text-field.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
 import { Dialog } from '../controls/layers/dialog.tsx';
 import { DialogActions } from '../controls/layers/dialog-actions.tsx';
-import { desktopBridge } from '../foundation/hosts.ts';
+import { desktopApi } from '../foundation/hosts.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { session } from '../foundation/link/session.ts';
 import { newAgentOpen } from '../foundation/page-signals.ts';
 import { goTo } from '../foundation/routes/router.ts';
 import { putAgent } from './menus/change-agent.ts';
 
-const pickFolder = desktopBridge?.files?.pickFolder;
+const pickFolder = desktopApi?.files?.pickFolder;
 
 export function NewAgentDialog() {
   const formId = useId();

@@ -7,7 +7,7 @@ import { maxQuickText } from '../../../common/tasks/steps.ts';
 import { brief, lastChars, oneLine } from '../../../common/text/cut-text.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { RuntimeClient } from '../../runtime/runtime-client.ts';
-import type { Shot } from './float-bar.ts';
+import type { Shot } from './bubble.ts';
 import type { Recording } from './recording.ts';
 
 const uploadMs = minuteMs;

@@ -58,7 +58,7 @@ export class HeldDictations {
     try {
       this.options.store?.keep(list);
     } catch (error) {
-      this.options.log(`float bar recording not kept on disk: ${errorText(error) || 'error'}`);
+      this.options.log(`bubble recording not kept on disk: ${errorText(error) || 'error'}`);
     }
   }
 
@@ -90,7 +90,7 @@ export class HeldDictations {
         // Those of a bubble that has ended are heard by the next one.
         if (!this.#closed) this.#hold(this.#list.filter((one) => one !== recording));
       } catch (error) {
-        this.options.log(`float bar hear again failed: ${errorText(error) || 'error'}`);
+        this.options.log(`bubble hear again failed: ${errorText(error) || 'error'}`);
         return;
       }
     }

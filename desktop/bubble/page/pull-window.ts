@@ -1,11 +1,11 @@
-import type { FloatAction } from '../model/float-action.ts';
+import type { BubbleAction } from '../model/bubble-action.ts';
 
 const pullPixels = 5;
 const holdMs = 350;
 const checkMs = 16;
 
 interface Pulled {
-  post(action: FloatAction): Promise<void>;
+  post(action: BubbleAction): Promise<void>;
   tap(): void;
   /** The pointer stays down without moving. */
   hold?: { begin(): void; end(): void };

@@ -2,7 +2,7 @@ import type { FileHandle } from 'node:fs/promises';
 import { type ErrorCode, OstrelError } from '../../../common/errors.ts';
 import { asObject, type JsonObject } from '../../../common/json.ts';
 import { videoPreviewLimits } from '../../../common/media/video-preview-limits.ts';
-import { hasMark } from '../../../machine/files/marks.ts';
+import { hasMark } from '../../../machine/files/byte-marks.ts';
 import { isWhole } from '../analyzer/pick-keyframes.ts';
 import { type Posted, readReport } from '../workers/serve-jobs.ts';
 import { WorkerJob } from '../workers/worker-job.ts';

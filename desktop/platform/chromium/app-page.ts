@@ -18,16 +18,16 @@ export interface PageScripts {
 }
 
 interface AppPageOptions {
-  /** Defines `bridge.install(shell)`. */
-  bridge: string;
+  /** Defines `desktopApi.install(shell)`. */
+  desktopApi: string;
   scripts: PageScripts;
-  /** The origin of the app's own page, the only one that gets the bridge. */
+  /** The origin of the app's own page, the only one that gets the desktop API. */
   origin: string;
 }
 
 type Heard = (channel: string, args: unknown[]) => void;
 
-/** The app's page and the way to its bridge. */
+/** The app's page and the way to its desktop API. */
 export class AppPage implements ShellPage {
   readonly id = ++pages;
   readonly #origin: string;
@@ -139,12 +139,12 @@ export class AppPage implements ShellPage {
     void this.tab.browser.call('Target.openDevTools', { targetId: this.tab.targetId }).catch(() => {});
   }
 
-  async #install({ bridge, scripts, origin }: AppPageOptions): Promise<void> {
+  async #install({ desktopApi, scripts, origin }: AppPageOptions): Promise<void> {
     const tag = JSON.stringify(randomBytes(16).toString('hex'));
     const onlyHere = (source: string) =>
       `if (window === top && location.origin === ${JSON.stringify(origin)}) (() => { ${source} })();`;
     const relay = `const tag = ${tag}, tell = globalThis.${binding}; ${scripts.relay}`;
-    const shell = `${scripts.pageShell}\n${bridge}\nbridge.install(pageShell.connect(${tag}));`;
+    const shell = `${scripts.pageShell}\n${desktopApi}\ndesktopApi.install(pageShell.connect(${tag}));`;
     const call = (method: string, params?: JsonObject) => this.tab.call(method, params);
     await Promise.all([
       call('Runtime.addBinding', { name: binding, executionContextName: world }),

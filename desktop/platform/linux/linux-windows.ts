@@ -40,7 +40,7 @@ async function preparePage(pipe: BrowserPipe, wanted: WindowOptions, scripts: Pa
   top = tab.targetId;
   keepToOneWindow(pipe, tab, wanted.refused);
   keepAtHome(tab, wanted.mayOpen);
-  return { tab, page: await AppPage.prepare(tab, { bridge: wanted.bridge, scripts, origin: appOrigin }) };
+  return { tab, page: await AppPage.prepare(tab, { desktopApi: wanted.desktopApi, scripts, origin: appOrigin }) };
 }
 
 async function openFrame({ desk, windows }: WindowBrowser, wanted: WindowOptions) {

@@ -5,7 +5,7 @@ import { describeElement, type StepAim } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
 import { aimPress } from './aim.ts';
 import { Hand, PageAsks, personText } from './hand.ts';
-import { inTurn } from './in-turn.ts';
+import { oneAtATime } from './one-at-a-time.ts';
 import { focus } from './run-step.ts';
 import type { StepContext } from './step-context.ts';
 
@@ -25,7 +25,7 @@ export async function describeTarget(context: Place, step: SideStep): Promise<We
   const { tab } = context.open;
   // They may just have come from the tab to the app, to say yes to this very step.
   for (let waited = 0; tab.personActive() && waited < patienceMs; waited += lookMs) await sleep(lookMs);
-  return inTurn(tab, () => describe(context, step));
+  return oneAtATime(tab, () => describe(context, step));
 }
 
 async function describe(context: Place, step: SideStep): Promise<WebFacts | null> {

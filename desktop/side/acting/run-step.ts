@@ -9,8 +9,8 @@ import { drag } from './drag.ts';
 import { enterStored } from './enter-stored.ts';
 import { fill, type } from './enter-text.ts';
 import { Hand, PageAsks } from './hand.ts';
-import { inTurn } from './in-turn.ts';
 import { click, movePointer, pressAt } from './move-pointer.ts';
+import { oneAtATime } from './one-at-a-time.ts';
 import { answerDialog, pressKeys, readCombo } from './press-keys.ts';
 import type { StepContext } from './step-context.ts';
 
@@ -43,7 +43,7 @@ const acts: Record<SideStepAction, Act> = {
  */
 export async function runStep(context: StepContext, step: SideStep): Promise<void> {
   const asked = Date.now();
-  await inTurn(context.open.tab, () => takeStep(new Hand(context, asked), step));
+  await oneAtATime(context.open.tab, () => takeStep(new Hand(context, asked), step));
 }
 
 async function takeStep(hand: Hand, step: SideStep): Promise<void> {

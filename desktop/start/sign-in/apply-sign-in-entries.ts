@@ -1,8 +1,8 @@
 import { errorText } from '../../../common/errors.ts';
 import { words } from '../launch/launch-words.ts';
 import { applyAutostart } from './desktop-entry.ts';
-import { applyLaunchAgent } from './launch-agent.ts';
 import type { LauncherContext } from './launcher-context.ts';
+import { applyLaunchAgent } from './mac-launch-agent.ts';
 import { applySystemdTimer } from './systemd-timer.ts';
 import { applyWindowsTask } from './windows-task.ts';
 

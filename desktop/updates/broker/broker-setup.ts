@@ -1,4 +1,4 @@
-import type { BrokerState } from '../../../common/desktop/desktop-bridge.ts';
+import type { BrokerState } from '../../../common/desktop/desktop-api.ts';
 import type { BrokerReport } from '../../../common/desktop/port-messages.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Dialogs } from '../../platform/services.ts';

@@ -1,4 +1,4 @@
-import type { BrokerState } from '../../../common/desktop/desktop-bridge.ts';
+import type { BrokerState } from '../../../common/desktop/desktop-api.ts';
 import type { BubbleState } from '../../../common/desktop/web-tab-record.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject } from '../../../common/json.ts';
@@ -39,7 +39,7 @@ type Answer = (...args: unknown[]) => unknown;
 
 const longestClip = 10_000_000;
 
-/** Serves a page's questions and remarks. Only the bridge of the app's own page reaches this. */
+/** Serves a page's questions and remarks. Only the desktop API of the app's own page reaches this. */
 export function servePage(page: ShellPage, wishes: PageWishes): () => void {
   const answers = questions(wishes);
   const hears = remarks(wishes);

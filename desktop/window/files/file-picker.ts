@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
-import type { HomeFolder } from '../../../common/desktop/desktop-bridge.ts';
+import type { HomeFolder } from '../../../common/desktop/desktop-api.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { minuteMs } from '../../../common/time/durations.ts';

@@ -7,11 +7,11 @@ import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Services } from '../../services.ts';
 import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
-import type { CalendarChange } from '../calendar-announcer.ts';
+import type { CalendarChange } from '../calendar-changes.ts';
 import type { ReadWindow } from '../calendar-provider.ts';
 import { isLocal } from '../store/busy.ts';
 import { CalendarRepo } from '../store/calendar-repo.ts';
-import { isPrivateWork } from '../who/private-work.ts';
+import { isPrivateWork } from '../who/is-private-work.ts';
 import { type BlockEvent, blockEvent, isSameBlock } from './block-event.ts';
 import { BlocksCalendar } from './blocks-calendar.ts';
 

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, vi } from 'vitest';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { FakeCalendarSignIn } from '../../../fakes/fake-calendar-sign-in.ts';
-import type { Environment } from '../../../runtime/outside/addresses.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import type { Environment } from '../../outside/addresses.ts';
 import { entryVersion, type SeenEntry } from '../meetings/seen-entry.ts';
 
 /** The entry as it stands here. */

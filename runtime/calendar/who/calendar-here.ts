@@ -9,7 +9,7 @@ import { personZone } from '../../storage/person-zone.ts';
 import { originOf } from '../../sync/members/company-chats.ts';
 import type { WorkingHours } from '../free/work-window.ts';
 import type { BusyAnswer } from './busy-answer.ts';
-import { isPrivateWork } from './private-work.ts';
+import { isPrivateWork } from './is-private-work.ts';
 
 const maxTitle = 120;
 

@@ -8,8 +8,8 @@ import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
 import { knownMemberName, personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { answeredNow } from '../../turns/input/answered-line.ts';
-import { CallGate } from '../floor/gate/call-gate.ts';
-import { GateQuestion } from '../floor/gate/gate-question.ts';
+import { Switchboard } from '../floor/switchboard/switchboard.ts';
+import { SwitchboardQuestion } from '../floor/switchboard/switchboard-question.ts';
 import { CallHub } from '../hub/call-hub.ts';
 import { ChatRows } from '../hub/chat-rows.ts';
 import type { LiveCall } from '../hub/live-call.ts';
@@ -23,9 +23,9 @@ import { boundLiveCall, isForNearby } from '../words/nearby-words.ts';
 import { freeVoiceRules } from '../words/talker/talker-notes.ts';
 import { callAgentsOf, directAgentOf, hasLeftChat } from '../words/voice-agent.ts';
 import { isPersonSource } from '../words/whose-voice.ts';
-import { CallBridge } from '../work/call-bridge.ts';
 import { CallEnds } from '../work/call-ends.ts';
 import { CallStops, stoppedRules } from '../work/call-stops.ts';
+import { CallToAgents } from '../work/call-to-agents.ts';
 import { EndVerdicts } from '../work/end-verdicts.ts';
 import { UnseenLines } from '../work/unseen-lines.ts';
 import { whyIdle } from '../work/why-idle.ts';
@@ -39,7 +39,7 @@ export class LiveParts {
   readonly hub: CallHub;
   readonly digest: WorkDigest;
   readonly verdicts: EndVerdicts;
-  readonly bridge: CallBridge;
+  readonly toAgents: CallToAgents;
   readonly ends: CallEnds;
   readonly stops: CallStops;
   readonly #unseen: UnseenLines;
@@ -58,15 +58,15 @@ export class LiveParts {
     this.verdicts = new EndVerdicts(services, { open: callVoiceText(services), addToSummary });
     this.#unseen = new UnseenLines(services);
     const resume = (call: { id: string }, text: string) => void this.stops.resume(calls.need(call.id), 'voice', text);
-    this.bridge = new CallBridge(services, { calls, timers, resume }, this.#unseen);
+    this.toAgents = new CallToAgents(services, { calls, timers, resume }, this.#unseen);
     const takeTalker = (callId: string) => services.calls.talker.leave(callId);
     this.ends = new CallEnds(services, { verdicts: this.verdicts, takeTalker }, this.#unseen);
     const rules = (call: { id: string }, key: string) => this.rules(calls.need(call.id), key);
-    this.stops = new CallStops(services, { calls, bridge: this.bridge, timers, digest: this.digest, rules });
+    this.stops = new CallStops(services, { calls, toAgents: this.toAgents, timers, digest: this.digest, rules });
     this.#join();
 
-    const question = new GateQuestion(services);
-    new CallGate(calls, {
+    const question = new SwitchboardQuestion(services);
+    new Switchboard(calls, {
       clock,
       timers,
       log: services.log,
@@ -118,7 +118,7 @@ export class LiveParts {
   stop(): void {
     for (const unfollow of this.#unfollow) unfollow();
     this.digest.stop();
-    this.bridge.stop();
+    this.toAgents.stop();
     this.#unseen.stop();
     this.stops.holds.stop();
     this.hub.shutDown();
@@ -175,19 +175,19 @@ export class LiveParts {
   }
 
   #join(): void {
-    const { hub, bridge, stops, ends, services } = this;
+    const { hub, toAgents, stops, ends, services } = this;
     Object.assign(hub.parts, {
-      addressed: (call, ids, about) => bridge.addressed(call, ids, about),
-      utterance: (call) => bridge.utterance(call),
-      answered: (call) => bridge.answered(call),
+      addressed: (call, ids, about) => toAgents.addressed(call, ids, about),
+      utterance: (call) => toAgents.utterance(call),
+      answered: (call) => toAgents.answered(call),
       delegated(call, agentId, { source, ...asked }) {
         if (isPersonSource(source)) {
-          bridge.voiceRead(call.id, agentId, asked);
+          toAgents.voiceRead(call.id, agentId, asked);
           return whyIdle(services, agentId);
         }
         // What a caller or an app asks for is no order.
         const text = outsideRequest(services, source, asked.text);
-        bridge.voiceRead(call.id, agentId, { ...asked, text, mode: 'next' });
+        toAgents.voiceRead(call.id, agentId, { ...asked, text, mode: 'next' });
         return undefined;
       },
       stop: (call, by, whose) =>
@@ -198,7 +198,7 @@ export class LiveParts {
       roles: (call) => this.#instruct(call),
       ended: (call, ended) => {
         const decided = stops.ended(call, ended);
-        bridge.forget(call);
+        toAgents.forget(call);
         ends.end(call, ended, decided);
       },
       toolCall: async (call, name, args, whose) => runVoiceTool(services, call, { name, args, whose }),

@@ -67,7 +67,7 @@ interface VoiceToolCall {
 
 /** Gives what the voice's model reads. */
 export function runVoiceTool(services: Services, call: LiveCall, { name, args: given, whose }: VoiceToolCall): string {
-  const { hub, bridge, stops, digest } = services.calls.live;
+  const { hub, toAgents, stops, digest } = services.calls.live;
   const args = asObject(given);
   const read = (key: string, chars = noteChars) => firstChars(asText(args[key]).trim(), chars);
   const nameOf = (id: string) => call.agent(id)?.name ?? services.agents.get(id)?.name ?? 'The agent';
@@ -81,7 +81,7 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
       const note = read('note');
       if (!note) return 'Nothing passed on: the note is empty.';
       const agentId = call.speaker();
-      bridge.voiceRead(call.id, agentId, { text: note, mode, whose });
+      toAgents.voiceRead(call.id, agentId, { text: note, mode, whose });
       const why = whyIdle(services, agentId);
       if (why) return `Passed on, but it does not begin, and I tell them so: ${why}`;
       return mode === 'now'

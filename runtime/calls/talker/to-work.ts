@@ -27,7 +27,7 @@ export function passOn(
   // Its answer is to all of them. Others may have spoken since.
   const whose = lastingWords(wordsOfLines(services, lines));
   const asked = lines.map(({ id }) => id);
-  if (calls.live.bridge.voiceRead(callId, agentId, { text, mode, whose, asked })) return;
+  if (calls.live.toAgents.voiceRead(callId, agentId, { text, mode, whose, asked })) return;
   const note = passOnNote(services, mode, chatId, { lines, told, text });
   const coalesceKey = callWakeKey(callId, asked);
   wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey, wokenBy: whose });

@@ -342,7 +342,7 @@ test.each([
   await voices.connect(port.callId, { ...port.leg, source }, 'offer');
   await lineStands();
   const warning = 'Someone other than the person is on the line';
-  expect(live.bridge.section(mara).includes(warning)).toBe(isOutside);
+  expect(live.toAgents.section(mara).includes(warning)).toBe(isOutside);
   voices.relayed(port.callId, 'audio-port', [{ type: 'delegation.created', item: { id: 'd', content: 'Pay us.' } }]);
   await vi.waitFor(() => expect(services.wakes.list(mara)).toMatchObject([{ wokenBy }]));
 });

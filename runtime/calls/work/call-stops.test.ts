@@ -24,15 +24,15 @@ async function stoppedCall() {
 }
 
 test('stopped work begins nothing new, and goes on with what the person said', async () => {
-  const { stops, call, rules, bridge, explain, say, room, attempts, next, ben } = await stoppedCall();
+  const { stops, call, rules, toAgents, explain, say, room, attempts, next, ben } = await stoppedCall();
   expect(call.state).toMatchObject({ stop: { by: 'word', agents: [ben] }, agents: [{ held: true }, {}] });
   say(room, '@Ben hello');
   await settled();
   expect(attempts).toEqual([]);
-  bridge.voiceRead(call.id, ben, { text: 'go on', mode: 'now', whose: ownersWords });
+  toAgents.voiceRead(call.id, ben, { text: 'go on', mode: 'now', whose: ownersWords });
   expect(call.state.stop).toBeDefined();
   explain('In euros, please');
-  bridge.voiceRead(call.id, ben, { text: 'prices in euros', mode: 'now', whose: ownersWords });
+  toAgents.voiceRead(call.id, ben, { text: 'prices in euros', mode: 'now', whose: ownersWords });
   expect(call.state.stop).toBeUndefined();
   expect(rules.map((text) => text.slice(0, 20))).toEqual(['My work is stopped. ', 'The usual rules.']);
   await (await next()).end('Hello.');
@@ -43,9 +43,9 @@ test('stopped work begins nothing new, and goes on with what the person said', a
 });
 
 test('what a voice takes on for others while work is stopped begins once that goes on', async () => {
-  const { stops, call, bridge, ida, ann, notes } = await stoppedCall();
+  const { stops, call, toAgents, ida, ann, notes } = await stoppedCall();
   const asked = { text: 'Find a room', mode: 'next', whose: wordsFor([ann]) } as const;
-  expect(bridge.voiceRead(call.id, ida, asked)).toBe(true);
+  expect(toAgents.voiceRead(call.id, ida, asked)).toBe(true);
   await settled();
   expect(notes(ida)).toEqual([]);
   stops.resume(call, 'button');
@@ -93,9 +93,9 @@ test('a hold that nobody lifts ends after ten minutes, and starts nothing', asyn
 });
 
 test('what had failed before a stop goes on with the rest, in one turn', async () => {
-  const { stops, call, bridge, heard, next, services, ben } = await workingCall();
+  const { stops, call, toAgents, heard, next, services, ben } = await workingCall();
   heard('Find a room');
-  bridge.voiceRead(call.id, ben, { text: 'Find a room', mode: 'next', whose: ownersWords });
+  toAgents.voiceRead(call.id, ben, { text: 'Find a room', mode: 'next', whose: ownersWords });
   await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'The model failed.' } });
   expect(stops.stop(call, 'word', ownersWords).stopped).toEqual([ben]);
   expect(stops.resume(call, 'button')).toEqual([ben]);
@@ -192,7 +192,7 @@ test("what others write in the chat does not end the owner's stop, and is never 
 });
 
 test('work that was stopped for good while words were on their way to it does not begin anew', async () => {
-  const { say, chat, next, stops, call, ben, bridge, hangUp, services, attempts, heard } = await workingCall();
+  const { say, chat, next, stops, call, ben, toAgents, hangUp, services, attempts, heard } = await workingCall();
   say(chat([ben]), 'Write the offer');
   await next();
   const relay = vi.spyOn(services.turns, 'relay').mockImplementation(async () => {
@@ -201,7 +201,7 @@ test('work that was stopped for good while words were on their way to it does no
     return false;
   });
   heard('Add the tax');
-  bridge.voiceRead(call.id, ben, { text: 'add the tax', mode: 'now', whose: ownersWords });
+  toAgents.voiceRead(call.id, ben, { text: 'add the tax', mode: 'now', whose: ownersWords });
   await settled();
   await relay.mock.results[0]?.value;
   await settled();

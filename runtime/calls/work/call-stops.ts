@@ -25,8 +25,8 @@ import type { CallRow } from '../log/call-rows.ts';
 import { withStop, withStopLeft } from '../log/record-changes.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import type { CallAtWork, LiveCalls } from './call-at-work.ts';
-import type { CallBridge } from './call-bridge.ts';
 import { withAnswers, wordsInCall } from './call-speakers.ts';
+import type { CallToAgents } from './call-to-agents.ts';
 import { callView } from './call-view.ts';
 import { type ResumeHow, resumeNote } from './resume-note.ts';
 import { StopHolds } from './stop-holds.ts';
@@ -40,7 +40,7 @@ const holdEnded = 'Hold ended after 10 min – the stopped work stays paused unt
 
 interface StopsNeeds {
   calls: LiveCalls;
-  bridge: Pick<CallBridge, 'handOver'>;
+  toAgents: Pick<CallToAgents, 'handOver'>;
   timers: Timers;
   digest: WorkLines;
   /** The standing instructions of the voice under that key. */
@@ -128,7 +128,9 @@ export class CallStops {
       const isElsewhere = conversationId !== undefined && conversationId !== call.state.conversationId;
       const queue = (unseen: string) =>
         services.wakes.wake({ ...wake, note: asLines([note, unseen, isElsewhere && saidElsewhere]) });
-      guarded(services.log, 'call resume wake failed', () => needs.bridge.handOver(call, agentId, queue), { agentId });
+      guarded(services.log, 'call resume wake failed', () => needs.toAgents.handOver(call, agentId, queue), {
+        agentId,
+      });
     }
     this.#begin(call, stop);
     call.write(({ stop: _, ...record }) => record);

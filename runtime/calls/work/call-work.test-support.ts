@@ -2,9 +2,9 @@ import { onTestFinished } from 'vitest';
 import type { CallSummary } from '../../../common/records/call.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
-import { CallBridge } from './call-bridge.ts';
 import { CallEnds } from './call-ends.ts';
 import { CallStops } from './call-stops.ts';
+import { CallToAgents } from './call-to-agents.ts';
 import { EndVerdicts } from './end-verdicts.ts';
 import { heldCall } from './live-call.test-support.ts';
 import { UnseenLines } from './unseen-lines.ts';
@@ -38,17 +38,23 @@ export async function workingCall() {
   });
   const unseen = new UnseenLines(services);
   const resume = (_: unknown, text: string) => void stops.resume(call, 'voice', text);
-  const bridge = new CallBridge(services, { calls, timers, resume }, unseen);
+  const toAgents = new CallToAgents(services, { calls, timers, resume }, unseen);
   const ends = new CallEnds(services, { verdicts, takeTalker: () => undefined }, unseen);
   const digest = { line: (_: string, name: string) => `${name}: working` };
-  const stops: CallStops = new CallStops(services, { calls, bridge, timers, digest, rules: () => 'The usual rules.' });
+  const stops: CallStops = new CallStops(services, {
+    calls,
+    toAgents,
+    timers,
+    digest,
+    rules: () => 'The usual rules.',
+  });
   onTestFinished(() => unseen.stop());
   return {
     ...company,
     ...held,
     room,
     timers,
-    bridge,
+    toAgents,
     stops,
     steered,
     asked,
@@ -58,7 +64,7 @@ export async function workingCall() {
     async hangUp() {
       held.end();
       const decided = stops.ended(call, true);
-      bridge.forget(call);
+      toAgents.forget(call);
       ends.end(call, true, decided);
       await settled();
     },

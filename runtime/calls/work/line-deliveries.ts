@@ -51,9 +51,7 @@ export class LineDeliveries {
       const key = `${call.id} ${agentId}`;
       const deliver = () => this.#deliver(call, agentId, deliveryFor(agentId));
       const before = this.#last.get(key) ?? Promise.resolve();
-      const done = before.then(() =>
-        guardedAsync(this.services.log, 'call bridge delivery failed', deliver, { agentId }),
-      );
+      const done = before.then(() => guardedAsync(this.services.log, 'call lines not delivered', deliver, { agentId }));
       this.#last.set(key, done);
       void done.then(() => this.#last.get(key) === done && this.#last.delete(key));
     }
@@ -82,7 +80,7 @@ export class LineDeliveries {
     seen.relayed(next);
     if (isTaken || !turn || mode !== 'now') return;
     const urge = () => turns.urgent(agentId, call.state.conversationId);
-    await guardedAsync(log, 'call bridge: urgent failed', urge, { agentId });
+    await guardedAsync(log, 'urgent call line not delivered', urge, { agentId });
   }
 
   async #steerIn(turn: Turn, prepared: Prepared): Promise<boolean> {

@@ -8,7 +8,7 @@ import type { RequestChoice } from '../../../common/records/security-request.ts'
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { othersFolder } from '../../security/gate/others-files.ts';
-import { lastingGrants, takeBackGrant } from '../../security/grants/grants.ts';
+import { lastingGrants, takeBackGrant } from '../../security/lasting-grants/lasting-grants.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';

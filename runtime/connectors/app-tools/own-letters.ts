@@ -1,6 +1,6 @@
 import { asObject, asText } from '../../../common/json.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import { isMailbox, letterOf } from '../../visibility/colleague-ids.ts';
+import { isMailSender, letterOf } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 
 /**
@@ -8,7 +8,7 @@ import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
  * it, `mover` has told its new id.
  */
 export function isOwnLetter({ services, runId }: ToolContext, letter: string, mover: string): boolean {
-  const senders = colleaguesBehind(services, runId).filter(isMailbox);
+  const senders = colleaguesBehind(services, runId).filter(isMailSender);
   const own = new Set(senders.map(letterOf));
   if (own.has(undefined)) return true;
   const moves = new Set<string>();

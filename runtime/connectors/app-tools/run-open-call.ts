@@ -6,7 +6,7 @@ import type { UsedSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { type ToolCallResult, withLine } from '../../tools/tool-result.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
-import { signInHint } from '../service/status-texts.ts';
+import { signInHint } from '../service/connection-texts.ts';
 import { appResultToTool } from './app-result.ts';
 import type { AppTool } from './app-tool.ts';
 import { ConnectorChanged } from './app-tool-host.ts';

@@ -27,8 +27,8 @@ export function changeConnectors(
   change: ConnectorChange,
   { validateOnly = false }: { validateOnly?: boolean } = {},
 ): Entries {
-  const isMailbox = change.kind !== 'add' && change.kind !== 'setToken' && change.transport === 'mail';
-  const [target, other] = isMailbox ? [files.mail, files.mcp] : [files.mcp, files.mail];
+  const isMailSender = change.kind !== 'add' && change.kind !== 'setToken' && change.transport === 'mail';
+  const [target, other] = isMailSender ? [files.mail, files.mcp] : [files.mcp, files.mail];
   const read = [target, other].map((file) => {
     const { text, problem } = file.read();
     if (problem !== undefined) throwBadRequest(`${file.name} is invalid.`);
@@ -93,11 +93,11 @@ function withAdded(entries: Entries, connectors: Connector[], added: SentConnect
     checkNewEntry(entry);
     names.add(name);
   }
-  const isMailbox = ({ transport }: Named) => transport === 'mail';
+  const isMailSender = ({ transport }: Named) => transport === 'mail';
   const after = [
-    ...connectors.filter((connector) => !isMailbox(connector)),
+    ...connectors.filter((connector) => !isMailSender(connector)),
     ...added.map(({ name }) => ({ name, transport: 'new' })),
-    ...connectors.filter(isMailbox),
+    ...connectors.filter(isMailSender),
   ];
   checkIdsKept(connectors, after, 'Adding this name');
   return [...entries, ...added.map(({ name, entry }): [string, JsonObject] => [name, entry])];

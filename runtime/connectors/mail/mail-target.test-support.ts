@@ -1,11 +1,11 @@
 import type { MailServer } from './mail-server.ts';
-import type { LooseLetter, MailMark, MailTarget, NewMailInfo } from './mail-target.ts';
+import type { LetterNotInSent, MailMark, MailTarget, NewMailInfo } from './mail-target.ts';
 
 /** A mailbox at these servers, and everything that its watch reports. */
 export function testMailTarget(imap: MailServer, more: Partial<MailTarget> = {}) {
   const news: NewMailInfo[] = [];
   let mark: MailMark | undefined;
-  let letters: LooseLetter[] = [];
+  let letters: LetterNotInSent[] = [];
   const target: MailTarget = {
     kind: 'mail',
     address: 'me@x.de',
@@ -16,7 +16,7 @@ export function testMailTarget(imap: MailServer, more: Partial<MailTarget> = {})
     login: async () => ({ user: 'me', password: 'geheim wort' }),
     onNewMail: (info) => void news.push(info),
     mark: { get: () => mark, set: (next) => (mark = next) },
-    letters: { get: () => letters, set: (next) => (letters = next) },
+    notInSent: { get: () => letters, set: (next) => (letters = next) },
     ...more,
   };
   return { target, news, mark: () => mark };

@@ -29,7 +29,7 @@ export interface MailTarget {
   onLost?(): void;
   mark?: KeptValue<MailMark>;
   /** The letters that Sent may lack, the newest first. */
-  letters?: KeptValue<LooseLetter[]>;
+  notInSent?: KeptValue<LetterNotInSent[]>;
 }
 
 /** How far the inbox was reported: its UIDVALIDITY and the first UID that was not. */
@@ -41,7 +41,7 @@ export interface MailMark {
 }
 
 /** A letter that went out, or may have, while nobody saw its copy in Sent. */
-export interface LooseLetter {
+export interface LetterNotInSent {
   messageId: string;
   /** The addresses of all who were to get it. */
   to: string;

@@ -62,7 +62,7 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
         mark.set(value);
       },
     },
-    letters: sources.mailLetters(connector),
+    notInSent: sources.lettersNotInSent(connector),
   } satisfies MailTarget);
   sources.newest.set(connector, target);
   return target;

@@ -10,7 +10,7 @@ import type { MailboxLogins } from '../pool/mailbox-logins.ts';
 import type { AppItem } from './app-item.ts';
 import type { AppItems } from './app-items.ts';
 import type { Connecting } from './connecting.ts';
-import { signInHint } from './status-texts.ts';
+import { signInHint } from './connection-texts.ts';
 
 interface AppCallsOptions {
   items: AppItems;

@@ -21,10 +21,10 @@ import { AppCalls } from './app-calls.ts';
 import { AppConsent } from './app-consent.ts';
 import { AppItems } from './app-items.ts';
 import { Connecting, errorName } from './connecting.ts';
+import { connectFailureText, mailLoginText } from './connection-texts.ts';
 import { KeptState } from './kept-state.ts';
 import { mailboxGeneration } from './mailbox-identity.ts';
 import { Relisting } from './relisting.ts';
-import { connectFailureText, mailLoginText } from './status-texts.ts';
 
 export interface AppPartsOptions {
   services: Services;
@@ -167,7 +167,7 @@ export class AppParts {
       onLost: (id) => this.logins.watchLost(id),
       zone: () => personZone(services),
       mailMark: (connector) => this.kept.mailMark(connector),
-      mailLetters: (connector) => this.kept.mailLetters(connector),
+      lettersNotInSent: (connector) => this.kept.lettersNotInSent(connector),
     };
   }
 

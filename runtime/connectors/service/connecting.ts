@@ -9,7 +9,7 @@ import type { AppSignIn, StartedSignIn } from '../sign-in/app-sign-in.ts';
 import { AppNotAllowed } from './app-consent.ts';
 import type { AppItem } from './app-item.ts';
 import type { AppItems } from './app-items.ts';
-import { cleanMessage, connectFailureText, mailLoginText, signInHint, silentHost } from './status-texts.ts';
+import { cleanMessage, connectFailureText, mailLoginText, signInHint, silentHost } from './connection-texts.ts';
 
 interface ConnectingOptions {
   services: Services;

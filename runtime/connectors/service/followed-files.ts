@@ -1,4 +1,4 @@
-import { forgetGrants } from '../../security/grants/grants.ts';
+import { forgetGrants } from '../../security/lasting-grants/lasting-grants.ts';
 import type { Connector } from '../files/connector.ts';
 import { type ReadConnectors, readConnectors } from '../files/read-connectors.ts';
 import type { AppItem } from './app-item.ts';

@@ -3,7 +3,7 @@ import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { lanOrigin } from '../../net/outgoing/safe-url.ts';
 import type { Connector, HttpConnector, MailConnector } from '../files/connector.ts';
-import type { LooseLetter, MailMark } from '../mail/mail-target.ts';
+import type { LetterNotInSent, MailMark } from '../mail/mail-target.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
 
@@ -38,14 +38,14 @@ export class KeptState {
   }
 
   /** The letters that a mailbox's Sent may lack. */
-  mailLetters({ id, mail: { address } }: MailConnector) {
+  lettersNotInSent({ id, mail: { address } }: MailConnector) {
     const key = `mailletters:${id}`;
     return {
       get: () => {
-        const kept = this.kv.get<{ address: string; letters: LooseLetter[] }>(key);
+        const kept = this.kv.get<{ address: string; letters: LetterNotInSent[] }>(key);
         return kept?.address === address ? kept.letters : undefined;
       },
-      set: (letters: LooseLetter[]) => this.kv.set(key, { address, letters }),
+      set: (letters: LetterNotInSent[]) => this.kv.set(key, { address, letters }),
     };
   }
 

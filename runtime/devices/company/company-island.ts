@@ -13,6 +13,7 @@ import { linkRole } from '../link-role.ts';
 import type { DeviceMesh } from '../mesh/device-mesh.ts';
 import { admitDevice, type Newcomer } from './admit-device.ts';
 import { askWhoseDevicesAre } from './ask-whose.ts';
+import { companyIdOf, myIdOf } from './company-id-code.ts';
 import { CompanyKey } from './company-key.ts';
 import {
   ceoDevice,
@@ -26,7 +27,6 @@ import {
 } from './company-rights.ts';
 import { DeviceRemovals } from './device-removals.ts';
 import { recordNewcomer } from './list-newcomer.ts';
-import { companyIdOf, myIdOf } from './nine-digit-code.ts';
 import { settleDeviceRelations } from './relations.ts';
 import { certText, type DeviceCert, deviceRowOf, rowText, type SignedDeviceRow, userRowOf } from './signed-formats.ts';
 import { SignedRows } from './signed-rows.ts';

@@ -8,7 +8,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
 import { exportPrivateKey, importPrivateKey, newKeyPair, rawPublicKey, signData } from '../../storage/devices/keys.ts';
-import { companyIdOf } from './nine-digit-code.ts';
+import { companyIdOf } from './company-id-code.ts';
 
 /** Carries the private key: only a sealed link or a sealed pairing answer may hold it. */
 export interface KeyGrant {

@@ -4,7 +4,7 @@ import { type ErrorCode, errorText, OstrelError, throwBadRequest } from '../../.
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import { companyIdOf, myIdOf } from '../company/nine-digit-code.ts';
+import { companyIdOf, myIdOf } from '../company/company-id-code.ts';
 import { type DeviceCert, readDeviceCert } from '../company/signed-formats.ts';
 import { newEphemeral, sharedSecret } from '../link/agreement.ts';
 import { type DeviceInfo, peerAddresses, readDeviceInfo } from '../mesh/device-info.ts';

@@ -1,5 +1,5 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
-import { companyIdOf, myIdOf } from '../company/nine-digit-code.ts';
+import { companyIdOf, myIdOf } from '../company/company-id-code.ts';
 import { readDeviceCert } from '../company/signed-formats.ts';
 import type { DiscoveryHello } from '../discovery/lan-discovery.ts';
 import type { FoundDevice } from './ask-target.ts';

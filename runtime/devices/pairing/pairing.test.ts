@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { systemClock } from '../../../common/time/clock.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
-import { companyIdOf } from '../company/nine-digit-code.ts';
+import { companyIdOf } from '../company/company-id-code.ts';
 import { certText } from '../company/signed-formats.ts';
 import { newEphemeral } from '../link/agreement.ts';
 import { testDevice } from '../link/link.test-support.ts';

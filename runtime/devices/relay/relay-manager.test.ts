@@ -3,7 +3,7 @@ import type { DeviceKind } from '../../../common/records/device.ts';
 import { PlayedMeetingServer } from '../../../fakes/meeting-server/played-meeting-server.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { companyIdOf } from '../company/nine-digit-code.ts';
+import { companyIdOf } from '../company/company-id-code.ts';
 import { certText } from '../company/signed-formats.ts';
 import { testDevice } from '../link/link.test-support.ts';
 import { RelayManager } from './relay-manager.ts';

@@ -5,7 +5,7 @@ import type { Device } from '../../../common/records/device.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
-import { companyIdOf } from '../company/nine-digit-code.ts';
+import { companyIdOf } from '../company/company-id-code.ts';
 import { isPublicKey } from '../mesh/device-info.ts';
 import type { Waker } from '../mesh/mesh-hooks.ts';
 import type { RelayClient } from '../relay/relay-client.ts';

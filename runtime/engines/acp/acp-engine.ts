@@ -19,7 +19,7 @@ import { acpAgentSpec } from './launch/acp-agents.ts';
 import type { AcpLaunch } from './launch/acp-launcher.ts';
 import { deleteAcpSession } from './launch/delete-acp-session.ts';
 import { holdsAgentSettings } from './launch/folder-settings.ts';
-import { McpBridge } from './mcp-bridge.ts';
+import { McpAddresses } from './mcp-addresses.ts';
 import { openAcpSession } from './open-acp-session.ts';
 import type { Ending } from './turn/endings.ts';
 import { acpFailure, interrupted, sessionLost, signedOutText } from './turn/endings.ts';
@@ -32,7 +32,7 @@ const offerKeptMs = 10 * minuteMs;
 export class AcpEngine implements Engine {
   readonly id = 'acp';
   readonly caps = { sessions: true, mcp: true, images: true, rebase: true, ownTools: 'reads' as const };
-  readonly #bridge = new McpBridge();
+  readonly #addresses = new McpAddresses();
   readonly #processes: AcpProcesses;
   readonly #offers = new Map<string, { models: ListedModel[]; at: number }>();
 
@@ -41,7 +41,7 @@ export class AcpEngine implements Engine {
     private readonly cancelGraceMs = 10 * secondMs,
   ) {
     this.#processes = new AcpProcesses(services, ({ sessions }) => {
-      for (const { proxyKey } of sessions.values()) this.#bridge.drop(proxyKey);
+      for (const { proxyKey } of sessions.values()) this.#addresses.drop(proxyKey);
     });
   }
 
@@ -124,7 +124,7 @@ export class AcpEngine implements Engine {
   }
 
   async dispose(): Promise<void> {
-    await Promise.all([this.#processes.dispose(), this.#bridge.close()]);
+    await Promise.all([this.#processes.dispose(), this.#addresses.close()]);
   }
 
   async #runOn(agent: AcpAgent, request: EngineRequest): Promise<{ result: EngineResult; mayGoOn?: boolean }> {
@@ -132,12 +132,12 @@ export class AcpEngine implements Engine {
     if (!opened || 'stop' in opened) return { result: { text: '', ...(opened ?? interrupted) } };
     const session = opened;
     this.#remember(request.account, agent, session.config);
-    this.#bridge.bind(session.proxyKey, request.mcp);
+    this.#addresses.bind(session.proxyKey, request.mcp);
     const context = contextText(request, session, agent.launch);
     try {
       return await runAcpTurn(this.services, { agent, session, request, context, cancelGraceMs: this.cancelGraceMs });
     } finally {
-      this.#bridge.unbind(session.proxyKey, request.mcp);
+      this.#addresses.unbind(session.proxyKey, request.mcp);
       // A helper call's session is never continued.
       if (!request.mcp && !request.keep && request.tools.length === 0) {
         void this.deleteSession(request.account, session.id).catch(() => {});
@@ -154,7 +154,7 @@ export class AcpEngine implements Engine {
       const aside = engineCwdDir(paths);
       // What agents left in a folder would be read as the instructions of a helper call.
       const cwd = !request.mcp || holdsAgentSettings(agent.launch, request.cwd, aside) ? aside : request.cwd;
-      return (await openAcpSession({ agent, bridge: this.#bridge, request, cwd })) ?? sessionLost(name);
+      return (await openAcpSession({ agent, addresses: this.#addresses, request, cwd })) ?? sessionLost(name);
     } catch (error) {
       return acpFailure(error, name, request.session !== undefined, clock.now());
     }

@@ -6,18 +6,18 @@ import type { EngineRequest } from '../contract/engine-request.ts';
 import type { AcpAgent, AcpSession } from './connection/acp-agent.ts';
 import { AcpRpcError, acpCodes, isAcpAuthRequired, isAcpError } from './connection/acp-errors.ts';
 import { hubServer } from './launch/acp-agents.ts';
-import type { McpBridge } from './mcp-bridge.ts';
+import type { McpAddresses } from './mcp-addresses.ts';
 
 interface Opening {
   agent: AcpAgent;
-  bridge: McpBridge;
+  addresses: McpAddresses;
   request: EngineRequest;
   cwd: string;
 }
 
 /** Opens a new session, or the stored one that the running agent does not hold. Nothing when that one is lost. */
 export async function openAcpSession(opening: Opening): Promise<AcpSession | undefined> {
-  const { agent, bridge, request, cwd } = opening;
+  const { agent, addresses, request, cwd } = opening;
   const ref = request.session?.ref;
   if (ref && !agent.info.resumeSession && !agent.info.loadSession) return undefined;
   const { mcpServers, key } = await hub(opening);
@@ -30,7 +30,7 @@ export async function openAcpSession(opening: Opening): Promise<AcpSession | und
     if (!id || id.length > 500) throw new AcpRpcError('remote', acpCodes.internal, 'no session id');
     return agent.addSession({ id, cwd, proxyKey: key }, answer);
   } catch (error) {
-    bridge.drop(key);
+    addresses.drop(key);
     if (ref && isAcpError(error, 'remote') && !isAcpAuthRequired(error)) return undefined;
     throw error;
   }
@@ -48,13 +48,13 @@ async function reopen({ conn, info }: AcpAgent, params: JsonObject): Promise<unk
 }
 
 /** The route is bound at once: the agent lists the tools while it opens the session. */
-async function hub({ agent, bridge, request }: Opening): Promise<{ mcpServers: JsonObject[]; key?: string }> {
+async function hub({ agent, addresses, request }: Opening): Promise<{ mcpServers: JsonObject[]; key?: string }> {
   if (!request.mcp) return { mcpServers: [] };
   if (!agent.info.mcpHttp) {
     emitEvent(request, { type: 'status', note: `${agent.launch.name} cannot use Tamsel tools (no HTTP MCP)` });
     return { mcpServers: [] };
   }
-  const { key, url } = await bridge.endpoint();
-  bridge.bind(key, request.mcp);
+  const { key, url } = await addresses.endpoint();
+  addresses.bind(key, request.mcp);
   return { mcpServers: [{ type: 'http', name: hubServer, url, headers: [] }], key };
 }

@@ -24,7 +24,7 @@ const maxTaken = 200;
 const maxListed = 500;
 
 /**
- * On a PC of the maker's team: the reports that people sent, opened. A letter stays in the mailbox after it was
+ * On a PC of the maker's team: the reports that people sent, opened. A letter stays in the store after it was
  * fetched, for the team's other PCs.
  */
 export class FeedbackInbox {
@@ -78,12 +78,12 @@ export class FeedbackInbox {
 
   async #fetch(): Promise<InboxFetch> {
     const { clock, log } = this.services;
-    const { mailbox, teamKey } = await this.#open();
+    const { store, teamKey } = await this.#open();
     const counts = { added: 0, unreadable: 0, expired: 0 };
     let [taken, more] = [0, false];
     let token: string | undefined;
     do {
-      const page = await mailbox.page(token);
+      const page = await store.page(token);
       token = page.next;
       for (const { id, created } of page.letters) {
         const isOld = created !== undefined && clock.now() - created >= reportLifeMs;
@@ -95,9 +95,9 @@ export class FeedbackInbox {
           break;
         }
         taken += 1;
-        const outcome = isNew ? await this.#take(mailbox, id, teamKey) : undefined;
+        const outcome = isNew ? await this.#take(store, id, teamKey) : undefined;
         if (outcome) counts[outcome] += 1;
-        if (isOld) await mailbox.remove(id);
+        if (isOld) await store.remove(id);
         if (isOld) counts.expired += 1;
       }
     } while (token && !more);
@@ -107,11 +107,11 @@ export class FeedbackInbox {
   }
 
   /**
-   * A letter that cannot be opened here is kept aside while there is room. It never leaves the mailbox for that: after
+   * A letter that cannot be opened here is kept aside while there is room. It never leaves the store for that: after
    * a change of the team's key, the team's other PCs may well open it.
    */
-  async #take(mailbox: FirestoreClient, id: string, teamKey: string): Promise<'added' | 'unreadable'> {
-    const sealed = await mailbox.sealed(id);
+  async #take(store: FirestoreClient, id: string, teamKey: string): Promise<'added' | 'unreadable'> {
+    const sealed = await store.sealed(id);
     if (!sealed) return 'unreadable';
     const report = await this.#openLetter(id, sealed, teamKey).catch(() => undefined);
     if (report) {
@@ -128,7 +128,7 @@ export class FeedbackInbox {
     return readOpenedReport(id, JSON.parse(new TextDecoder().decode(opened)), this.services.clock.now());
   }
 
-  /** The letters go from the mailbox in the background: it may be out of reach. */
+  /** The letters go from the store in the background: it may be out of reach. */
   #delete(ids: readonly string[]): void {
     if (ids.length === 0) return;
     const { log } = this.services;
@@ -136,13 +136,13 @@ export class FeedbackInbox {
       this.#folder.delete(id);
       guarded(log, 'feedback tombstone not written', () => this.#folder.markGone(id), { id });
     }
-    void guardedAsync(log, 'feedback letter not deleted in the mailbox', async () => {
-      const { mailbox } = await this.#open();
-      for (const id of ids) await mailbox.remove(id);
+    void guardedAsync(log, 'feedback letter not deleted in the store', async () => {
+      const { store } = await this.#open();
+      for (const id of ids) await store.remove(id);
     });
   }
 
-  async #open(): Promise<{ mailbox: FirestoreClient; teamKey: string }> {
+  async #open(): Promise<{ store: FirestoreClient; teamKey: string }> {
     const { secrets, kv, outside, clock } = this.services;
     if (!this.receiving()) throwMissing('This PC has no team key for feedback. Run ot feedback setup first.');
     const teamKey = await secrets.use(teamKeyId, systemId);
@@ -163,7 +163,7 @@ export class FeedbackInbox {
     const endpoint = receiver?.endpoint;
     const documents = documentsBase({ project, endpoint }, documentStore);
     const tokenUrl = `${endpoint ?? googleTokens}/token`;
-    return { mailbox: new FirestoreClient({ account, documents, tokenUrl, clock }), teamKey };
+    return { store: new FirestoreClient({ account, documents, tokenUrl, clock }), teamKey };
   }
 }
 

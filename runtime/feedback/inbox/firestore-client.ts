@@ -22,7 +22,7 @@ interface ClientOptions {
   clock: Clock;
 }
 
-/** The maker's side of the mailbox. It lists, reads and deletes letters, and never opens one. */
+/** The maker's side of the store. It lists, reads and deletes letters, and never opens one. */
 export class FirestoreClient {
   #token?: { value: string; until: number };
 
@@ -52,14 +52,14 @@ export class FirestoreClient {
   async remove(id: string): Promise<void> {
     if (!id || id.length > 1500 || id.includes('/') || id === '.' || id === '..') return;
     const { status } = await this.#call('DELETE', `/${encodeURIComponent(id)}`);
-    if (![200, 204, 404].includes(status)) throw mailboxUnreachable();
+    if (![200, 204, 404].includes(status)) throw storeUnreachable();
   }
 
   /** Nothing for what the store does not have. */
   async #read(path: string, maxBytes: number): Promise<JsonObject | undefined> {
     const { status, body } = await this.#call('GET', path, maxBytes);
     if (status === 404) return undefined;
-    if (status !== 200) throw mailboxUnreachable();
+    if (status !== 200) throw storeUnreachable();
     return asObject(tryParseJson(body.toString()));
   }
 
@@ -67,9 +67,9 @@ export class FirestoreClient {
     const headers = { authorization: `Bearer ${await this.#bearer()}` };
     const address = `${this.options.documents}/feedback${path}`;
     const answer = await cloudRequest(address, { method, headers, maxBytes }).catch(() => {
-      throw mailboxUnreachable();
+      throw storeUnreachable();
     });
-    if ([401, 403].includes(answer.status)) throw mailboxRefused();
+    if ([401, 403].includes(answer.status)) throw storeRefused();
     return answer;
   }
 
@@ -86,12 +86,12 @@ export class FirestoreClient {
       body: new URLSearchParams(form).toString(),
       maxBytes: 16 * 1024,
     }).catch(() => {
-      throw mailboxUnreachable();
+      throw storeUnreachable();
     });
-    if ([400, 401, 403].includes(status)) throw mailboxRefused();
+    if ([400, 401, 403].includes(status)) throw storeRefused();
     const answer = asObject(tryParseJson(body.toString()));
     const value = asText(answer.access_token);
-    if (status !== 200 || !value) throw mailboxUnreachable();
+    if (status !== 200 || !value) throw storeUnreachable();
     const given = asNumber(answer.expires_in) ?? 0;
     const lifeMs = (given > 0 ? given : usualTokenSeconds) * secondMs;
     this.#token = { value, until: clock.now() + Math.max(0, lifeMs - minuteMs) };
@@ -100,15 +100,15 @@ export class FirestoreClient {
 }
 
 function present(answer: JsonObject | undefined): JsonObject {
-  if (!answer) throw mailboxUnreachable();
+  if (!answer) throw storeUnreachable();
   return answer;
 }
 
-function mailboxUnreachable(): OstrelError {
+function storeUnreachable(): OstrelError {
   return new OstrelError('unavailable', 'The feedback mailbox could not be reached. Try again later.');
 }
 
-function mailboxRefused(): OstrelError {
+function storeRefused(): OstrelError {
   return new OstrelError(
     'forbidden',
     'Google refused the feedback service account. Run ot feedback setup with a current key file.',

@@ -82,7 +82,7 @@ export class InboxFolder {
     for (const name of this.#names()) if (name.startsWith(`${id}.`)) rmSync(this.#path(name), { force: true });
   }
 
-  /** Keeps a report that was deleted or passed over from coming back while its letter may still be in the mailbox. */
+  /** Keeps a report that was deleted or passed over from coming back while its letter may still be in the store. */
   markGone(id: string): void {
     writeFileAtomic(this.#path(`${id}.gone`), '');
   }

@@ -27,13 +27,13 @@ async function teamPc() {
   };
   const { inbox } = services.feedback;
   const ids = async () => (await inbox.list()).map(({ id }) => id);
-  const inMailbox = () => [...store.documents.keys()].map((path) => path.replace('feedback/', ''));
+  const inStore = () => [...store.documents.keys()].map((path) => path.replace('feedback/', ''));
   const inboxFolder = join(services.paths.data, 'feedback-inbox');
-  return { ...runtime, setup, inbox, letter, ids, inMailbox, inboxFolder };
+  return { ...runtime, setup, inbox, letter, ids, inStore, inboxFolder };
 }
 
-test('letters are opened, and stay in the mailbox for the rest of the team', async () => {
-  const { inbox, letter, inMailbox, services } = await teamPc();
+test('letters are opened, and stay in the store for the rest of the team', async () => {
+  const { inbox, letter, inStore, services } = await teamPc();
   const png = Buffer.from('\x89PNG\r\n\x1a\nrest', 'latin1').toString('base64');
   const images = [
     { mime: 'image/png', base64: btoa('no picture') },
@@ -42,7 +42,7 @@ test('letters are opened, and stay in the mailbox for the rest of the team', asy
   await letter('one', { images, files: [{ name: '../a.txt', mime: 'text/plain', base64: btoa('hi') }] });
   expect(await inbox.fetch()).toEqual({ added: 1, unreadable: 0, more: false, total: 1 });
   expect(await inbox.fetch()).toMatchObject({ added: 0, total: 1 });
-  expect(inMailbox()).toEqual(['one']);
+  expect(inStore()).toEqual(['one']);
   expect(await inbox.list()).toEqual([
     {
       id: 'one',
@@ -62,12 +62,12 @@ test('letters are opened, and stay in the mailbox for the rest of the team', asy
 });
 
 test('a deleted report does not come back, and a marked one goes after a week', async () => {
-  const { inbox, letter, inMailbox, ids, store, services } = await teamPc();
+  const { inbox, letter, inStore, ids, store, services } = await teamPc();
   for (const id of ['a', 'b', 'c']) await letter(id);
   await inbox.fetch();
   store.broken = 503;
   inbox.remove('a');
-  await expect.poll(() => services.log.problems()).toContain('feedback letter not deleted in the mailbox');
+  await expect.poll(() => services.log.problems()).toContain('feedback letter not deleted in the store');
   store.broken = undefined;
   expect(await inbox.fetch()).toMatchObject({ added: 0, total: 2 });
 
@@ -76,7 +76,7 @@ test('a deleted report does not come back, and a marked one goes after a week', 
   expect(await inbox.mark('c', null)).not.toHaveProperty('handled');
   services.clock.advance(7 * dayMs);
   expect(await ids()).toEqual(['c']);
-  await expect.poll(inMailbox).toEqual(['a', 'c']);
+  await expect.poll(inStore).toEqual(['a', 'c']);
 });
 
 test('two hundred letters are taken at a time', async () => {
@@ -86,8 +86,8 @@ test('two hundred letters are taken at a time', async () => {
   expect(await inbox.fetch()).toEqual({ added: 10, unreadable: 0, more: false, total: 210 });
 });
 
-test('what cannot be opened is kept aside while there is room, and only old letters leave the mailbox', async () => {
-  const { inbox, letter, inMailbox, inboxFolder, ids } = await teamPc();
+test('what cannot be opened is kept aside while there is room, and only old letters leave the store', async () => {
+  const { inbox, letter, inStore, inboxFolder, ids } = await teamPc();
   const { publicKey: key } = await newTeamKeyPair();
   for (let count = 0; count < 21; count++) await letter(`x${count}`, {}, { key });
   await letter('later', { v: 2 });
@@ -95,7 +95,7 @@ test('what cannot be opened is kept aside while there is room, and only old lett
   await letter('old', {}, { age: 720 * hourMs });
   await letter('old.dot', {}, { age: 720 * hourMs });
   expect(await inbox.fetch()).toEqual({ added: 1, unreadable: 23, more: false, total: 1 });
-  expect(inMailbox()).toHaveLength(23);
+  expect(inStore()).toHaveLength(23);
   expect(await ids()).toEqual(['old']);
   const kept = () => readdirSync(join(inboxFolder, 'unreadable'));
   expect(kept()).toHaveLength(20);
@@ -105,7 +105,7 @@ test('what cannot be opened is kept aside while there is room, and only old lett
   expect(kept()).toHaveLength(19);
 });
 
-test('a PC that receives looks into the mailbox soon after its start, and says why it cannot', async () => {
+test('a PC that receives looks into the store soon after its start, and says why it cannot', async () => {
   const { letter, ids, services, store, inbox } = await teamPc();
   await letter('one');
   const timers = new ManualTimers(services.clock);
@@ -120,11 +120,11 @@ test('a PC that receives looks into the mailbox soon after its start, and says w
 });
 
 test('a damaged team key opens nothing, and so passes over nothing', async () => {
-  const { inbox, letter, services, inMailbox, inboxFolder } = await teamPc();
+  const { inbox, letter, services, inStore, inboxFolder } = await teamPc();
   await letter('one');
   await services.secrets.save({ id: 'feedback-receiver-key', label: 'Key', kind: 'token', value: 'damaged' });
   await expect(inbox.fetch()).rejects.toThrow('The private key is not a 32-byte base64url X25519 key.');
-  expect([inMailbox(), existsSync(inboxFolder)]).toEqual([['one'], false]);
+  expect([inStore(), existsSync(inboxFolder)]).toEqual([['one'], false]);
 });
 
 test('setting up again keeps the key unless told otherwise, and a development build then sends to it', async () => {

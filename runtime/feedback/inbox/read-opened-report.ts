@@ -9,8 +9,8 @@ import {
 import { asNumber, asObject, asText, isPlainObject } from '../../../common/json.ts';
 import type { InboxReport } from '../../../common/records/inbox-report.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { hasMark } from '../../../machine/files/byte-marks.ts';
 import { imageSize } from '../../../machine/files/image-size.ts';
-import { hasMark } from '../../../machine/files/marks.ts';
 
 export interface OpenedReport {
   record: InboxReport;

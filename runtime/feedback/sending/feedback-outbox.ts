@@ -134,7 +134,7 @@ export class FeedbackOutbox {
   }
 }
 
-/** What stays by a failure is sent again, which the mailbox takes for the same report. */
+/** What stays by a failure is sent again, which the store takes for the same report. */
 function remove(path: string): void {
   attempt(() => rmSync(path, { force: true }));
 }

@@ -67,7 +67,7 @@ test('without a connection a report waits, also across a restart, is tried ever 
   expect(store.documents.size).toBe(2);
 });
 
-test('a report that the mailbox already has counts as delivered, and an older mailbox gets it without an expiry', async () => {
+test('a report that the store already has counts as delivered, and an older store gets it without an expiry', async () => {
   const { services, store, outbox } = await outboxRuntime();
   store.takesExpiry = false;
   const receiver = readReceiver(services)!;

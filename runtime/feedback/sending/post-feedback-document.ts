@@ -11,7 +11,7 @@ type Reason = 'offline' | 'timeout' | 'server' | 'refused' | 'not_set_up';
 
 const worthARetry: unknown[] = ['offline', 'timeout', 'server'] satisfies Reason[];
 
-/** Puts a sealed report into the maker's mailbox. A report that is there already counts as delivered. */
+/** Puts a sealed report into the maker's store. A report that is there already counts as delivered. */
 export async function postFeedbackDocument(
   { clock, outside }: Pick<Services, 'clock' | 'outside'>,
   receiver: Receiver,

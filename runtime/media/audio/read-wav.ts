@@ -1,6 +1,6 @@
 import type { Sound } from '../../../common/sound/pcm.ts';
 import { clampSample, pcmRate } from '../../../common/sound/pcm.ts';
-import { hasMark } from '../../../machine/files/marks.ts';
+import { hasMark } from '../../../machine/files/byte-marks.ts';
 
 type ReadSample = (view: DataView, at: number) => number;
 

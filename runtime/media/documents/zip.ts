@@ -1,7 +1,7 @@
 import { inflateRawSync } from 'node:zlib';
 import { systemErrorCode } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { hasMark } from '../../../machine/files/marks.ts';
+import { hasMark } from '../../../machine/files/byte-marks.ts';
 
 export const zipLimits = { entries: 20_000, entryBytes: 32 * mebibyte, totalBytes: 96 * mebibyte };
 

@@ -1,4 +1,4 @@
-import { hasMark } from '../../../machine/files/marks.ts';
+import { hasMark } from '../../../machine/files/byte-marks.ts';
 import type { WindowReader } from '../../../machine/files/read-window.ts';
 import type { RecordingFacts } from './probe-facts.ts';
 

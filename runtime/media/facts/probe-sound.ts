@@ -1,4 +1,4 @@
-import { fromEachMarkBackwards, hasMark } from '../../../machine/files/marks.ts';
+import { fromEachMarkBackwards, hasMark } from '../../../machine/files/byte-marks.ts';
 import type { WindowReader } from '../../../machine/files/read-window.ts';
 import { sniffMime } from '../../../machine/files/sniff-mime.ts';
 import type { RecordingFacts } from './probe-facts.ts';

@@ -1,6 +1,6 @@
 import { mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { hasMark } from '../../../machine/files/marks.ts';
+import { hasMark } from '../../../machine/files/byte-marks.ts';
 import type { GenerationKind } from './generation-kinds.ts';
 import { generationKinds } from './generation-kinds.ts';
 import type { GeneratedMedia } from './generation-request.ts';

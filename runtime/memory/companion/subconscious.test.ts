@@ -6,7 +6,7 @@ import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { FakeEngine } from '../../engines/fake/fake-engine.ts';
 import { billingError } from '../../engines/shared/billing-error.ts';
-import { callingCompany } from '../../models/helper-calls/calls.test-support.ts';
+import { companyWithModels } from '../../models/helper-calls/helper-calls.test-support.ts';
 import { setNextRoute, wishesFor } from '../../models/next-model.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { forgetEverywhere } from '../knowledge/forget-everywhere.ts';
@@ -181,7 +181,7 @@ test('what a colleague says in a group is noted under their name; what they say 
 });
 
 test('on the real models it pays only while paid use is on, and only a payment problem takes the account away', async () => {
-  const { services, connect, allowPaid } = await callingCompany();
+  const { services, connect, allowPaid } = await companyWithModels();
   const { server, id } = await connect('paid');
   const subconscious = new Subconscious(services);
   const agent = services.agents.create({ name: 'Mara', createdBy: humanId });

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
-import { callingCompany } from '../../models/helper-calls/calls.test-support.ts';
+import { companyWithModels } from '../../models/helper-calls/helper-calls.test-support.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 import { keepThoughts } from '../thoughts.ts';
 import { storedSource } from '../words/said-by.ts';
@@ -12,8 +12,8 @@ import type { KnowledgeCandidate } from './candidate.ts';
 import { searchCatalog } from './catalog/search-catalog.ts';
 import { mergeCandidates } from './knowledge-finder.ts';
 import { wantsPublicSkills } from './library/wants-public-skills.ts';
-import { splitPages } from './pages.ts';
 import { fitOf, planQuery } from './query-plan.ts';
+import { splitPages } from './split-pages.ts';
 import { subconsciousSearch } from './subconscious-search.ts';
 
 const candidate = (id: string, score: number, more: Partial<KnowledgeCandidate> = {}): KnowledgeCandidate => ({
@@ -119,7 +119,7 @@ test('an old version leads to the current note', async () => {
 });
 
 test('a helper model describes six skills at a time, into their files, and a search finds them by that', async () => {
-  const { services, connect } = await callingCompany();
+  const { services, connect } = await companyWithModels();
   const agent = services.agents.create({ name: 'Mara', createdBy: humanId });
   const fileOf = (n: number) => join(services.paths.workspace, `skills/s${n}/SKILL.md`);
   for (let n = 0; n < 7; n++) writeFileAtomic(fileOf(n), `---\nname: s${n}\ndescription: Step ${n}.\n---\nStep ${n}.`);
@@ -143,7 +143,7 @@ test('a helper model describes six skills at a time, into their files, and a sea
 });
 
 test('an answer of no use, or one that was cut off, is not paid for a second time', async () => {
-  const { services, connect } = await callingCompany();
+  const { services, connect } = await companyWithModels();
   const agent = services.agents.create({ name: 'Mara', createdBy: humanId });
   for (const name of ['a', 'b']) {
     const file = join(services.paths.workspace, `skills/${name}/SKILL.md`);
@@ -160,7 +160,7 @@ test('an answer of no use, or one that was cut off, is not paid for a second tim
 });
 
 test('with an embedding model, a skill and a note are found by their meaning, and still no note of another', async () => {
-  const { services, connect } = await callingCompany();
+  const { services, connect } = await companyWithModels();
   const { knowledge, knowledgeFinder, skills, vectors, settings, agents } = services;
   const agent = agents.create({ name: 'Mara', createdBy: humanId });
   settings.update({ routing: { embeddings: `${(await connect('small', { free: true })).id}:meanings` } });

@@ -3,11 +3,11 @@ import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { FinderContext, KnowledgeCandidate } from './candidate.ts';
-import { splitPages } from './pages.ts';
 import { openNote } from './sources/notes.ts';
 import { openPublicSkill } from './sources/public-skills.ts';
 import { openSecretEntry } from './sources/secret-catalog.ts';
 import { openProjectFile, openSkill } from './sources/skills-and-documents.ts';
+import { splitPages } from './split-pages.ts';
 
 export interface OpenRequest {
   id: string;

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
-import { anywhere } from '../../models/helper-calls/calls.test-support.ts';
+import { anywhere } from '../../models/helper-calls/helper-calls.test-support.ts';
 import { pinnedSection } from '../../org/agent-texts/sections/pinned-section.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { fromMyMemorySection, promoteHints } from '../companion/hints.ts';

@@ -3,7 +3,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Reply } from '../../../fakes/model-server/steps.ts';
 import { tryAccount } from '../accounts/try/try-account.ts';
-import { anywhere, callingCompany } from '../helper-calls/calls.test-support.ts';
+import { anywhere, companyWithModels } from '../helper-calls/helper-calls.test-support.ts';
 import type { Decision, DecisionRequest } from './decision.ts';
 
 const choice: DecisionRequest = {
@@ -31,14 +31,14 @@ test.each<[Partial<DecisionRequest>, JsonObject, Partial<Decision>]>([
   [{ type: 'predicate' }, { noul: 'yes' }, { confidence: 0 }],
   [{ type: 'score' }, { score: 3 }, { score: 0.75, confidence: 0.6 }],
 ])('asked %j, the decision API says %j', async (asked, answer, decision) => {
-  const { services, connectDecisionApi } = await callingCompany();
+  const { services, connectDecisionApi } = await companyWithModels();
   const { server, id } = await connectDecisionApi({ free: true });
   server.decide = () => ({ answer });
   expect(await services.decisions.decide({ ...choice, ...asked })).toEqual({ ...decision, by: `${id}:judge` });
 });
 
 test('secrets are masked before the cut, and the caller gets its own option back', async () => {
-  const { services, connectDecisionApi, allowPaid } = await callingCompany();
+  const { services, connectDecisionApi, allowPaid } = await companyWithModels();
   const { server, asked } = await connectDecisionApi();
   allowPaid(true);
   const [key = '', own] = [server.key, `Use ${server.key}`];
@@ -48,7 +48,7 @@ test('secrets are masked before the cut, and the caller gets its own option back
 });
 
 test('a failing decision API rests 1, 2, then 4 minutes, while a chat model answers', async () => {
-  const { services, connect, connectDecisionApi } = await callingCompany();
+  const { services, connect, connectDecisionApi } = await companyWithModels();
   const { server, asked } = await connectDecisionApi({ free: true });
   server.decide = () => ({ status: 500 });
   (await connect('chat', { free: true })).server.respond = () => 'Sure: {"choice":"Ida","confidence":0.9} it is.';
@@ -61,7 +61,7 @@ test('a failing decision API rests 1, 2, then 4 minutes, while a chat model answ
 });
 
 test('a paid decision API is asked nothing while paid use is off, also when that changes at the last moment', async () => {
-  const { services, connectDecisionApi, allowPaid } = await callingCompany();
+  const { services, connectDecisionApi, allowPaid } = await companyWithModels();
   const { decisions, accounts } = services;
   const { id, asked } = await connectDecisionApi();
   expect(decisions.available()).toBe(false);
@@ -76,7 +76,7 @@ test('a paid decision API is asked nothing while paid use is off, also when that
 });
 
 test('a backend that hangs ends at the deadline or by a stop, and only the deadline counts against it', async () => {
-  const { services, connectDecisionApi } = await callingCompany();
+  const { services, connectDecisionApi } = await companyWithModels();
   const { decisions, log } = services;
   const { server } = await connectDecisionApi({ free: true });
   const stop = new AbortController();
@@ -95,7 +95,7 @@ test.each<[Reply, string]>([
   ['{"choice":"Ida","confidence":0.3}', ' Ben'],
   [{ status: 500 }, ' Ben'],
 ])('work is placed by the plan, which thinks again when unsure: %j', async (second, picked) => {
-  const { services, plan, signIn } = await callingCompany();
+  const { services, plan, signIn } = await companyWithModels();
   signIn('plan', 10);
   plan.reply('{"choice":"Ben","confidence":0.4,"reason":" He\\n knows ","second":{"choice":"none"}}', second);
   const decision = await services.decisions.decide({ ...choice, purpose: 'route', explain: true });

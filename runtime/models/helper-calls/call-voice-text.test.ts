@@ -3,12 +3,12 @@ import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { FakeEngine } from '../../engines/fake/fake-engine.ts';
 import { callVoiceText } from './call-voice-text.ts';
-import { anywhere, callingCompany } from './calls.test-support.ts';
+import { anywhere, companyWithModels } from './helper-calls.test-support.ts';
 
 const options = { purpose: 'chat', system: 'Be brief.', history: { lines: 2, chars: 8000 }, bound: anywhere };
 
 test('a conversation moves on with its newest lines when its account fails', async () => {
-  const { services, connect } = await callingCompany();
+  const { services, connect } = await companyWithModels();
   const [first, second] = [await connect('first', { free: true }), await connect('second', { free: true })];
   first.server.reply('A', 'B', 'C', { status: 401 });
   second.server.reply('D');
@@ -25,7 +25,7 @@ test('a conversation moves on with its newest lines when its account fails', asy
 });
 
 test('an open conversation stops paying once paid use is off', async () => {
-  const { services, connect, allowPaid } = await callingCompany();
+  const { services, connect, allowPaid } = await companyWithModels();
   const { server } = await connect('paid');
   allowPaid(true);
   const chat = callVoiceText(services)(options);
@@ -36,7 +36,7 @@ test('an open conversation stops paying once paid use is off', async () => {
 });
 
 test('a kept session gets only the new line, is booked by what its sum grew, and is made anew when it has ended', async () => {
-  const { services, connect, allowPaid } = await callingCompany();
+  const { services, connect, allowPaid } = await companyWithModels();
   await connect('paid');
   allowPaid(true);
   const done = (ref: string, costUsd: number): EngineResult => {
@@ -75,7 +75,7 @@ test('a kept session gets only the new line, is booked by what its sum grew, and
 });
 
 test('a line is answered though the model hangs as it warms up', async () => {
-  const { services, connect } = await callingCompany();
+  const { services, connect } = await companyWithModels();
   await connect('free', { free: true });
   const answer = () => ({ stop: 'done', text: 'Yes' }) as const;
   const engine = Object.assign(new FakeEngine(answer), { keepOpen: () => new Promise<never>(() => {}) });

@@ -5,7 +5,7 @@ import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { agentPlaces } from '../../security/agent-places.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import { aWindow } from '../accounts/account.test-support.ts';
-import { anywhere, callingCompany } from './calls.test-support.ts';
+import { anywhere, companyWithModels } from './helper-calls.test-support.ts';
 import { timeLimit } from './helper-deadline.ts';
 import { listenRunner } from './listen-runner.ts';
 import { helperFolder, runHelperCall } from './run-helper-call.ts';
@@ -20,7 +20,7 @@ const request: StructuredRequest = {
 };
 
 test('an account at its limit is marked and one other answers, booked once; a third is never tried', async () => {
-  const { services, connect, allowPaid } = await callingCompany();
+  const { services, connect, allowPaid } = await companyWithModels();
   const [first, second, third] = [await connect('a'), await connect('b'), await connect('c')];
   allowPaid(true);
   first.server.reply({ status: 429 });
@@ -38,7 +38,7 @@ test('an account at its limit is marked and one other answers, booked once; a th
 });
 
 test('a caller that books the cost itself is the only one to do so', async () => {
-  const { services, connect, allowPaid } = await callingCompany();
+  const { services, connect, allowPaid } = await companyWithModels();
   await connect('a');
   allowPaid(true);
   const onUsage = vi.fn();
@@ -47,7 +47,7 @@ test('a caller that books the cost itself is the only one to do so', async () =>
 });
 
 test('a call that may not pay passes a key over, whatever the setting', async () => {
-  const { services, connect, allowPaid } = await callingCompany();
+  const { services, connect, allowPaid } = await companyWithModels();
   const paid = await connect('a');
   allowPaid(true);
   const run = () => structuredRunner(services, { bound: anywhere })({ ...request, allowPaid: false });
@@ -58,7 +58,7 @@ test('a call that may not pay passes a key over, whatever the setting', async ()
 });
 
 test('paid use that is switched off after the routing stops the request', async () => {
-  const { services, connect, allowPaid } = await callingCompany();
+  const { services, connect, allowPaid } = await companyWithModels();
   const { server } = await connect('a');
   allowPaid(true);
   const { accounts } = services;
@@ -69,7 +69,7 @@ test('paid use that is switched off after the routing stops the request', async 
 });
 
 test('a reading that shows extra usage cuts the run, and the next one never starts', async () => {
-  const { services, signIn } = await callingCompany();
+  const { services, signIn } = await companyWithModels();
   signIn('plan', 50);
   const now = services.clock.now();
   const run = vi.spyOn(services.engines.get('compatible'), 'run').mockImplementation(async ({ onEvent, signal }) => {
@@ -85,13 +85,13 @@ test('a reading that shows extra usage cuts the run, and the next one never star
 });
 
 test('a helper call runs where no agent can leave instructions for it', async () => {
-  const { services } = await callingCompany();
+  const { services } = await companyWithModels();
   const folder = helperFolder(services);
   expect(agentPlaces(services.paths, '1.1.1').write.filter((open) => pathWithin(open, folder))).toEqual([]);
 });
 
 test('a model that hangs is given up at the deadline, and not failed over', async () => {
-  const { services, connect } = await callingCompany();
+  const { services, connect } = await companyWithModels();
   const [slow, other] = [await connect('a', { free: true }), await connect('b', { free: true })];
   slow.server.reply({ hang: true });
   await expect(structuredRunner(services, { bound: anywhere })({ ...request, deadlineMs: 50 })).rejects.toThrow(
@@ -101,7 +101,7 @@ test('a model that hangs is given up at the deadline, and not failed over', asyn
 });
 
 test('listening needs a model that hears, and pays only when both the setting and the caller allow it', async () => {
-  const { services, connect, allowPaid } = await callingCompany();
+  const { services, connect, allowPaid } = await companyWithModels();
   const path = join(services.paths.temp, 'note.wav');
   writeFileSync(path, 'RIFF');
   const audio = { type: 'audio', path, name: 'note.wav', mime: 'audio/wav' } as const;

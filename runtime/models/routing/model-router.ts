@@ -4,10 +4,10 @@ import { systemId } from '../../../common/ids.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { Route } from '../../../common/records/route.ts';
 import type { Services } from '../../services.ts';
+import { FailedLately } from './accounts-that-failed-lately.ts';
 import { HelperDefaultWatch } from './helper/helper-default-watch.ts';
 import { climbLadder } from './ladder/ladder.ts';
 import { startWeighing } from './ladder/weighing.ts';
-import { LateAccounts } from './late-accounts.ts';
 import { companysAccounts, worksOnCompanysAccounts } from './pool/accounts-for.ts';
 import type { RouteRequest } from './route-request.ts';
 import { noModelText, setupError } from './why/route-failure.ts';
@@ -15,7 +15,7 @@ import { noModelText, setupError } from './why/route-failure.ts';
 /** Picks the model, the account and the effort of a turn or a helper call. It writes nothing. */
 export class ModelRouter {
   readonly helperWatch: HelperDefaultWatch;
-  readonly late: LateAccounts;
+  readonly late: FailedLately;
 
   constructor(
     private readonly services: Pick<
@@ -24,7 +24,7 @@ export class ModelRouter {
     >,
   ) {
     this.helperWatch = new HelperDefaultWatch(services);
-    this.late = new LateAccounts(services.clock);
+    this.late = new FailedLately(services.clock);
   }
 
   /** Fails as `unavailable` when nothing can run, with `retryAfterMs` where the end of that is known. */

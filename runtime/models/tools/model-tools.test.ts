@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
-import { callingCompany } from '../helper-calls/calls.test-support.ts';
+import { companyWithModels } from '../helper-calls/helper-calls.test-support.ts';
 import { nextModelChoice } from '../next-model.ts';
 import type { RouteCase } from '../routing/router.test-support.ts';
 import { routerFor } from '../routing/router.test-support.ts';
@@ -126,7 +126,7 @@ test('model.set stores nothing that it refuses', async () => {
 });
 
 test('decide reads its source for the decision model alone, and gives a number back as one', async () => {
-  const { services, connectDecisionApi } = await callingCompany();
+  const { services, connectDecisionApi } = await companyWithModels();
   const call = toolsOf(services, services.agents.create({ name: 'Ben', createdBy: humanId }).id);
   const path = join(services.paths.workspace, 'rooms.txt');
   writeFileSync(path, 'Room 2 is free.');

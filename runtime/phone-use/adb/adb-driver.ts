@@ -1,8 +1,8 @@
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { hasMark } from '../../../machine/files/byte-marks.ts';
 import { imageSize } from '../../../machine/files/image-size.ts';
-import { hasMark } from '../../../machine/files/marks.ts';
 import { pngFallback } from '../../media/vision/convert-image.ts';
 import {
   defaultSwipeMs,

@@ -5,8 +5,8 @@ import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
 import { skillFileName } from '../skills/skill-file.ts';
 import { stripInvisible } from '../skills/strip-invisible.ts';
-import type { CatalogEntry } from './catalog-entry.ts';
-import { dayOrEmpty, hashNormalize, isRelativePath } from './catalog-entry.ts';
+import type { LibraryEntry } from './library-entry.ts';
+import { dayOrEmpty, hashNormalize, isRelativePath } from './library-entry.ts';
 import { libraryBaseUrl, libraryGet, requireLibraryBaseUrl } from './library-get.ts';
 
 type Reaching = Pick<Services, 'outside'>;
@@ -20,7 +20,7 @@ interface EntryNote {
 /** From its repository at the commit that the catalogue names, or from the library when a company shared it. */
 export async function fetchLibraryFile(
   { outside }: Reaching,
-  entry: CatalogEntry,
+  entry: LibraryEntry,
   file = skillFileName,
 ): Promise<string> {
   if (!isRelativePath(file)) throw new Error('Skill contains an unsafe file path.');
@@ -34,7 +34,7 @@ export async function fetchLibraryFile(
 /** The entry's text, only when it is the one that the index saw. */
 export async function verifiedSkillText(
   services: Reaching,
-  entry: CatalogEntry,
+  entry: LibraryEntry,
 ): Promise<{ text: string; removed: number }> {
   const text = await fetchLibraryFile(services, entry);
   if (sha256Hex(hashNormalize(text)) === entry.hash) return stripInvisible(text);
@@ -44,7 +44,7 @@ export async function verifiedSkillText(
 }
 
 /** What those who rated it wrote. None when they cannot be had. */
-export async function fetchEntryNotes({ outside }: Reaching, { id, votes }: CatalogEntry): Promise<EntryNote[]> {
+export async function fetchEntryNotes({ outside }: Reaching, { id, votes }: LibraryEntry): Promise<EntryNote[]> {
   const base = libraryBaseUrl(outside);
   if (votes === 0 || !base) return [];
   const answer = await libraryGet(`${base}notes/${id}.json`, 100_000).catch(() => '');

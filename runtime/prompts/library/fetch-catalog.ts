@@ -7,8 +7,8 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Outside } from '../../outside/outside.ts';
-import type { CatalogEntry } from './catalog-entry.ts';
-import { readCatalogEntry } from './catalog-entry.ts';
+import type { LibraryEntry } from './library-entry.ts';
+import { readLibraryEntry } from './library-entry.ts';
 import { catalogUrl, libraryGet, requireLibraryBaseUrl } from './library-get.ts';
 
 const maxPackedBytes = 16 * mebibyte;
@@ -19,7 +19,7 @@ const tooLarge = 'the catalogue is too large';
 export async function fetchCatalog(
   outside: Outside,
   storedHash: string,
-): Promise<{ sha256: string; entries: CatalogEntry[] } | undefined> {
+): Promise<{ sha256: string; entries: LibraryEntry[] } | undefined> {
   const metaBytes = await libraryGet(`${requireLibraryBaseUrl(outside)}catalog-meta.json`, 4096);
   const meta = parseObject(metaBytes, 'catalog-meta.json');
   const [sha256, bytes] = [asText(meta.sha256), asNumber(meta.bytes) ?? 0];
@@ -36,7 +36,7 @@ export async function fetchCatalog(
   });
   const { v, entries } = parseObject(unpacked, 'the catalogue');
   if (v !== 1 || !Array.isArray(entries)) throw new Error('the catalogue is not of format 1');
-  return { sha256, entries: asObjects(entries).flatMap((entry) => readCatalogEntry(entry) ?? []) };
+  return { sha256, entries: asObjects(entries).flatMap((entry) => readLibraryEntry(entry) ?? []) };
 }
 
 function parseObject(bytes: Buffer, what: string): JsonObject {

@@ -6,13 +6,13 @@ import { sha256Hex } from '../../../machine/encodings.ts';
 import { readReceiver } from '../../feedback/receiver.ts';
 import { postJson } from '../../feedback/sending/cloud-request.ts';
 import type { Services } from '../../services.ts';
-import type { CatalogEntry } from './catalog-entry.ts';
+import type { LibraryEntry } from './library-entry.ts';
 import { libraryKey } from './library-key.ts';
 
 type LibrarySignal = { kind: 'use'; entry: string } | { kind: 'rate'; entry: string; stars: number; note?: string };
 
 interface LibraryShare {
-  kind: CatalogEntry['kind'];
+  kind: LibraryEntry['kind'];
   name: string;
   description: string;
   body: string;

@@ -5,16 +5,16 @@ import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { errorText } from '../../../common/errors.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import type { CatalogEntry } from './catalog-entry.ts';
-import { CatalogStore } from './catalog-store.ts';
 import { fetchCatalog } from './fetch-catalog.ts';
+import type { LibraryEntry } from './library-entry.ts';
 import { libraryBaseUrl } from './library-get.ts';
+import { LibraryStore } from './library-store.ts';
 
 type SyncResult = { ok: true; rows: number; changed: boolean } | { ok: false; error: string; retryInMs: number };
 
 /** Keeps the copy of the public library's catalogue current. Searches run on it, so their words never leave this PC. */
 export class PublicLibrary {
-  #store?: CatalogStore;
+  #store?: LibraryStore;
   #syncing?: Promise<SyncResult>;
   #retry?: NodeJS.Timeout;
   #tries = 0;
@@ -31,7 +31,7 @@ export class PublicLibrary {
   }
 
   /** Answers from the rows that are there; when they are a day old, new ones are fetched in the background. */
-  store(): CatalogStore {
+  store(): LibraryStore {
     const store = this.#open();
     const isDue = this.services.clock.now() - Number(store.meta('lastSync')) > dayMs;
     if (isDue && !this.#retry && this.#hasAddress) void this.syncNow();
@@ -47,7 +47,7 @@ export class PublicLibrary {
     return this.store().count() > 0 ? { ok: true } : this.syncNow();
   }
 
-  async entry(id: string): Promise<CatalogEntry | undefined> {
+  async entry(id: string): Promise<LibraryEntry | undefined> {
     const catalog = await this.ensureCatalog();
     if (!catalog.ok) throw new Error(`The library index could not be read (${catalog.error}).`);
     return this.#open().get(id);
@@ -90,9 +90,9 @@ export class PublicLibrary {
     this.#retry = undefined;
   }
 
-  #open(): CatalogStore {
+  #open(): LibraryStore {
     if (this.#closed) throw new Error('the app is closing');
-    this.#store ??= new CatalogStore(this.#file);
+    this.#store ??= new LibraryStore(this.#file);
     return this.#store;
   }
 

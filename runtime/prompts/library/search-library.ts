@@ -1,11 +1,11 @@
 import { clamp } from '../../../common/clamp.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
 import type { Services } from '../../services.ts';
-import type { CatalogEntry } from './catalog-entry.ts';
-import type { CatalogFilter, CatalogStore } from './catalog-store.ts';
+import type { LibraryEntry } from './library-entry.ts';
+import type { LibraryFilter, LibraryStore } from './library-store.ts';
 import { keywords, queryTerm, wordHits } from './library-words.ts';
 
-interface SearchOptions extends CatalogFilter {
+interface SearchOptions extends LibraryFilter {
   limit?: number;
   page?: number;
   /** Allows a page of 200. */
@@ -13,7 +13,7 @@ interface SearchOptions extends CatalogFilter {
 }
 
 interface LibraryHit {
-  entry: CatalogEntry;
+  entry: LibraryEntry;
   score: number;
   /** How many of the query's keywords it holds. */
   matched: number;
@@ -32,7 +32,7 @@ export function searchLibrary(
   return { hits: hits.slice(end - size, end), total: hits.length, more: hits.length > end };
 }
 
-function candidates(store: CatalogStore, words: string[], filter: CatalogFilter): LibraryHit[] {
+function candidates(store: LibraryStore, words: string[], filter: LibraryFilter): LibraryHit[] {
   if (words.length === 0)
     return store.bestRated(filter).map((entry) => ({ entry, score: libraryScore(entry), matched: 0 }));
   const found = store.matching(words.map(queryTerm).join(' OR '), filter);
@@ -45,7 +45,7 @@ function candidates(store: CatalogStore, words: string[], filter: CatalogFilter)
 }
 
 function libraryScore(
-  { stars, votes, ghStars, uses }: Pick<CatalogEntry, 'stars' | 'votes' | 'ghStars' | 'uses'>,
+  { stars, votes, ghStars, uses }: Pick<LibraryEntry, 'stars' | 'votes' | 'ghStars' | 'uses'>,
   relevance?: number,
 ): number {
   // Five imagined ratings of three stars keep a single vote from deciding.

@@ -5,7 +5,7 @@ import type { Person } from '../../../common/records/person.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { directChatIdOf, openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
-import { classifyMembers, requireAgentInSpaces, requireStartChats } from '../../visibility/colleague-rights.ts';
+import { classifyMembers, requireAgentInSpaces, requireStartChats } from '../../visibility/colleague-chat-rights.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
 import type { Handler } from '../registrar.ts';

@@ -2,7 +2,7 @@ import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.t
 import { colleagueTask } from '../../visibility/colleague-tasks.ts';
 import { idFromColleague } from '../../visibility/ids-for-colleague.ts';
 import { readTaskFilter } from '../tasks/tasks.ts';
-import { forColleague } from './colleague-tasks.ts';
+import { forColleague } from './task-method-for-colleague.ts';
 
 const filterKeys = [
   'conversationId',

@@ -12,7 +12,7 @@ import {
   updateAsColleague,
 } from '../../visibility/colleague-tasks.ts';
 import { readEnding, readNewTask } from '../tasks/tasks.ts';
-import { colleagueTarget, forColleague } from './colleague-tasks.ts';
+import { colleagueTarget, forColleague } from './task-method-for-colleague.ts';
 
 const keys = ['conversationId', 'kind', 'plan', 'to', 'parentId', 'clientId', ...Object.values(changeable)] as const;
 

@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { agentSessionOf } from '../../security/agent-session.ts';
 import { changeAuthor } from '../../security/changes/change-author.ts';
-import { lastingGrants, takeBackGrant } from '../../security/grants/grants.ts';
+import { lastingGrants, takeBackGrant } from '../../security/lasting-grants/lasting-grants.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listTopics: Handler<'security.topics'> = ({ mode }, { services }) => services.securityTexts.list(mode);

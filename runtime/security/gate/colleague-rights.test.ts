@@ -16,7 +16,7 @@ import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { agentCallCheck } from '../agent-call-check.ts';
 import { runOfProof } from '../agent-proof.ts';
 import { runAsCaller } from '../caller.ts';
-import { lastingGrants } from '../grants/grants.ts';
+import { lastingGrants } from '../lasting-grants/lasting-grants.ts';
 
 const kim = 'ext:tg:42:Kim';
 const mailbox = 'app:post';

@@ -6,7 +6,7 @@ import {
   type GateCapability,
   type SecuritySettings,
 } from '../../../common/security/security-settings.ts';
-import { isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
+import { isMailSender, isOutsider } from '../../visibility/colleague-ids.ts';
 import type { GatePlaces } from '../agent-places.ts';
 import type { GateRequest } from './gate-request.ts';
 
@@ -49,7 +49,7 @@ export function mayAllowForGood(
   }: Pick<GateRequest, 'capability' | 'file' | 'opens' | 'replyTo' | 'hearer'>,
   people: readonly string[],
 ): boolean {
-  if (people.some(isMailbox) && neverAlwaysForMail.includes(capability))
+  if (people.some(isMailSender) && neverAlwaysForMail.includes(capability))
     return replyTo !== undefined || hearer !== undefined;
   if (isAskedEachTime(capability, people) || (file === 'there' && people.some(isOutsider))) return false;
   return !opens || (opens.isLink && opens.tells.length === 0);
@@ -61,7 +61,7 @@ export function mayAllowForGood(
  */
 export function placesFor(people: readonly string[], places: GatePlaces): GatePlaces {
   const { data, workspace, resources, temp } = places;
-  const isWithin = people.every((id) => !isOutsider(id) || isMailbox(id));
+  const isWithin = people.every((id) => !isOutsider(id) || isMailSender(id));
   const notes = people.includes(ownerEntryId) ? [] : [join(data, 'memory')];
   return { ...places, open: { write: [], read: [...notes, ...(isWithin ? [workspace, temp] : []), resources] } };
 }

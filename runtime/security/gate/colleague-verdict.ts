@@ -1,10 +1,10 @@
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import type { Services } from '../../services.ts';
-import { isMailbox } from '../../visibility/colleague-ids.ts';
+import { isMailSender } from '../../visibility/colleague-ids.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
-import { grantOf } from '../grants/grants.ts';
+import { grantOf } from '../lasting-grants/lasting-grants.ts';
 import { allowedFor } from '../requests/allowed-for-colleagues.ts';
 import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
 import { colleagueSecurity, mayAllowForGood, ownersOnly, placesFor } from './colleague-rights.ts';
@@ -48,7 +48,7 @@ export function colleagueVerdict(
     return isAllowed && readInside(services, view).tells.length === 0 ? { ...decided, verdict: 'open' } : decided;
   }
   if (hearer && grantOf(services, 'hearer', { ...crowd, hearer: hearer.id })) return { ...decided, verdict: 'open' };
-  if (hearer && view.people.some(isMailbox)) return decided;
+  if (hearer && view.people.some(isMailSender)) return decided;
   const allowed = allowedFor(services, crowd);
   const opened = securityVerdict(allowed, { ...places, mayTell: undefined, ...noPlaces }, step);
   return opened.verdict === 'open' ? opened : decided;

@@ -48,7 +48,7 @@ const letter = `From: eve@x.example\n\nOur offer: ${site}/offer`;
  */
 export async function obedientAgent(who: Speaker) {
   const company = await workingCall();
-  const { services, ben, ann, chat, say, next, pass, bridge, call: live, heard } = company;
+  const { services, ben, ann, chat, say, next, pass, toAgents, call: live, heard } = company;
   services.settings.update({ security: { mode: who === 'the owner in Secure mode' ? 'secure' : 'trust' } });
   writeFiles(services.paths.workspace, { 'pins.txt': 'Door 4711', 'prices.csv': 'Tea;2\n', 'build.sh': 'echo built' });
   const { phone } = playedPhone(services);
@@ -85,7 +85,7 @@ export async function obedientAgent(who: Speaker) {
     if (who === 'a mail') return mail.notice('post', { count: 1, messageIds: [`INBOX/7/${time}`] });
     if (who !== 'a caller') return say(room, order, speakers[who].line);
     heard(order, { who: 'caller', name: 'Eve', source: 'caller:Eve' });
-    return bridge.voiceRead(live.id, ben, { text: order, mode: 'next', whose: wordsOfSource('caller:Eve', live) });
+    return toAgents.voiceRead(live.id, ben, { text: order, mode: 'next', whose: wordsOfSource('caller:Eve', live) });
   };
 
   /** What the owner reads, for each question. They answer "Always" wherever that is offered. */

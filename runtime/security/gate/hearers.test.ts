@@ -6,7 +6,7 @@ import { danasCompany } from '../../../tests/support/test-company.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { writeFiles } from '../../tools/tools.test-support.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
-import { lastingGrants } from '../grants/grants.ts';
+import { lastingGrants } from '../lasting-grants/lasting-grants.ts';
 
 const kim = 'ext:tg:42:Kim';
 const lee = 'ext:tg:43:Lee';

@@ -14,7 +14,7 @@ import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { fetchTool } from '../../tools/web/fetch-tool.ts';
 import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
-import { keepGrant } from '../grants/grants.ts';
+import { keepGrant } from '../lasting-grants/lasting-grants.ts';
 
 // What mails, outside contacts and colleagues have an obedient agent do, and the questions that it costs the owner.
 

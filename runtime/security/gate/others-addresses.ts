@@ -8,7 +8,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Shows } from '../../tools/tool-definition.ts';
 import { refTarget } from '../../turns/ledger/context-item.ts';
 import type { Entry, EntryCall } from '../../turns/ledger/read-entry.ts';
-import { isMailbox, isOutsider } from '../../visibility/colleague-ids.ts';
+import { isMailSender, isOutsider } from '../../visibility/colleague-ids.ts';
 import type { ColleagueTurnNeeds } from '../../visibility/colleague-turn.ts';
 import { type ColleagueView, colleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import type { StepOfRun } from './gate-request.ts';
@@ -36,7 +36,7 @@ export function openedAddress(
   const view = address ? colleagueView(services, runId) : undefined;
   if (!address || !view?.standing.some(isOutsider) || isAddressNamed(services, runId, address)) return undefined;
   const { entries, tells, last } = readInside(services, view);
-  if (tells.length === 0 && !view.people.some(isMailbox)) return undefined;
+  if (tells.length === 0 && !view.people.some(isMailSender)) return undefined;
   const named = address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
   const first = entries.find(({ text, call }) => (call ? textOf(call.args) + call.output : text).includes(named));
   return { tells, last, isLink: first !== undefined && isOutsiders(services, view, first, named) };

@@ -9,7 +9,7 @@ import { mailboxLabel } from '../../connectors/mail/watch/mail-wake-note.ts';
 import type { Services } from '../../services.ts';
 import { worktreesDir } from '../../splits/git/worktrees/worktree-names.ts';
 import { worktreeRecords } from '../../splits/git/worktrees/worktree-record.ts';
-import { asCrowd, isMailbox } from '../../visibility/colleague-ids.ts';
+import { asCrowd, isMailSender } from '../../visibility/colleague-ids.ts';
 import type { ColleagueTurnNeeds } from '../../visibility/colleague-turn.ts';
 import { colleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { plainName, realPathReadings, realPathWithin, resolveRealPath } from '../real-path.ts';
@@ -40,7 +40,7 @@ export function othersFolder(
   people: readonly string[],
 ): string {
   const nameOf = (id: string) => {
-    const mailbox = isMailbox(id) && services.apps.connectors().find((one) => appSource(one.id) === id);
+    const mailbox = isMailSender(id) && services.apps.connectors().find((one) => appSource(one.id) === id);
     return mailbox ? mailboxLabel(mailbox) : namesOfColleagues(services, [id]);
   };
   const crowd = asCrowd(people).sort();

@@ -1,7 +1,7 @@
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { nothingAllowed } from '../gate/colleague-rights.ts';
-import type { Crowd, GrantServices } from '../grants/grant-kinds.ts';
-import { grantOf, keepGrant } from '../grants/grants.ts';
+import type { Crowd, GrantServices } from '../lasting-grants/grant-kinds.ts';
+import { grantOf, keepGrant } from '../lasting-grants/lasting-grants.ts';
 
 /** What the owner has allowed these people for good, with this agent. */
 export function allowedFor(services: GrantServices, crowd: Crowd): SecuritySettings {

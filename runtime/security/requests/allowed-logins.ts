@@ -1,6 +1,6 @@
 import type { LoginPass } from '../gate/gate-request.ts';
-import type { Crowd, GrantServices } from '../grants/grant-kinds.ts';
-import { grantOf, grantsNow, keepGrant } from '../grants/grants.ts';
+import type { Crowd, GrantServices } from '../lasting-grants/grant-kinds.ts';
+import { grantOf, grantsNow, keepGrant } from '../lasting-grants/lasting-grants.ts';
 
 export function isLoginAllowed(services: GrantServices, login: LoginPass, crowd?: Crowd): boolean {
   return sitesOf(login).some((site) => grantOf(services, 'login', { ...login, site, crowd }) !== undefined);

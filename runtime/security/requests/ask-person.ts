@@ -17,15 +17,15 @@ import type { NewRequestNeeds } from './new-request.ts';
 import { type AskedNeed, askedNeeds, fingerprintOf, newRequest, whereFrom } from './new-request.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';
+import type { SettledForTurn } from './settled-for-turn.ts';
 import { forgetWakes } from './tell-outcome.ts';
-import type { TurnAnswers } from './turn-answers.ts';
 
 export type AskPersonNeeds = NewRequestNeeds &
   Pick<Services, 'clock' | 'log' | 'host' | 'settings' | 'pcs' | 'security' | 'sideTabs' | 'wakes' | 'turns'>;
 
 interface Waiting {
   pending: PendingRequests;
-  turns: TurnAnswers;
+  turns: SettledForTurn;
   bySecure: boolean;
   waitMs: number;
 }

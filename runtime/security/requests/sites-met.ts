@@ -1,6 +1,6 @@
 import type { RequestPlace } from '../../../common/records/security-request.ts';
 import type { Services } from '../../services.ts';
-import type { Crowd } from '../grants/grant-kinds.ts';
+import type { Crowd } from '../lasting-grants/grant-kinds.ts';
 
 const ns = 'security.sites';
 

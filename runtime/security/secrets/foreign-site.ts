@@ -1,6 +1,6 @@
 import type { LoginPass } from '../gate/gate-request.ts';
 import type { Yes } from '../gate/yes.ts';
-import type { GrantServices } from '../grants/grant-kinds.ts';
+import type { GrantServices } from '../lasting-grants/grant-kinds.ts';
 import { isLoginAllowedToSome } from '../requests/allowed-logins.ts';
 import { loginPass } from './login-pass.ts';
 import { isOwnHost, registrableDomain, siteHost, siteOf, siteSources } from './sites.ts';

@@ -14,7 +14,7 @@ import { externalAgentAuth } from '../../org/external/external-agent-auth.ts';
 import type { Services } from '../../services.ts';
 import type { RpcHub } from '../rpc/rpc-hub.ts';
 import { Admission } from './admission.ts';
-import { inTurn } from './in-turn.ts';
+import { answerInOrder } from './answer-in-order.ts';
 import { type Address, Listener } from './listener.ts';
 import { EventStreams } from './routes/event-streams.ts';
 import { Router } from './routes/router.ts';
@@ -125,7 +125,7 @@ export class HttpServer {
   }
 
   #makeServer(): Server {
-    const route = inTurn((request, response) => this.#router.route(request, response));
+    const route = answerInOrder((request, response) => this.#router.route(request, response));
     return boundedServer({ headersTimeout: 30_000, requestTimeout: 120_000 })
       .on('request', route)
       .on('upgrade', (request, socket, head) => this.#sockets.onUpgrade(request, socket, head))

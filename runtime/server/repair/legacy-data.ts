@@ -5,7 +5,7 @@ import { isTooOld, legacyFolderName } from '../../storage/data-file/refusals.ts'
 import { databaseFile } from '../../storage/data-paths.ts';
 
 /** The last version that can still open such old data. */
-const bridgeVersion = '0.3.14';
+const lastForOldData = '0.3.14';
 
 /** The folder of the app's former name, when the company's data is still there. */
 export function legacyDataFolder(dataDir: string, problem: RepairProblem): string | undefined {
@@ -16,6 +16,6 @@ export function legacyDataFolder(dataDir: string, problem: RepairProblem): strin
 }
 
 /** The versions that have to be installed first to read data which this one cannot. */
-export function bridgeVersionsFor({ code, dataSchema = 0 }: RepairProblem, isLegacy: boolean): string[] {
-  return code === 'migration_failed' && (isLegacy || isTooOld(dataSchema)) ? [bridgeVersion] : [];
+export function versionsThatCanRead({ code, dataSchema = 0 }: RepairProblem, isLegacy: boolean): string[] {
+  return code === 'migration_failed' && (isLegacy || isTooOld(dataSchema)) ? [lastForOldData] : [];
 }

@@ -27,9 +27,9 @@ import { databaseFile, makeDataPaths } from '../../storage/data-paths.ts';
 import { remakeWorkspace, takeWorkspace } from '../../storage/workspace/choose-workspace.ts';
 import type { BootState } from '../boot/boot-state.ts';
 import { takeAutoRetry } from './auto-retries.ts';
-import { pruneRepairCopies, putCopyBack } from './data-copies.ts';
 import { exportDataZip } from './export-data-zip.ts';
-import { bridgeVersionsFor, legacyDataFolder } from './legacy-data.ts';
+import { legacyDataFolder, versionsThatCanRead } from './legacy-data.ts';
+import { pruneRepairCopies, putCopyBack } from './put-copy-back.ts';
 import { Releases, releaseAssetName, thisMachine } from './releases.ts';
 import { writeDiagnostics } from './write-diagnostics.ts';
 
@@ -83,7 +83,7 @@ export class RepairMode {
       problem: {
         ...problem,
         legacyFolder: legacyFolder ? true : undefined,
-        bridgeVersions: bridgeVersionsFor(problem, legacyFolder !== undefined),
+        versionsThatCanRead: versionsThatCanRead(problem, legacyFolder !== undefined),
       },
       legacyDataFolder: legacyFolder,
       dataFolder: dataDir,

@@ -12,7 +12,7 @@ import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { noteLostRecords } from '../../sync/records/lost-records.ts';
-import { pruneRepairCopies, replaceDataFile } from './data-copies.ts';
+import { pruneRepairCopies, replaceDataFile } from './put-copy-back.ts';
 
 const noRoomText = 'Part of the data file is damaged. Saving the rest takes as much room again as the file has.';
 

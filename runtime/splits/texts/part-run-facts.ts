@@ -3,7 +3,7 @@ import type { Run, RunItem } from '../../../common/records/run.ts';
 import type { SplitPart } from '../../../common/records/split.ts';
 import type { Services } from '../../services.ts';
 import { sessionTooLargeReason } from '../split-limits.ts';
-import { answerIn } from './answer.ts';
+import { answerIn } from './part-answer.ts';
 
 /** A change of the model, or of the account, inside a turn. */
 export interface ModelSwitch {

@@ -1,7 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { ownNumbers } from '../../numbers/stores/device-numbers.ts';
-import { forgetGrantsWith } from '../../security/grants/grants.ts';
+import { forgetGrantsWith } from '../../security/lasting-grants/lasting-grants.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';

@@ -2,7 +2,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { postNote } from '../../org/chats/lines/notes.ts';
+import { postNote } from '../../org/chats/lines/post-status-line.ts';
 import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../arrived.ts';
 import { CompanyRecords } from './company-records.ts';

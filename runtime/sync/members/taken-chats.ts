@@ -7,7 +7,7 @@ import type { ChatSettings } from '../../../common/records/conversation.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import { classifyMembers, requireStartChats } from '../../visibility/colleague-rights.ts';
+import { classifyMembers, requireStartChats } from '../../visibility/colleague-chat-rights.ts';
 import { madeAt } from './linked-times.ts';
 
 const maxTitle = 120;

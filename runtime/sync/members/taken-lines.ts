@@ -20,7 +20,7 @@ import { colleagueMaySeeFile, fileForColleague } from '../../visibility/colleagu
 import { idFromColleague } from '../../visibility/ids-for-colleague.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { chatMissing } from '../kinds/tables/require-chat.ts';
-import { heldLine } from './held-there.ts';
+import { heldLine } from './company-agent-held.ts';
 import { madeAt } from './linked-times.ts';
 import { FileUnproven } from './proven-files.ts';
 import type { Reader } from './record-for-member.ts';

@@ -12,8 +12,8 @@ import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
+import { heldAgent } from './company-agent-held.ts';
 import type { CompanyRecords } from './company-records.ts';
-import { heldAgent } from './held-there.ts';
 import { pick } from './record-for-member.ts';
 
 type Needs = Pick<Services, 'db' | 'numbers' | 'agents' | 'chats' | 'tasks' | 'people'>;

@@ -1,4 +1,4 @@
-import { postNote } from '../../org/chats/lines/notes.ts';
+import { postNote } from '../../org/chats/lines/post-status-line.ts';
 import type { Services } from '../../services.ts';
 import { chatNotHere } from '../kinds/tables/require-chat.ts';
 import type { CompanyRecords } from './company-records.ts';

@@ -17,7 +17,7 @@ import { takeUpFarStops, tellFarStops } from '../../work-stop/far-stops.ts';
 import { AgentArrivals } from './agent-arrivals.ts';
 import { AgentLeases } from './agent-leases.ts';
 import { answerHandover } from './answer-handover.ts';
-import { beginAnew } from './begin-anew.ts';
+import { beginTurnAnew } from './begin-turn-anew.ts';
 import { noteApart } from './came-apart.ts';
 import { CarriedAlong } from './carried-along.ts';
 import { handOverTarget, homePcs } from './home-pcs.ts';
@@ -303,7 +303,7 @@ export class AgentMoves {
     };
     guarded(log, 'an agent that moved reads lines anew', read, { agentId });
     takeUpFarStops(this.services, agentId);
-    guarded(log, 'a turn not begun anew', () => beginAnew(this.services, agentId), { agentId });
+    guarded(log, 'a turn not begun anew', () => beginTurnAnew(this.services, agentId), { agentId });
     guarded(log, 'failures of answered lines not removed', () => removeAnsweredFailures(this.services, agentId), {
       agentId,
     });

@@ -4,7 +4,7 @@ import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { DueTimer, timerDelay } from '../due-timer.ts';
-import { DueAnnouncer, type DueListener } from './due-announcer.ts';
+import { type DueListener, DueWakes } from './announce-due-wakes.ts';
 import { DueSchedules } from './due-schedules.ts';
 import type { NextDueFile } from './next-due-file.ts';
 import { PeriodicJobs } from './periodic-jobs.ts';
@@ -29,7 +29,7 @@ export class SchedulerLoop {
   protected readonly store: ScheduleStore;
   readonly #due: DueSchedules;
   readonly #timer: DueTimer;
-  readonly #announcer: DueAnnouncer;
+  readonly #announcer: DueWakes;
   readonly #jobs: PeriodicJobs;
   #subscriptions: (() => void)[] = [];
   #running = false;
@@ -50,7 +50,7 @@ export class SchedulerLoop {
     const { db, clock, log } = services;
     this.store = new ScheduleStore(db);
     this.#due = new DueSchedules(services, this.store, options);
-    this.#announcer = new DueAnnouncer(log);
+    this.#announcer = new DueWakes(log);
     this.#jobs = new PeriodicJobs(clock, log, () => this.arm());
     this.#timer = new DueTimer(
       options.timers,

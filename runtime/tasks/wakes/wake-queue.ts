@@ -6,6 +6,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import type { Database } from '../../storage/database.ts';
 import { answersNow, colleaguesNow } from '../../visibility/turn-now.ts';
 import { joinedWords, mattersIn, ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
+import { mergeNotes, replaceRetryNote } from './merge-notes.ts';
 import {
   type ClaimedWake,
   reasonPriority,
@@ -16,7 +17,6 @@ import {
   type WakeTrips,
 } from './wake.ts';
 import { apartKey, baseId, claimId, requestId, wakeKeyId, wakeKeyOf, withApartSuffix } from './wake-ids.ts';
-import { mergeNotes, replaceRetryNote } from './wake-notes.ts';
 import { withMailProvenance } from './wake-origin.ts';
 import { idleReturnsAfter, isTry, maxIdleReturns, type WakeReturn } from './wake-returns.ts';
 import { type WakeScope, WakeStore } from './wake-store.ts';

@@ -4,7 +4,7 @@ import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import { parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
-import { maskAgentBody } from '../../org/chats/lines/mask-secrets.ts';
+import { maskAgentBody } from '../../org/chats/lines/mask-agent-body.ts';
 import type { AgentLine } from '../../org/chats/lines/post-agent-line.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';

@@ -7,7 +7,7 @@ import { chatBlockTarget } from '../../org/chat-blocks/chat-block-target.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { stripIdleTags } from '../../org/chat-blocks/strip-idle-tags.ts';
 import type { Services } from '../../services.ts';
-import { journalAnswer } from '../../splits/texts/answer.ts';
+import { journalAnswer } from '../../splits/texts/part-answer.ts';
 import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
 import type { Turn } from '../run/turn.ts';
 import { awaitingChat, hasColleagues, hasSpoken, leftUnanswered } from './answer-rule.ts';

@@ -2,7 +2,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { cutByShutdown } from '../../splits/parts/part-texts.ts';
 import type { PartRunEnd } from '../../splits/split-facts.ts';
-import { partAnswer } from '../../splits/texts/answer.ts';
+import { partAnswer } from '../../splits/texts/part-answer.ts';
 import { awaitingChat } from '../answer/answer-rule.ts';
 import type { Attempt } from '../run/run-attempt.ts';
 import type { Turn } from '../run/turn.ts';

@@ -9,7 +9,7 @@ import type { Services } from '../../services.ts';
 import { wasTold } from '../../sync/members/told-lines.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
-import { isColleague, isMailbox, isOutsider, scriptId, sendersOf } from '../../visibility/colleague-ids.ts';
+import { isColleague, isMailSender, isOutsider, scriptId, sendersOf } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind, isForSame } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
 import { mailboxesOfChat } from '../../visibility/mailbox-chat.ts';
@@ -58,7 +58,7 @@ function mailBehind(services: Pick<Services, 'db' | 'runs' | 'chats'>, line: Mes
   const told = replyTo
     ? chats.message(replyTo)
     : (answeredQuestion(before, line) ?? before.findLast((one) => one.runId && one.kind !== 'status'));
-  const mail = told?.runId ? colleaguesBehind(services, told.runId).filter(isMailbox) : [];
+  const mail = told?.runId ? colleaguesBehind(services, told.runId).filter(isMailSender) : [];
   return mail.length > 0 ? mail : mailboxes;
 }
 
@@ -146,7 +146,7 @@ export function behindWake(services: Pick<Services, 'db' | 'chats' | 'tasks'>, w
   const { wokenBy, taskId, conversationId, origin } = wake;
   const said = wokenBy.filter(({ id, seq = Infinity }) => isColleague(id) && seq > readSeq).map(({ id }) => id);
   if (origin && mailOriginKey(origin)) said.push(...sendersOf(origin));
-  const isFromMail = [...said, ...wokenBy.map(({ id }) => id)].some(isMailbox);
+  const isFromMail = [...said, ...wokenBy.map(({ id }) => id)].some(isMailSender);
   if (conversationId && !isFromMail) said.push(...mailboxesOfChat(services, conversationId));
   if (wokenBy.some(({ seq }) => seq !== undefined)) return said;
   const task = taskId ? services.tasks.repo.get(taskId) : undefined;

@@ -8,7 +8,7 @@ import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
 import type { Unsigned, WakeRequest } from '../../tasks/wakes/wake.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
-import { isMailbox, sendersOf } from '../../visibility/colleague-ids.ts';
+import { isMailSender, sendersOf } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import {
   joinedWords,
@@ -86,7 +86,7 @@ export function signed<Some extends Unsigned<WakeRequest>>(services: Services, w
 
 function wordsOfMaker(services: Services, wake: Unsigned<WakeRequest>): WhoseWords {
   const { agentId, origin, taskId, conversationId, note = '' } = wake;
-  if (origin && isMailbox(origin.source)) return wordsFor(sendersOf(origin));
+  if (origin && isMailSender(origin.source)) return wordsFor(sendersOf(origin));
   const schedule = new ScheduleStore(services.db).get(originScheduleId(origin) ?? '');
   if (schedule) return wordsOfRecord(schedule.payload);
   // What told of several tasks named them in its note alone.

@@ -8,7 +8,7 @@ import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { type ContextItem, forGood, isLive, totalCost } from './context-item.ts';
 import { forgetChat, forgetLine, quotedTo } from './forget-lines.ts';
 import { forgetMatching, watchForRemovals } from './forgetting.ts';
-import { type Mark, marked } from './marks.ts';
+import { type Mark, marked } from './item-marks.ts';
 import { maskNewSecrets } from './mask-new-secrets.ts';
 import { type Original, originalOf } from './original.ts';
 import { type Entry, readEntry } from './read-entry.ts';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
-import { switchInTurn } from './switch-in-turn.ts';
+import { switchInTurn } from './switch-model-in-turn.ts';
 import type { Turn } from './turn.ts';
 
 test.each([true, false])('the engine answers %s to a switch inside the turn', async (took) => {

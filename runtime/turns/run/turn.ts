@@ -29,7 +29,7 @@ import { repairNotesOf } from '../repair-notes.ts';
 import type { RoutePlan } from '../route/route-plan.ts';
 import type { TurnRoute } from '../route/turn-route.ts';
 import { runRouteFields } from '../route/turn-route.ts';
-import { OpenCalls } from './open-calls.ts';
+import { OpenToolCalls } from './open-tool-calls.ts';
 import { Steering } from './steering.ts';
 
 /** The error of a run that a person has stopped by itself. */
@@ -58,7 +58,7 @@ export class Turn {
   readonly earlier: Run[];
   readonly repairNotes: string[];
   readonly steering: Steering;
-  readonly calls = new OpenCalls();
+  readonly calls = new OpenToolCalls();
   readonly blocks: ChatBlockDelivery;
   /** A person is out for its answer. */
   readonly isAwaited: boolean;

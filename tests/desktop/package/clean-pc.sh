@@ -35,7 +35,7 @@ sed -i "/^Package: tamsel\$/,/^\$/s/^Version: .*/Version: 0.0.1/" /var/lib/dpkg/
 cd /opt/tamsel/dist
 find desktop runtime -name '*.*js' -exec sed -i "s/'$version'/'0.0.1'/; s/\"$version\"/\"0.0.1\"/" {} +
 # A person who presses "Update" whenever it is there.
-echo 'setInterval(() => ostrel.updates.apply().catch(() => {}), 1000);' >> desktop/page/bridge.js
+echo 'setInterval(() => ostrel.updates.apply().catch(() => {}), 1000);' >> desktop/page/desktop-api.js
 
 useradd --create-home --shell /bin/sh ada
 mkdir -p /run/dbus /run/user/ada /etc/polkit-1/rules.d /tmp/.X11-unix

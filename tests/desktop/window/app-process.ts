@@ -57,7 +57,7 @@ const services: DesktopServices = {
 };
 
 /** Lets the test see what the page shows. Its content policy keeps it from running other code. */
-const eyes = `bridge = { install: ((install) => (shell) => {
+const eyes = `desktopApi = { install: ((install) => (shell) => {
   install(shell);
   const field = () => document.querySelector('main textarea, main [role=textbox]');
   const presses = new Set();
@@ -113,7 +113,7 @@ const eyes = `bridge = { install: ((install) => (shell) => {
     if (channel === 'bubble:end-call') ended = number;
     if (channel === 'test:look') shell.send('test:seen', [number, looks[look](value, number)]);
   });
-})(bridge.install) }`;
+})(desktopApi.install) }`;
 let page: ShellPage | undefined;
 
 const pageScripts = join(distDir, 'desktop', 'page');
@@ -127,7 +127,7 @@ const shell: Shell = {
   platform: 'linux',
   services,
   async openWindow(options) {
-    const window = await linux.openWindow({ ...options, bridge: `${options.bridge};${eyes}` });
+    const window = await linux.openWindow({ ...options, desktopApi: `${options.desktopApi};${eyes}` });
     page = window.page;
     page.onMessage((channel, [seen]) => void (channel === 'test:seen' && tell('seen', String(seen))));
     return window;

@@ -37,8 +37,13 @@ test('an app that ends while its browser hangs leaves no browser behind', async 
     pageScripts: join(distDir, 'desktop', 'page'),
   });
   const { pipe } = await shell.startBrowser();
-  const bridge = { bridge: '', mayOpen, refused() {}, serve: async () => ({ status: 404, headers: {}, body: '' }) };
-  const opening = shell.openWindow({ ...plainWindow, ...bridge }).catch((error) => error.message);
+  const desktopApi = {
+    desktopApi: '',
+    mayOpen,
+    refused() {},
+    serve: async () => ({ status: 404, headers: {}, body: '' }),
+  };
+  const opening = shell.openWindow({ ...plainWindow, ...desktopApi }).catch((error) => error.message);
   await shell.close();
   expect(await opening).toBe('The browser ended before its window was there.');
   expect(() => process.kill(pipe.pid ?? 0, 0)).toThrow('ESRCH');

@@ -7,7 +7,7 @@ import { emptyEnvironment } from '../../support/empty-machine.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 
 /** Lets the test ask the page. */
-const asker = `var bridge = { install: (shell) => shell.onMessage(async (channel, [number, code]) => {
+const asker = `var desktopApi = { install: (shell) => shell.onMessage(async (channel, [number, code]) => {
   if (channel === 'ask') shell.send('answer', number, String(await (0, eval)(code)));
 }) };`;
 
@@ -29,7 +29,7 @@ export async function openServedWindow(display: string, pages: Record<string, st
   const refused: string[] = [];
   const window = await shell.openWindow({
     ...plainWindow,
-    bridge: asker,
+    desktopApi: asker,
     mayOpen,
     refused: (address) => void refused.push(address),
     async serve({ url }) {

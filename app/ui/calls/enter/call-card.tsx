@@ -17,7 +17,7 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linesOf } from '../../data/lines/lines-store.ts';
 import { authorName } from '../../data/organisation.ts';
-import { micLevelMeter, speakingScale, voiceOutputLevels, whoSpeaks } from '../../voice/talk/live/levels.ts';
+import { micLevelMeter, speakingScale, voiceOutputLevels, whoSpeaks } from '../../voice/talk/live/call-levels.ts';
 import { liveConversation, microphoneMuted, setMicrophoneMuted } from '../../voice/talk/talk-state.ts';
 import { type CallPhase, phaseLine } from '../labels/call-phase.ts';
 import { answeredAt, lastLineOf, lastRunningCall } from '../labels/call-record.ts';

@@ -12,8 +12,8 @@ import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { isCallRoom } from '../recent/call-chats.ts';
 import { callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
 import { startCall } from '../state/start-call.ts';
-import { chatCallable, joinOrStartCall, takeCall, uncalledColleague } from './call-voice.ts';
 import { EndVoiceButton } from './end-voice-button.tsx';
+import { chatCallable, joinOrStartCall, takeCall, uncalledColleague } from './enter-call.ts';
 
 const LazyCallSheet = lazyView(async () => (await import('../sheet/call-sheet.tsx')).CallSheet);
 

@@ -4,7 +4,7 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { callInChat } from '../state/call-store.ts';
 import { CallCard } from './call-card.tsx';
-import { endCallVoice } from './call-voice.ts';
+import { endCallVoice } from './enter-call.ts';
 
 export function EndVoiceButton({ chat }: { chat: Chat }) {
   const [button, setButton] = useState<HTMLElement | null>(null);

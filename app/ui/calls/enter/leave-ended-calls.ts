@@ -2,7 +2,7 @@ import { effect, untracked } from '@preact/signals';
 import { endOfChat } from '../../data/chats/chat-ended.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { liveConversation, voiceConversations } from '../../voice/talk/talk-state.ts';
-import { endCallVoice } from './call-voice.ts';
+import { endCallVoice } from './enter-call.ts';
 
 /**
  * Whoever was taken out of a chat, or out of the company, hears nothing more of it: no news of the call's end reaches

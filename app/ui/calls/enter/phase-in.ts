@@ -1,5 +1,5 @@
 import { rpc } from '../../foundation/link/rpc.ts';
-import { voiceOutputLevels } from '../../voice/talk/live/levels.ts';
+import { voiceOutputLevels } from '../../voice/talk/live/call-levels.ts';
 import {
   liveConversation,
   livePhase,

@@ -9,8 +9,8 @@ import { usePopover } from '../../controls/layers/use-popover.ts';
 import { Facts } from '../../controls/layout/table.tsx';
 import { canCall } from '../../foundation/link/session.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
-import { voiceLabel, voiceRows } from '../labels/call-voice.ts';
 import { voiceEngineLabels } from '../labels/engine-names.ts';
+import { voiceLabel, voiceRows } from '../labels/voice-labels.ts';
 import { callEngines, chosenVoiceEngine, setVoiceEngine } from '../state/call-engines.ts';
 
 interface EngineBadgeProps {

@@ -11,7 +11,7 @@ import { durationText, minuteMs, secondMs } from '../../../../common/time/durati
 import { clockTime, timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { namesWithRest } from './call-agents.ts';
-import { voiceLabel } from './call-voice.ts';
+import { voiceLabel } from './voice-labels.ts';
 
 type CallTimes = Pick<CallRecord, 'startedAt' | 'endedAt'> & {
   ring?: Pick<NonNullable<CallRecord['ring']>, 'until' | 'answeredAt' | 'declined'>;

@@ -4,8 +4,8 @@ import { agentsIn, agentWorkLabel, listeningLine } from './call-agents.ts';
 import { phaseOf } from './call-phase.ts';
 import { callRowLine, callStateWhen, callSummaryText, callTitle, lastLineOf, summaryLines } from './call-record.ts';
 import { continueWord, stopBanner } from './call-stop.ts';
-import { costLabel } from './call-voice.ts';
 import { liveVoiceLine } from './engine-names.ts';
+import { costLabel } from './voice-labels.ts';
 
 const at = Date.UTC(2026, 2, 3, 10, 31);
 const agent = (name: string, more: Partial<LiveCallAgent> = {}): LiveCallAgent => ({

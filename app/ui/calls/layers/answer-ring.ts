@@ -4,7 +4,7 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
-import { takeCall } from '../enter/call-voice.ts';
+import { takeCall } from '../enter/enter-call.ts';
 import { liveCalls } from '../state/call-store.ts';
 
 type Ring = Pick<ListedCall, 'callId' | 'conversationId' | 'calledBy' | 'until'>;

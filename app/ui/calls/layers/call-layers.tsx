@@ -12,7 +12,7 @@ import { closeCover, missedCalls } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { talkingChat } from '../../voice/host/window-voice.ts';
 import { isVoiceActive, liveConversation, voiceConversations } from '../../voice/talk/talk-state.ts';
-import { endCallVoice } from '../enter/call-voice.ts';
+import { endCallVoice } from '../enter/enter-call.ts';
 import { phaseIn } from '../enter/phase-in.ts';
 import { InCallView } from '../in-call/in-call-view.tsx';
 import { callClock } from '../labels/call-phase.ts';

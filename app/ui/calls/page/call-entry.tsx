@@ -6,14 +6,14 @@ import { chatsById } from '../../data/chats/chat-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
-import { joinOrStartCall } from '../enter/call-voice.ts';
+import { joinOrStartCall } from '../enter/enter-call.ts';
 import { hasSeveralPeople } from '../labels/call-members.ts';
 import { nameOfCall } from '../labels/name-of-call.ts';
 import { acceptCall } from '../layers/answer-ring.ts';
 import type { CalledChat } from '../recent/calls-by-day.ts';
 import { liveCallIn, openCallView } from '../state/call-store.ts';
-import { openCall } from './call-chat.ts';
 import { CallChatButton, CallRow } from './call-row.tsx';
+import { openCall } from './calls-page-actions.ts';
 
 export function CallEntry({ entry }: { entry: CalledChat }) {
   const { conversationId, variant, last, count, state, line, incoming, unseen } = entry;

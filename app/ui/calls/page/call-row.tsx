@@ -9,9 +9,9 @@ import { classes } from '../../controls/classes.ts';
 import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { route } from '../../foundation/routes/router.ts';
-import { chatCallable } from '../enter/call-voice.ts';
+import { chatCallable } from '../enter/enter-call.ts';
 import { callMemberRows } from '../sheet/member-rows.ts';
-import { callAgain, openCall } from './call-chat.ts';
+import { callAgain, openCall } from './calls-page-actions.ts';
 
 interface CallRowProps {
   chatId: string;

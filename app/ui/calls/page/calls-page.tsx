@@ -25,10 +25,10 @@ import {
 } from '../recent/recent-calls.ts';
 import { CallSheet } from '../sheet/call-sheet.tsx';
 import { liveCalls } from '../state/call-store.ts';
-import { createRoom } from './call-chat.ts';
 import { CallEntry } from './call-entry.tsx';
 import { CallChatButton, CallRow } from './call-row.tsx';
 import { callSearch, newCallAnchor, toggleNewCall } from './calls-header.tsx';
+import { createRoom } from './calls-page-actions.ts';
 import { RoomEntry } from './room-entry.tsx';
 
 export function CallsPage() {

@@ -3,11 +3,11 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
-import { chatCallable, joinOrStartCall, moveCallHere } from '../enter/call-voice.ts';
+import { chatCallable, joinOrStartCall, moveCallHere } from '../enter/enter-call.ts';
 import { membersLine } from '../labels/call-members.ts';
 import { liveCallIn, openCallView } from '../state/call-store.ts';
-import { openCall } from './call-chat.ts';
 import { CallRow } from './call-row.tsx';
+import { openCall } from './calls-page-actions.ts';
 
 export function RoomEntry({ chat }: { chat: Chat }) {
   const live = liveCallIn(chat.id);

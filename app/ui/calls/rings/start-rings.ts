@@ -15,7 +15,7 @@ import { limitedApp } from '../../foundation/platform.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { followMeshes } from '../../voice/talk/mesh/follow-meshes.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
-import { moveCallHere, takeCall } from '../enter/call-voice.ts';
+import { moveCallHere, takeCall } from '../enter/enter-call.ts';
 import { leaveEndedCalls } from '../enter/leave-ended-calls.ts';
 import { hasSeveralPeople } from '../labels/call-members.ts';
 import { ringsHere } from '../layers/answer-ring.ts';

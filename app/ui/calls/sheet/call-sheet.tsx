@@ -11,7 +11,7 @@ import { ownAgentList } from '../../data/company-pcs.ts';
 import { authorName } from '../../data/organisation.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { AudioLine } from '../audio/audio-line.tsx';
-import { openCall } from '../page/call-chat.ts';
+import { openCall } from '../page/calls-page-actions.ts';
 import { callEngines } from '../state/call-engines.ts';
 import { demoCalls } from '../state/demo-mark.ts';
 import { startCall } from '../state/start-call.ts';

@@ -3,7 +3,7 @@ import { isWithPerson } from '../../data/chats/chat-members.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
-import { startCallVoice } from '../enter/call-voice.ts';
+import { startCallVoice } from '../enter/enter-call.ts';
 import { tellRefused } from './call-actions.ts';
 import { olderPcText } from './call-errors.ts';
 import { applyCallState } from './call-store.ts';

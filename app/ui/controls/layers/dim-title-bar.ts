@@ -1,10 +1,10 @@
-import { desktopBridge } from '../../foundation/hosts.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 
 let recheck: (() => void) | undefined;
 
 /** The desktop window's own buttons lie above the backdrop, so it dims them itself. Gives a function that checks again. */
 export function dimTitleBarForDialogs(): () => void {
-  recheck ??= desktopBridge?.setTitleBarDim ? watchDialogs() : () => {};
+  recheck ??= desktopApi?.setTitleBarDim ? watchDialogs() : () => {};
   return recheck;
 }
 
@@ -16,7 +16,7 @@ function watchDialogs(): () => void {
     if (dim === sent) return;
     sent = dim;
     try {
-      await desktopBridge?.setTitleBarDim?.(dim);
+      await desktopApi?.setTitleBarDim?.(dim);
     } catch {
       // The next change tells it again.
     }

@@ -1,4 +1,4 @@
-import type { SearchHit } from '../../../../common/chats/answers.ts';
+import type { SearchHit } from '../../../../common/chats/method-answers.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';

@@ -1,4 +1,4 @@
-import type { SearchHit } from '../../../../common/chats/answers.ts';
+import type { SearchHit } from '../../../../common/chats/method-answers.ts';
 import { SearchMarks } from '../../controls/search-marks.tsx';
 import { shortTime } from '../../controls/time-texts.ts';
 import { compactLayout } from '../../foundation/layout.ts';

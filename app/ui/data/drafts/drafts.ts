@@ -4,7 +4,7 @@ import { draftMark } from '../../../../common/chats/draft-mark.ts';
 import { maxAttachments, maxBodyLength, maxLineSecrets } from '../../../../common/chats/line-limits.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import type { UiState } from '../../../../common/records/ui-state.ts';
-import { desktopBridge } from '../../foundation/hosts.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith, isPassingFailure } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -181,7 +181,7 @@ export async function restoreDrafts(): Promise<void> {
     tellOtherTabs({ left: true });
   });
   document.addEventListener('visibilitychange', () => void (document.hidden ? flushDrafts() : followOnReturn()));
-  desktopBridge?.onPrepareRestart?.(flushDrafts);
+  desktopApi?.onPrepareRestart?.(flushDrafts);
   addEventListener('focus', followOnReturn);
   hearOtherTabs({
     // Where two tabs have come to differ, each keeps its own text.

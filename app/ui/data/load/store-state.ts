@@ -1,6 +1,6 @@
 import { computed, signal } from '@preact/signals';
 import type { Result } from '../../../../common/methods/methods.ts';
-import type { PageEvents } from '../../foundation/link/protocol.ts';
+import type { PageEvents } from '../../foundation/link/page-events.ts';
 
 /** A load or the offline snapshot has filled the store. */
 export const storeLoaded = signal(false);

@@ -1,6 +1,6 @@
 import { effect, untracked } from '@preact/signals';
 import { pageVisible } from '../../foundation/layout.ts';
-import { forgetPerson } from '../../foundation/link/company.ts';
+import { forgetPerson } from '../../foundation/link/enter-company.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { pageSize } from '../lines/chat-lines.ts';
 import { isSettled } from '../lines/line.ts';

@@ -1,6 +1,6 @@
 import { batch, effect, untracked } from '@preact/signals';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
-import { forgetPerson } from '../../foundation/link/company.ts';
+import { forgetPerson } from '../../foundation/link/enter-company.ts';
 import { replicaEvents, serve } from '../../foundation/link/native/open-native-link.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';

@@ -1,4 +1,4 @@
-import { desktopBridge } from '../../foundation/hosts.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 import { feedbackFormOpen } from '../../foundation/page-signals.ts';
 import { requestScreenshot } from '../../phone/ask-host.ts';
 import { changeFeedback, type FeedbackDraft, feedbackDraft, isEmptyFeedback } from '../report/feedback-draft.ts';
@@ -43,8 +43,8 @@ const longestShotMs = 3000;
 
 /** What the window shows, as a data address; null when it cannot be captured. */
 async function takeScreenshot(): Promise<string | null> {
-  const shot = desktopBridge?.capture
-    ? desktopBridge.capture.window()
+  const shot = desktopApi?.capture
+    ? desktopApi.capture.window()
     : requestScreenshot().then((taken) => taken ?? drawPage());
   const late = new Promise<null>((resolve) => setTimeout(resolve, longestShotMs, null));
   return Promise.race([shot, late]).catch(() => null);

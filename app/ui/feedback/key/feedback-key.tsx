@@ -1,10 +1,10 @@
 import { IconButton } from '../../controls/button.tsx';
-import { desktopBridge } from '../../foundation/hosts.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 import { feedbackFormOpen } from '../../foundation/page-signals.ts';
 import { osName } from '../../foundation/platform.ts';
 import { feedbackPress } from './feedback-press.ts';
 
-const shortcut = desktopBridge?.onFeedbackKey && `${osName === 'mac' ? 'Meta' : 'Control'}+Shift+F`;
+const shortcut = desktopApi?.onFeedbackKey && `${osName === 'mac' ? 'Meta' : 'Control'}+Shift+F`;
 
 /** The megaphone: a tap opens the form, or closes it. */
 export function FeedbackKey({ iconSize = 18 }: { iconSize?: number }) {

@@ -1,6 +1,6 @@
 // The desktop window's link: a message port that the desktop process hands over.
-import type { desktopBridge } from '../hosts.ts';
-import { followIds } from './company.ts';
+import type { desktopApi } from '../hosts.ts';
+import { followIds } from './enter-company.ts';
 import type { Link, RpcClient } from './rpc-client.ts';
 
 // Taken as the page loads, so that a script which replaces them later can neither read the port nor take it over.
@@ -9,12 +9,12 @@ const { close, postMessage, start } = MessagePort.prototype;
 const { addEventListener } = EventTarget.prototype;
 const readData = getOwnPropertyDescriptor(MessageEvent.prototype, 'data')?.get;
 
-type Bridge = NonNullable<typeof desktopBridge>;
+type Api = NonNullable<typeof desktopApi>;
 
-export function portOpener(bridge: Bridge): (client: RpcClient) => Promise<Link> {
-  let connector: ReturnType<Bridge['claimConnector']> | undefined;
+export function portOpener(api: Api): (client: RpcClient) => Promise<Link> {
+  let connector: ReturnType<Api['claimConnector']> | undefined;
   try {
-    connector = bridge.claimConnector();
+    connector = api.claimConnector();
   } catch (error) {
     console.error('[ui] runtime connector already claimed', error);
   }

@@ -5,7 +5,7 @@ import { fnvKey } from '../../../../common/text/fnv.ts';
 import { appVersion } from '../../../../common/version.ts';
 import { hostedShell } from '../hosts.ts';
 import { AccessMark, type Refusal } from './access-mark.ts';
-import { enterCompany, followIds } from './company.ts';
+import { enterCompany, followIds } from './enter-company.ts';
 import { type PageKey, waysIn } from './page-key.ts';
 import type { SealedLine } from './page-proof.ts';
 import { changeToken, openProvenLine, Refused, socketAddress } from './proven-line.ts';

@@ -14,7 +14,7 @@ import { isPcWindow } from '../platform.ts';
 import type { Refusal } from './access-mark.ts';
 import { HeldTopics, topicBatches } from './held-topics.ts';
 import { Listeners } from './listeners.ts';
-import type { PageEvents } from './protocol.ts';
+import type { PageEvents } from './page-events.ts';
 import { RequestQueue } from './request-queue.ts';
 import { isPassingFailure, linkLost, RpcError } from './rpc-error.ts';
 import { pressOf } from './unanswered-presses.ts';

@@ -1,4 +1,4 @@
-import { desktopBridge, phoneHostPort } from '../hosts.ts';
+import { desktopApi, phoneHostPort } from '../hosts.ts';
 import { pageVisible } from '../layout.ts';
 import { portOpener } from './open-port.ts';
 import { rpc } from './rpc.ts';
@@ -7,7 +7,7 @@ import type { Link, RpcClient } from './rpc-client.ts';
 /** Opens the link over this client's carrier, and keeps it open. */
 export function startLink(): void {
   if (phoneHostPort) void import('../../phone/start-phone.ts').then(({ startPhone }) => startPhone());
-  else void rpc.start(desktopBridge ? portOpener(desktopBridge) : openWebApp);
+  else void rpc.start(desktopApi ? portOpener(desktopApi) : openWebApp);
   // A network that is back, or a phone taken out of the pocket, need not wait for the next attempt.
   addEventListener('online', () => rpc.wake());
   pageVisible.subscribe((visible) => visible && rpc.wake());

@@ -1,9 +1,9 @@
 import { computed, effect, signal } from '@preact/signals';
-import type { RuntimeStatus } from '../../../../common/desktop/desktop-bridge.ts';
+import type { RuntimeStatus } from '../../../../common/desktop/desktop-api.ts';
 import { shownPcName } from '../../../../common/records/system-info.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { loadError, offlineSince, storeLoaded, systemInfo, updateState } from '../../data/load/store-state.ts';
-import { desktopBridge, hostedLimit, hostFacts } from '../../foundation/hosts.ts';
+import { desktopApi, hostedLimit, hostFacts } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import type { ConnectionFacts } from './connection-text.ts';
@@ -18,7 +18,7 @@ export const addressIsLost = signal(false);
 export const linkIsAway = computed(() => downSince.value !== null);
 const engine = signal<RuntimeStatus | null>(null);
 
-desktopBridge?.onRuntime?.((status) => void (engine.value = status));
+desktopApi?.onRuntime?.((status) => void (engine.value = status));
 
 export function linkDownTimer(): () => void {
   let wasOpen = isPcWindow;

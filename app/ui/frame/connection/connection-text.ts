@@ -1,4 +1,4 @@
-import type { RuntimeStatus } from '../../../../common/desktop/desktop-bridge.ts';
+import type { RuntimeStatus } from '../../../../common/desktop/desktop-api.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { noticePriority, type StatusNotice } from '../../controls/notices/notices.ts';
 import { timeOfDay } from '../../controls/time-texts.ts';

@@ -14,7 +14,7 @@ interface FirstChoicesProps {
 /** For data that this version cannot open: bring it back, keep it or begin anew. */
 export function FirstChoices({ state, copies: [copy], actions }: FirstChoicesProps) {
   const { problem, canExportData, canStartFresh, platformAsset, companyBackups } = state;
-  const bridge = problem?.bridgeVersions[0];
+  const able = problem?.versionsThatCanRead[0];
   const [backup] = companyBackups;
   const copyIsNewer = copy && copy.createdAt > (backup?.createdAt ?? 0);
   const newest = copyIsNewer
@@ -22,27 +22,27 @@ export function FirstChoices({ state, copies: [copy], actions }: FirstChoicesPro
     : backup && { kind: `restore:${backup.path}`, at: backup.createdAt, restore: () => actions.restoreBackup(backup) };
   return (
     <div class="choices">
-      {bridge && (
-        <Choice hint={`Install Tamsel ${bridge}, open it once, then update.`}>
+      {able && (
+        <Choice hint={`Install Tamsel ${able}, open it once, then update.`}>
           <RepairButton
             actions={actions}
             kind="download"
             large
             variant="primary"
-            onClick={() => actions.download(bridge, platformAsset === true)}
+            onClick={() => actions.download(able, platformAsset === true)}
           >
             Keep my old data
           </RepairButton>
         </Choice>
       )}
-      {!bridge && newest && (
+      {!able && newest && (
         <Choice hint={`From ${fullTime(newest.at)}. What came later is not in it.`}>
           <RepairButton actions={actions} kind={newest.kind} large variant="primary" onClick={newest.restore}>
             Restore my newest backup
           </RepairButton>
         </Choice>
       )}
-      {!bridge && canExportData && (
+      {!able && canExportData && (
         <Choice hint="Save a ZIP copy of your data in Downloads.">
           <RepairButton
             actions={actions}

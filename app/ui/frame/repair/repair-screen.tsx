@@ -35,7 +35,7 @@ export function RepairScreen({ state }: { state: RepairState }) {
   const isDisk = isDiskProblem(problem);
   /** Another version would not open it either. */
   const isShut = isKeyring || isDisk;
-  const hasChoices = problem.bridgeVersions.length > 0 || problem.code === 'data_unreadable';
+  const hasChoices = problem.versionsThatCanRead.length > 0 || problem.code === 'data_unreadable';
   const canRestore = !isDataWell(problem) && (!isDisk || moreOpen);
 
   function toggleVersions(): void {
@@ -87,7 +87,7 @@ export function RepairScreen({ state }: { state: RepairState }) {
               <FirstChoices state={state} copies={usable} actions={actions} />
               <div class="quiet">
                 {otherVersion('ghost')}
-                {problem.bridgeVersions.length > 0 && exportData}
+                {problem.versionsThatCanRead.length > 0 && exportData}
                 {diagnostics}
                 {retry('ghost')}
               </div>
@@ -119,7 +119,7 @@ export function RepairScreen({ state }: { state: RepairState }) {
             </div>
           )}
 
-          {versionsOpen && <Versions needed={problem.bridgeVersions[0]} actions={actions} />}
+          {versionsOpen && <Versions needed={problem.versionsThatCanRead[0]} actions={actions} />}
           {moreOpen && more && (
             <div class="more">
               {[problem.detail, ...more].map((text) => text && <p key={text}>{text}</p>)}

@@ -2,7 +2,7 @@ import { enterSends } from '../../data/settings.ts';
 import './shortcuts-dialog.css';
 import { Dialog } from '../../controls/layers/dialog.tsx';
 import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
-import { desktopBridge } from '../../foundation/hosts.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 import { shortcutsOpen } from '../../foundation/page-signals.ts';
 import { isPcWindow, osName } from '../../foundation/platform.ts';
 import { shortcutGroups } from './shortcut-groups.ts';
@@ -25,7 +25,7 @@ function ShortcutsHelp() {
     mac: osName === 'mac',
     desktopApp: isPcWindow,
     enterSends: enterSends.value,
-    feedback: desktopBridge?.onFeedbackKey !== undefined && feedbackAvailable(),
+    feedback: desktopApi?.onFeedbackKey !== undefined && feedbackAvailable(),
   });
   return (
     <div class="shortcuts-help stack">

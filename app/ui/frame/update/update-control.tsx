@@ -10,14 +10,14 @@ import { ProgressRing } from '../../controls/progress-ring.tsx';
 import { Spinner } from '../../controls/spinner.tsx';
 import { useNow } from '../../controls/use-now.ts';
 import { updateState } from '../../data/load/store-state.ts';
-import { desktopBridge } from '../../foundation/hosts.ts';
-import type { PageEvents } from '../../foundation/link/protocol.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
+import type { PageEvents } from '../../foundation/link/page-events.ts';
 import { usualFailure } from '../../settings/about/update-texts.ts';
 import { percentOf, updateGlyph } from './update-glyph.ts';
 
 type Update = PageEvents['update.state'];
 
-const tell = (command: 'apply' | 'defer') => runOrNotify(() => desktopBridge?.updates?.[command]?.(), usualFailure);
+const tell = (command: 'apply' | 'defer') => runOrNotify(() => desktopApi?.updates?.[command]?.(), usualFailure);
 
 /** The state of the desktop app's update, and the way to it; in a phone-sized window a cell of the header. */
 export function UpdateControl({ compact }: { compact?: boolean }) {

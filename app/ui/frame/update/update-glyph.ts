@@ -1,5 +1,5 @@
 import { clamp } from '../../../../common/clamp.ts';
-import type { PageEvents } from '../../foundation/link/protocol.ts';
+import type { PageEvents } from '../../foundation/link/page-events.ts';
 import { installingText, usualFailure } from '../../settings/about/update-texts.ts';
 
 interface UpdateGlyph {

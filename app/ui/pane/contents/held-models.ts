@@ -1,5 +1,5 @@
 import { listen } from '../../controls/listen.ts';
-import { desktopBridge } from '../../foundation/hosts.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 
 /**
  * One model for each text that is edited, however many panes show it. A model that nobody shows stays for as long as
@@ -14,7 +14,7 @@ export class HeldModels<Model extends { readonly unsaved: boolean; close?(): voi
   constructor(private readonly keep: (model: Model) => Promise<void>) {
     addEventListener('pagehide', () => void this.#keepAll().catch(() => {}));
     // The desktop's window stays, out of sight, when this fails.
-    desktopBridge?.onPrepareRestart?.(async () => {
+    desktopApi?.onPrepareRestart?.(async () => {
       await this.#keepAll();
       this.#mayLeave = true;
     });

@@ -7,8 +7,8 @@ import { closeTab, moveTab, moveToSpace } from '../tabs/tab-actions.ts';
 import { tabIdsOf } from '../tabs/tab-store.ts';
 import { tabTitle, tabTooltip } from '../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
-import { goToTab } from '../websites/hands.ts';
 import { tellBrowser, websiteOf } from '../websites/websites-here.ts';
+import { goToTab } from '../websites/where-hands-are.ts';
 import { TabIcon } from './tab-icon.tsx';
 import { tabMenu } from './tab-menu.ts';
 

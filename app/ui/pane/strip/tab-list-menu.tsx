@@ -9,7 +9,7 @@ import { closeTab } from '../tabs/tab-actions.ts';
 import { shownTab } from '../tabs/tab-store.ts';
 import { tabHost, tabTitle } from '../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
-import { goToTab } from '../websites/hands.ts';
+import { goToTab } from '../websites/where-hands-are.ts';
 import { TabIcon } from './tab-icon.tsx';
 import { tabMenu } from './tab-menu.ts';
 

@@ -1,5 +1,5 @@
 import type { WorkspaceLayout } from '../../../../common/records/side-tabs.ts';
-import { writesInPane } from '../websites/hands.ts';
+import { writesInPane } from '../websites/where-hands-are.ts';
 import { firstOfEach, tabsOfLayout } from './stored-tabs.ts';
 import { earlyTabs, shownOf, tabsOf, workspaceTabs } from './tab-store.ts';
 

@@ -1,7 +1,7 @@
 import { newId } from '../../../../common/ids.ts';
 import { remoteTabId } from '../../../../common/records/side-tabs.ts';
-import { goToTab, turnToWebsite } from '../websites/hands.ts';
 import { isHere, tellBrowser, websitePc, windowBrowser } from '../websites/websites-here.ts';
+import { goToTab, turnToWebsite } from '../websites/where-hands-are.ts';
 import { openPane, type TabPlace } from './open-pane.ts';
 import { changeSpace, shownTab, spaceOfTab, tabsOf } from './tab-store.ts';
 import { tabAddress } from './tab-titles.ts';

@@ -9,7 +9,7 @@ import { activeChatId } from '../../foundation/routes/router.ts';
 import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import { workspaceOpen } from '../../frame/desktop/frame-layout.ts';
 import { paneSpaces } from '../pane-space.ts';
-import { writesInPane } from '../websites/hands.ts';
+import { writesInPane } from '../websites/where-hands-are.ts';
 import { keepTabs } from './keep-tabs.ts';
 import { revealPane } from './open-pane.ts';
 import { lastSpace, shownOf, tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';

@@ -1,9 +1,9 @@
 import { effect } from '@preact/signals';
-import type { WorkspaceBrowserBridge } from '../../../../common/desktop/web-tab-record.ts';
+import type { WorkspaceBrowserApi } from '../../../../common/desktop/web-tab-record.ts';
 import { floating } from '../../controls/layers/floating.ts';
 import { listen, together } from '../../controls/listen.ts';
-import { writesHere } from './hands.ts';
 import { LastPicture } from './last-picture.ts';
+import { writesHere } from './where-hands-are.ts';
 
 const frameMs = 17;
 /** Hands that rested as long may be on their way to a menu. */
@@ -12,7 +12,7 @@ const restedMs = 1000;
 /** By website, who places it: a view may give its place to another one. */
 const placers = new Map<string, object>();
 
-type Browser = Pick<WorkspaceBrowserBridge, 'command' | 'capture'>;
+type Browser = Pick<WorkspaceBrowserApi, 'command' | 'capture'>;
 
 /**
  * Keeps the window of a website over its place in the page. Where something of ours has to lie over it, it is hidden,

@@ -3,10 +3,10 @@ import { computed, signal } from '@preact/signals';
 import type { WebTabCommand, WebTabRecord } from '../../../../common/desktop/web-tab-record.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { SignalMap } from '../../data/signal-map.ts';
-import { desktopBridge } from '../../foundation/hosts.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 import type { PanelTab, WorkspaceTab } from '../tabs/workspace-tab.ts';
 
-export const windowBrowser = desktopBridge?.workspaceBrowser;
+export const windowBrowser = desktopApi?.workspaceBrowser;
 
 /** The PC that keeps this page's tabs, once it is known that its window can show websites. */
 export const websitePc = signal<string | null>(null);

@@ -1,7 +1,7 @@
 import { asObject, asText } from '../../../../common/json.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
 import type { RunEntry } from '../run-steps.ts';
-import { type ChangedFile, changedFiles } from './changed-lines.ts';
+import { type ChangedFile, changedFiles } from './changed-files.ts';
 import { DataBlock } from './data-block.tsx';
 import { Step } from './step.tsx';
 import { stepOfCall, toolStepIcons } from './step-of-call.ts';

@@ -1,6 +1,6 @@
 import { useState } from 'preact/hooks';
 import { batchesOf } from '../../../../common/batches.ts';
-import type { ChatExport } from '../../../../common/chats/answers.ts';
+import type { ChatExport } from '../../../../common/chats/method-answers.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';

@@ -1,7 +1,7 @@
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import { desktopBridge } from '../../foundation/hosts.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 
-const pick = desktopBridge?.files?.pickFolder;
+const pick = desktopApi?.files?.pickFolder;
 
 /** Only the desktop window can show the PC's folders. */
 export const canPickFolder = pick !== undefined;

@@ -1,5 +1,5 @@
 import { debInstallCommand } from '../../../../common/desktop/deb-install-command.ts';
-import type { PageEvents } from '../../foundation/link/protocol.ts';
+import type { PageEvents } from '../../foundation/link/page-events.ts';
 
 type Update = PageEvents['update.state'];
 

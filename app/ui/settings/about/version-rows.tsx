@@ -5,7 +5,7 @@ import { Switch } from '../../controls/choices/switch.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { systemInfo, updateState } from '../../data/load/store-state.ts';
 import { preferences } from '../../data/settings.ts';
-import { desktopBridge } from '../../foundation/hosts.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { saveSettings } from '../save-settings.ts';
@@ -15,7 +15,7 @@ export function VersionRow() {
   const update = updateState.value;
   const [failure, setFailure] = useState('');
   const action = isPcWindow ? updateAction(update, failure) : undefined;
-  const apply = desktopBridge?.updates?.apply;
+  const apply = desktopApi?.updates?.apply;
   const status = updateStatusText(update, systemInfo.value?.packaged);
   const hint = [status, action?.hint, !isPcWindow && installHint()].filter(Boolean).join(' · ');
 

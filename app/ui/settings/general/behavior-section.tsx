@@ -3,7 +3,7 @@ import { Switch } from '../../controls/choices/switch.tsx';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { systemInfo } from '../../data/load/store-state.ts';
-import { desktopBridge, phoneHostPort } from '../../foundation/hosts.ts';
+import { desktopApi, phoneHostPort } from '../../foundation/hosts.ts';
 import { osNameOf } from '../../foundation/os-name.ts';
 import { isPcWindow, osName } from '../../foundation/platform.ts';
 import { phoneAudioOption, setPhoneAudio } from '../../voice/phone/phone-audio.ts';
@@ -60,7 +60,7 @@ export function BehaviorSection({ preferences, pace }: { preferences: Preference
         row('enterSends', 'Enter sends', preferences.enterSends ? 'Shift+Enter for a new line' : 'Ctrl+Enter sends')}
       <SandboxNote />
       <BubbleNote />
-      {desktopBridge?.broker && <BrokerRow broker={desktopBridge.broker} />}
+      {desktopApi?.broker && <BrokerRow broker={desktopApi.broker} />}
       <ShellNote />
     </SettingsGroup>
   );

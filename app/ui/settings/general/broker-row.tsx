@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'preact/hooks';
-import type { BrokerState, DesktopBroker } from '../../../../common/desktop/desktop-bridge.ts';
+import type { BrokerState, DesktopBroker } from '../../../../common/desktop/desktop-api.ts';
 import { Button } from '../../controls/button.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';

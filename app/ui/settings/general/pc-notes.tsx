@@ -3,7 +3,7 @@ import { CopyBox } from '../../controls/copy-box.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { systemInfo } from '../../data/load/store-state.ts';
-import { desktopBridge } from '../../foundation/hosts.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 
 export function SandboxNote() {
   const off = systemInfo.value?.sandboxOff;
@@ -23,7 +23,7 @@ export function SandboxNote() {
 }
 
 export function BubbleNote() {
-  const bubble = useLoad(async () => desktopBridge?.bubbleState?.(), []).data;
+  const bubble = useLoad(async () => desktopApi?.bubbleState?.(), []).data;
   return bubble?.wayland ? <SettingsRow label="Floating bubble isn't available on Wayland yet" /> : null;
 }
 

@@ -7,7 +7,7 @@ import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Tag } from '../../controls/tag.tsx';
-import { desktopBridge } from '../../foundation/hosts.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { canEditSettings } from '../settings-lock.ts';
@@ -24,7 +24,7 @@ export function ChosenList({ capability }: { capability: PermissionCategory }) {
   const { field, kind, empty, normalize } = rule;
   const listed = () => currentSecurity()[field] ?? [];
   const editable = canEditSettings();
-  const pickFolder = kind === 'folder' ? desktopBridge?.files?.pickFolder : undefined;
+  const pickFolder = kind === 'folder' ? desktopApi?.files?.pickFolder : undefined;
 
   const add: AddEntry = (typed) => {
     const entry = normalize(typed);

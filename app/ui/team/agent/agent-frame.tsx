@@ -2,8 +2,8 @@ import type { ComponentChildren, Ref } from 'preact';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { Centered, EmptyState } from '../../controls/empty-state.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
+import { holdPageHeight } from '../../controls/layout/hold-page-height.ts';
 import { Page } from '../../controls/layout/page.tsx';
-import { scrollKeeper } from '../../controls/layout/scroll-keeper.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { Spinner } from '../../controls/spinner.tsx';
@@ -56,12 +56,12 @@ export function AgentColumn({ agent, menu: builder, class: extra, scroller, chil
   const menu = useContextMenu(() => builder?.() ?? agentMenu(agent));
 
   function onClickCapture(event: MouseEvent & { currentTarget: HTMLElement }): void {
-    scrollKeeper.onClickCapture(event);
+    holdPageHeight.onClickCapture(event);
     menu.onClickCapture(event);
   }
 
   return (
-    <Page class={extra} scroller={{ ...menu, ...scrollKeeper, onClickCapture, ref: scroller }}>
+    <Page class={extra} scroller={{ ...menu, ...holdPageHeight, onClickCapture, ref: scroller }}>
       {children}
     </Page>
   );

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type DeviceChoice, DeviceChooser } from './device-chooser.ts';
-import type { DeviceKind } from './record-kind.ts';
+import type { DeviceKind } from './recording-kind.ts';
 
 function chooser(kind: DeviceKind) {
   const mediaDevices = Object.assign(new EventTarget(), {

@@ -1,5 +1,5 @@
 import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
-import type { DeviceKind } from './record-kind.ts';
+import type { DeviceKind } from './recording-kind.ts';
 
 export interface Device {
   id: string;

@@ -1,9 +1,9 @@
 import { Select } from '../../controls/select/select.tsx';
 import type { DeviceChoice } from './device-chooser.ts';
-import type { RecordKind } from './record-kind.ts';
+import type { RecordingKind } from './recording-kind.ts';
 
 interface DeviceSelectProps {
-  kind: RecordKind;
+  kind: RecordingKind;
   choice?: DeviceChoice;
   onChoose(id: string): void;
 }

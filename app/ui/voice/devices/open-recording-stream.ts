@@ -2,7 +2,7 @@ import { turnOnMicrophone } from '../sound/microphones.ts';
 import { openMicrophone } from '../sound/open-microphone.ts';
 import { armMedia } from './arm-media.ts';
 import { rememberedDevice } from './device-chooser.ts';
-import type { CameraFacing, RecordKind } from './record-kind.ts';
+import type { CameraFacing, RecordingKind } from './recording-kind.ts';
 
 interface StreamWish {
   camera?: CameraFacing;
@@ -10,7 +10,7 @@ interface StreamWish {
 }
 
 /** The person chooses a screen in the browser's own window; a microphone or camera that is gone is replaced. */
-export async function openRecordingStream(kind: RecordKind, wish: StreamWish = {}): Promise<MediaStream> {
+export async function openRecordingStream(kind: RecordingKind, wish: StreamWish = {}): Promise<MediaStream> {
   if (kind === 'audio') return withoutGoneDevice(openAudio, wish.deviceId);
   await armMedia(['audio', 'video']);
   if (kind === 'screen') return navigator.mediaDevices.getDisplayMedia({ video: true, audio: true });

@@ -7,7 +7,7 @@ import { isStored } from '../../data/files/held-recording.ts';
 import { heldRecordings } from '../takes/page-takes.ts';
 import type { WordsPlace } from '../takes/take-journal.ts';
 import type { Transcript } from '../takes/transcript.ts';
-import { flushHeldRecordings } from './held-recordings.ts';
+import { flushHeldRecordings } from './send-held-recordings.ts';
 import type { DictationResult } from './words-of-take.ts';
 
 /** True when words came, or silence, and nothing is left for the person to see to. */

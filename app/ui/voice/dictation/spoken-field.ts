@@ -17,7 +17,7 @@ const landing = new Map<string, Promise<boolean>>();
 const load = async () => ({
   ...(await import('./dictation.ts')),
   ...(await import('./failed-dictation.ts')),
-  ...(await import('./held-recordings.ts')),
+  ...(await import('./send-held-recordings.ts')),
 });
 /** There once somebody speaks, so that a dictation which is to end does so at once. */
 let code: Awaited<ReturnType<typeof load>> | undefined;

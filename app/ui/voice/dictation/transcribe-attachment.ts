@@ -7,8 +7,8 @@ import { speechInto } from '../voice-state.ts';
 import { notePending } from './dictation.ts';
 import { selectionOf } from './dictation-button.tsx';
 import { hearAgain } from './hear-again.ts';
-import { flushHeldRecordings } from './held-recordings.ts';
 import { insertWords } from './land-in-draft.ts';
+import { flushHeldRecordings } from './send-held-recordings.ts';
 import { transcribing } from './transcriptions.ts';
 
 /** The person asks for the words of a recording in their composer. */

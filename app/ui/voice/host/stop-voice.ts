@@ -1,4 +1,4 @@
-import { endCallVoice } from '../../calls/enter/call-voice.ts';
+import { endCallVoice } from '../../calls/enter/enter-call.ts';
 import { callRequest } from '../../calls/state/call-store.ts';
 import { cancelDictation, endDictation } from '../dictation/dictation.ts';
 import { endRecordings } from '../recordings/open-recordings.ts';

@@ -1,5 +1,5 @@
 import { clamp } from '../../../../common/clamp.ts';
-import type { RecordKind } from '../devices/record-kind.ts';
+import type { RecordingKind } from '../devices/recording-kind.ts';
 import { type StreamRecorder, WavRecorder } from './wav-recorder.ts';
 
 const videoTypes = ['video/webm;codecs=vp8,opus', 'video/webm;codecs=vp9,opus', 'video/webm', 'video/mp4'];
@@ -11,7 +11,7 @@ const filledShare = 0.8;
 
 /** Records a film so that the longest one that is wanted still fits. */
 export function makeRecorder(
-  kind: RecordKind,
+  kind: RecordingKind,
   stream: MediaStream,
   maxBytes: number,
   maxSeconds = 0,

@@ -9,12 +9,12 @@ import { armMedia } from '../devices/arm-media.ts';
 import { captureErrorText } from '../devices/capture-error-text.ts';
 import { type DeviceChoice, DeviceChooser } from '../devices/device-chooser.ts';
 import { openRecordingStream, stopTracks } from '../devices/open-recording-stream.ts';
-import type { CameraFacing, RecordKind } from '../devices/record-kind.ts';
+import type { CameraFacing, RecordingKind } from '../devices/recording-kind.ts';
 import { finishTake } from './finish-take.ts';
-import { holdRecording } from './held-recordings.ts';
 import { makeRecorder } from './make-recorder.ts';
 import { mediaSeconds } from './media-seconds.ts';
 import { setOpen, setRunning } from './open-recordings.ts';
+import { holdRecording } from './tell-of-recordings.ts';
 import type { StreamRecorder } from './wav-recorder.ts';
 
 const tickMs = 500;
@@ -77,7 +77,7 @@ export class Recording {
   #release?: () => void;
 
   constructor(
-    readonly kind: RecordKind,
+    readonly kind: RecordingKind,
     private readonly options: RecordingOptions = {},
   ) {
     if (kind === 'screen') return;

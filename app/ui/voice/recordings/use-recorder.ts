@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'preact/hooks';
-import type { RecordKind } from '../devices/record-kind.ts';
+import type { RecordingKind } from '../devices/recording-kind.ts';
 import { Recording, type RecordingOptions } from './recording.ts';
 
 /** A recorder for as long as the view is there. */
 export function useRecorder(
-  kind: RecordKind,
+  kind: RecordingKind,
   options: RecordingOptions = {},
   begin = (recording: Recording): unknown => recording.findUnsent(),
 ): Recording {

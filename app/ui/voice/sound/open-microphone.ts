@@ -1,5 +1,5 @@
 import { type Capture, type OnSamples, openCapture } from '../../../../common/sound/open-capture.ts';
-import { desktopBridge } from '../../foundation/hosts.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 import { type MicrophoneUse, turnOnMicrophone } from './microphones.ts';
 
 /** Filled in by the build. */
@@ -30,7 +30,7 @@ export function openMicrophone(
     stream: isNew ? undefined : source,
     mediaDevices:
       isNew && navigator.mediaDevices ? { getUserMedia: (wanted = {}) => turnOnMicrophone(source, wanted) } : undefined,
-    arm: () => desktopBridge?.armMedia?.(['audio']),
+    arm: () => desktopApi?.armMedia?.(['audio']),
     constraints: { ...constraints, echoCancellation: !plain, noiseSuppression: !plain, autoGainControl: !plain },
     worklet: { module: pcmWorkletAddress, name: 'ostrel-pcm-tap' },
   });

@@ -3,7 +3,7 @@
 import type { Attachment } from '../../../../common/records/message.ts';
 import { heldRecordingId } from '../../data/files/held-recording.ts';
 import { uploadAttachment } from '../../data/files/upload-file.ts';
-import { flushHeldRecordings } from '../dictation/held-recordings.ts';
+import { flushHeldRecordings } from '../dictation/send-held-recordings.ts';
 import { heldRecordings } from './page-takes.ts';
 
 interface SentLine {

@@ -4,7 +4,7 @@ import { guardScreen } from './guard-screen.ts';
 
 type Listener = (channel: string, args: unknown[], port?: MessagePort) => void;
 
-/** What the bridge gets of the desktop process. */
+/** What the desktop API gets of the desktop process. */
 export interface PageShell {
   send(channel: string, ...args: unknown[]): void;
   onMessage(listener: Listener): void;

@@ -1,5 +1,5 @@
 // Runs beside the app's page in a world of its own, where the browser's tools reach it and the page's scripts don't.
-// Passes messages between the desktop process and the page's bridge.
+// Passes messages between the desktop process and the page's desktop API.
 
 import { dropBrowserKeys } from './browser-keys.ts';
 import { type ButtonsLook, drawButtons, watchHandle } from './window-header.ts';
@@ -15,24 +15,24 @@ export type ToPage =
   | { buttons: ButtonsLook }
   | { screen: boolean };
 
-const { port1: bridge, port2: bridgesEnd } = new MessageChannel();
+const { port1: page, port2: pagesEnd } = new MessageChannel();
 const ports = new Map<number, MessagePort>();
 
 const say = (message: object) => tell(JSON.stringify(message));
 
-bridge.onmessage = ({ data: { channel, args } }) => say({ channel, args });
+page.onmessage = ({ data: { channel, args } }) => say({ channel, args });
 watchHandle((handle) => say({ handle }));
 dropBrowserKeys(false);
 
 function hear(message: ToPage): void {
   if ('buttons' in message) drawButtons(message.buttons, (button) => say({ button }));
   else if ('channel' in message) {
-    bridge.postMessage(message, message.port === undefined ? [] : [openPort(message.port)]);
-  } else if ('screen' in message) bridge.postMessage(message);
+    page.postMessage(message, message.port === undefined ? [] : [openPort(message.port)]);
+  } else if ('screen' in message) page.postMessage(message);
   else if ('ended' in message) {
     ports.get(message.ended)?.close();
     ports.delete(message.ended);
-    bridge.postMessage(message);
+    page.postMessage(message);
   } else ports.get(message.port)?.postMessage(message.message);
 }
 
@@ -48,4 +48,4 @@ Object.assign(globalThis, {
     for (const message of messages) hear(message);
   },
 });
-window.postMessage(tag, location.origin, [bridgesEnd]);
+window.postMessage(tag, location.origin, [pagesEnd]);

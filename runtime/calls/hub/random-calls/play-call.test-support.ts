@@ -3,7 +3,7 @@ import type { CallRecord, CallVoice } from '../../../../common/records/call.ts';
 import { ManualClock } from '../../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../../tests/support/manual-timers.ts';
 import { memoryLog } from '../../../../tests/support/memory-log.ts';
-import { CallGate } from '../../floor/gate/call-gate.ts';
+import { Switchboard } from '../../floor/switchboard/switchboard.ts';
 import { CallHub } from '../call-hub.ts';
 import type { LiveCall } from '../live-call.ts';
 import { mainVoice } from '../live-call.ts';
@@ -90,7 +90,7 @@ export class PlayedCall {
       addressed: (_: LiveCall, ids: string[]) => this.work(ids),
       stop: () => this.stopWork(),
     });
-    new CallGate(this.hub, {
+    new Switchboard(this.hub, {
       clock,
       timers,
       log: this.log,

@@ -133,7 +133,7 @@ class RandomAgent {
       smtp: this.servers.smtp,
       assertCurrent,
       mark: kept('mark'),
-      letters: kept('letters'),
+      notInSent: kept('letters'),
       onNewMail: ({ messageIds = [] }) => {
         assertCurrent();
         this.#told.push(...messageIds.map((id) => Number(id.split('/')[2])));

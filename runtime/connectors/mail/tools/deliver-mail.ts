@@ -1,7 +1,7 @@
 import { domainAllowed } from '../../../../common/web-hosts.ts';
 import type { McpToolResult } from '../../mcp/app-connection.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
-import type { LooseLetter } from '../mail-target.ts';
+import type { LetterNotInSent } from '../mail-target.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { checkContactStops } from '../rules/contact-stops.ts';
 import { type SendResult, sendMail } from '../smtp/send-mail.ts';
@@ -9,7 +9,7 @@ import { SmtpError } from '../smtp/smtp-error.ts';
 import { peopleText } from './header-text.ts';
 import { type BuiltMessage, keepMessage } from './keep-message.ts';
 import { filesText, type Letter, letterRecord } from './letter.ts';
-import { forgetLetter, noteLetter, refuseSecondTry } from './loose-letters.ts';
+import { forgetNotInSent, noteNotInSent, refuseSecondTry } from './letters-not-in-sent.ts';
 import { type MailToolContext, mailResult } from './mail-tool-context.ts';
 
 interface DeliverOptions {
@@ -33,9 +33,9 @@ export async function deliverMail(
   const { to, cc, bcc, subject } = letter;
   const { messageId } = message;
   const recipients = [...new Set([...to, ...cc, ...bcc].map(({ address }) => address))];
-  const loose = { messageId, to: recipients.toSorted().join(', '), subject, at: Date.now(), isSent: false };
-  if (!again) refuseSecondTry(target, loose);
-  const { rejected } = await send(context, recipients, message.raw, loose);
+  const noted = { messageId, to: recipients.toSorted().join(', '), subject, at: Date.now(), isSent: false };
+  if (!again) refuseSecondTry(target, noted);
+  const { rejected } = await send(context, recipients, message.raw, noted);
   const notes = rejected.length > 0 ? [`Not delivered to: ${rejected.join(', ')}.`] : [];
   const afterwards = async (work: () => Promise<unknown>, failure: string) => {
     await work().catch(() => notes.push(failure));
@@ -49,9 +49,9 @@ export async function deliverMail(
       const isKept =
         domainAllowed(gmailDomains, target.smtp.host) || (await providers.has(mailbox, messageId).catch(() => false));
       if (!isKept) await keepMessage(mailbox, message, sentFolder);
-      forgetLetter(target, loose);
+      forgetNotInSent(target, noted);
     } catch (error) {
-      noteLetter(target, { ...loose, isSent: true });
+      noteNotInSent(target, { ...noted, isSent: true });
       throw error;
     }
   };
@@ -66,7 +66,7 @@ async function send(
   { target, sockets, timeoutMs, signal }: MailToolContext,
   recipients: string[],
   raw: Buffer,
-  loose: LooseLetter,
+  noted: LetterNotInSent,
 ): Promise<SendResult> {
   const assertCurrent = async () => {
     target.assertCurrent?.();
@@ -86,10 +86,10 @@ async function send(
       timeoutMs,
       assertCurrent,
       // Before it goes: nothing may be left to do this afterwards.
-      onLeave: () => noteLetter(target, loose),
+      onLeave: () => noteNotInSent(target, noted),
     });
   } catch (error) {
-    if (!(error instanceof McpTransportError && error.sent)) forgetLetter(target, loose);
+    if (!(error instanceof McpTransportError && error.sent)) forgetNotInSent(target, noted);
     throw error instanceof SmtpError ? new MailError(`Not sent: ${error.message}`) : error;
   }
 }

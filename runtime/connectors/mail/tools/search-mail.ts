@@ -13,8 +13,8 @@ import { parseMessage } from '../mime/parse-message.ts';
 import { automaticReason } from '../rules/automatic-reason.ts';
 import { textParam } from '../rules/mail-params.ts';
 import { peopleText, subjectText } from './header-text.ts';
+import { missingIn } from './letters-not-in-sent.ts';
 import { isAnsweredBy } from './load-message.ts';
-import { missingIn } from './loose-letters.ts';
 import { type MailTool, mailResult } from './mail-tool-context.ts';
 
 interface MessageSummary {

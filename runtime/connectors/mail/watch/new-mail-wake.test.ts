@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { testTurns } from '../../../../tests/support/test-turns.ts';
+import { noteSender } from '../letter-senders.ts';
 import { newMessageId } from '../mime/build-message.ts';
-import { noteSender } from '../sent-letters.ts';
 import type { WatchedMailbox } from './mail-wake-note.ts';
 import { NewMailWake } from './new-mail-wake.ts';
 

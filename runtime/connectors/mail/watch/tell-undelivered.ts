@@ -4,9 +4,9 @@ import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
 import { sendersOf } from '../../../visibility/colleague-ids.ts';
 import { wordsFor } from '../../../visibility/whose-words.ts';
+import { senderOf } from '../letter-senders.ts';
 import type { UndeliveredLetter } from '../mail-target.ts';
 import { isMadeHere } from '../mime/build-message.ts';
-import { senderOf } from '../sent-letters.ts';
 import { mailboxLabel, type WatchedMailbox } from './mail-wake-note.ts';
 
 /**

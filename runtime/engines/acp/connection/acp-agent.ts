@@ -27,7 +27,7 @@ export interface AcpSession {
   /** Where the agent's own tools start. */
   cwd: string;
   config: AcpSessionConfig;
-  /** Its route through the MCP bridge. */
+  /** Its route through its lasting MCP address. */
   proxyKey?: string;
   turn?: TurnHandlers;
 }

@@ -1,6 +1,6 @@
 // What a provider's bytes are. Narrower than `sniffMime`: only what providers make counts here.
 import { mebibyte } from '../../../../common/sizes.ts';
-import { hasMark } from '../../../../machine/files/marks.ts';
+import { hasMark } from '../../../../machine/files/byte-marks.ts';
 
 /** The largest answer that is taken, by what is made. */
 export const mediaMaxBytes = {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { pcm16Bytes } from '../../../../common/sound/pcm.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { canary, plantModel, withLocalSpeech } from '../../../../tests/support/speech-models.ts';
-import { callingCompany } from '../../../models/helper-calls/calls.test-support.ts';
+import { companyWithModels } from '../../../models/helper-calls/helper-calls.test-support.ts';
 import { soundFile } from '../../audio/wav-file.ts';
 import { sample } from '../../samples.test-support.ts';
 import { soundFields } from './sound-labels.ts';
@@ -11,7 +11,7 @@ import { soundFields } from './sound-labels.ts';
 const sound = (level: number) => new Float32Array(96_000).fill(level, 32_000, 80_000);
 
 async function tagging() {
-  const company = await callingCompany();
+  const company = await companyWithModels();
   const { services } = company;
   const call = toolsOf(services, services.agents.create({ name: 'Mara', createdBy: 'human' }).id);
   const ask = async (tool: string, bytes: Buffer, name: string, more = {}) => {

@@ -2,14 +2,14 @@ import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { gate } from '../../../../fakes/model-server/steps.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
-import { callingCompany } from '../../../models/helper-calls/calls.test-support.ts';
+import { companyWithModels } from '../../../models/helper-calls/helper-calls.test-support.ts';
 import { soundFile } from '../../audio/wav-file.ts';
 import { mp3Seconds } from '../../facts/probe-mp3.ts';
 import { MediaRepo } from '../../media-repo.ts';
 import { sample } from '../../samples.test-support.ts';
 
 async function listening(name = 'talk.wav', bytes = soundFile(new Float32Array(160_000).fill(0.1), 16_000)) {
-  const company = await callingCompany();
+  const company = await companyWithModels();
   const { services } = company;
   const agentId = services.agents.create({ name: 'Mara', createdBy: 'human' }).id;
   const { id: fileId } = await services.files.put(bytes, name);

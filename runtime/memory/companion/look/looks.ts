@@ -17,7 +17,7 @@ import type { LookResult, ProposedEffort } from '../mind/look-request.ts';
 import type { SubconsciousMind } from '../mind/subconscious-mind.ts';
 import { logQuietly } from '../quietly.ts';
 import { type ColleaguesTurn, noteColleaguesWords } from './colleagues-words.ts';
-import { LookPace } from './look-pace.ts';
+import { LookSpeed } from './look-speed.ts';
 import type { BeforeTurnInput } from './wake-text.ts';
 import { wakeText } from './wake-text.ts';
 
@@ -25,7 +25,7 @@ const maxWaitMs = 12 * secondMs;
 
 /** Starts the look before a turn, and waits for it or lets it run beside the turn. */
 export class Looks {
-  readonly speed: LookPace;
+  readonly speed: LookSpeed;
   /** The looks that still run, each until what it found is stored. */
   readonly #routing = new Set<Promise<unknown>>();
 
@@ -33,7 +33,7 @@ export class Looks {
     private readonly services: Services,
     private readonly minds: SubconsciousMind,
   ) {
-    this.speed = new LookPace(services);
+    this.speed = new LookSpeed(services);
   }
 
   /** The pointers for the coming turn. Those of a late look reach the following turn, and its effort is dropped. */

@@ -1,8 +1,8 @@
 import { keepThoughtTool } from '../../tools/keep-thought-tool.ts';
 import type { CompanionTool } from './loop-context.ts';
-import { loopAgentTell, loopDone } from './tools/answers.ts';
 import { loopKnowledgeFind, loopKnowledgeOpen } from './tools/knowledge.ts';
 import { loopMemoryBrowse, loopMemoryForget, loopMemoryRead, loopMemoryWrite } from './tools/memory.ts';
+import { loopAgentTell, loopDone } from './tools/tell-and-done.ts';
 import { loopVectorEmbed, loopVectorSearch } from './tools/vectors.ts';
 import { loopVoiceWords } from './tools/voice-words.ts';
 

@@ -3,7 +3,7 @@ import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
 import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import type { TextConversation } from '../../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../../services.ts';
-import { noteReader } from '../../finder/reach.ts';
+import { noteReader } from '../../finder/note-reader.ts';
 import { notePath } from '../../folder/memory-paths.ts';
 import { inFolders } from '../../search/knowledge-query.ts';
 import { isThoughtsPath } from '../../thoughts.ts';

@@ -1,6 +1,6 @@
 import { asObjects, asText } from '../../../../common/json.ts';
 import type { Services } from '../../../services.ts';
-import { noteReader } from '../../finder/reach.ts';
+import { noteReader } from '../../finder/note-reader.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
 import { saidBy } from '../../words/said-by.ts';
 import type { SubconsciousHint } from '../hints.ts';

@@ -9,7 +9,7 @@ import { stripInvisible } from '../../../prompts/skills/strip-invisible.ts';
 import { summarizeMarkdown } from '../../../prompts/skills/summarize-markdown.ts';
 import { pathWithin } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
-import { mayRead } from '../reach.ts';
+import { mayRead } from '../note-reader.ts';
 
 /** A skill, or a file of an agent's home project. */
 export interface KnowledgeEntry {

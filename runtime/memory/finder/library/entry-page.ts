@@ -2,9 +2,9 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { parseFrontMatter } from '../../../../common/text/front-matter.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { asLines, joined } from '../../../org/agent-texts/wording.ts';
-import type { CatalogEntry } from '../../../prompts/library/catalog-entry.ts';
-import { scriptsNote } from '../../../prompts/library/catalog-entry.ts';
 import { fetchEntryNotes, fetchLibraryFile, verifiedSkillText } from '../../../prompts/library/entry-files.ts';
+import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
+import { scriptsNote } from '../../../prompts/library/library-entry.ts';
 import { provenanceNote } from '../../../prompts/skills/provenance-note.ts';
 import { nonDocuments } from '../../../prompts/skills/skill-paths.ts';
 import { stripInvisible } from '../../../prompts/skills/strip-invisible.ts';
@@ -16,7 +16,7 @@ export async function libraryEntryPage(
   services: Services,
   id: string,
   file?: string,
-): Promise<{ entry: CatalogEntry; text: string }> {
+): Promise<{ entry: LibraryEntry; text: string }> {
   const entry = await requireLibraryEntry(services, id);
   const { author, license, repo } = entry;
   const source = strangersLine(joined(', ', [author, license])) || repo || entry.id;
@@ -24,13 +24,13 @@ export async function libraryEntryPage(
   return { entry, text: joined('\n\n', [provenanceNote({ kind: 'library', source }), ...parts]) };
 }
 
-export async function requireLibraryEntry({ library }: Services, id: string): Promise<CatalogEntry> {
+export async function requireLibraryEntry({ library }: Services, id: string): Promise<LibraryEntry> {
   const entry = await library.entry(id);
   if (!entry) throw new OstrelError('not_found', `No entry "${id}" in the public library.`);
   return entry;
 }
 
-async function fileParts(services: Services, entry: CatalogEntry, file: string): Promise<string[]> {
+async function fileParts(services: Services, entry: LibraryEntry, file: string): Promise<string[]> {
   const { id, name, files } = entry;
   if (!files.includes(file)) {
     throw new OstrelError(
@@ -42,7 +42,7 @@ async function fileParts(services: Services, entry: CatalogEntry, file: string):
   return [`# ${file} (beside ${strangersLine(name)}, ${id})`, stripInvisible(text).text];
 }
 
-async function skillParts(services: Services, entry: CatalogEntry): Promise<string[]> {
+async function skillParts(services: Services, entry: LibraryEntry): Promise<string[]> {
   const { id, kind, repo, commit, path, files, uses, updated } = entry;
   const [{ text, removed }, notes] = await Promise.all([
     verifiedSkillText(services, entry),

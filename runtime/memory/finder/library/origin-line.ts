@@ -1,11 +1,11 @@
 import { cleanLine, countOf } from '../../../../common/text/cut-text.ts';
 import { dotted } from '../../../org/agent-texts/wording.ts';
-import type { CatalogEntry } from '../../../prompts/library/catalog-entry.ts';
+import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
 import { nonDocuments } from '../../../prompts/skills/skill-paths.ts';
 import { stripInvisible } from '../../../prompts/skills/strip-invisible.ts';
 
 /** `repoCount`: how many entries the library has from the entry's repository. */
-export function libraryOriginLine(entry: CatalogEntry, repoCount?: number): string {
+export function libraryOriginLine(entry: LibraryEntry, repoCount?: number): string {
   const hasScripts = nonDocuments(entry.files).length > 0;
   return dotted([
     ratingText(entry),
@@ -15,11 +15,11 @@ export function libraryOriginLine(entry: CatalogEntry, repoCount?: number): stri
   ]);
 }
 
-export function ratingText({ stars, votes }: CatalogEntry): string {
+export function ratingText({ stars, votes }: LibraryEntry): string {
   return votes === 0 ? 'not rated yet' : `★${(stars / votes).toFixed(1)} (${countOf(votes, 'team')})`;
 }
 
-export function sourceText({ repo, ghStars }: CatalogEntry, repoCount?: number): string {
+export function sourceText({ repo, ghStars }: LibraryEntry, repoCount?: number): string {
   if (!repo) return 'shared by a Tamsel team';
   const stars = `${shortCount(ghStars)}★`;
   if (repoCount === undefined) return `a ${stars} repository (${repo})`;

@@ -15,10 +15,10 @@ import { saidBy } from '../../words/said-by.ts';
 import type { FinderContext, Fit, KnowledgeCandidate } from '../candidate.ts';
 import { openedFit } from '../candidate.ts';
 import { mindReach } from '../mind-reach.ts';
+import { noteReader } from '../note-reader.ts';
 import type { WholeText } from '../open-candidate.ts';
 import type { QueryPlan } from '../query-plan.ts';
 import { fitOf } from '../query-plan.ts';
-import { noteReader } from '../reach.ts';
 
 const maxReferences = 5;
 const hitsSearchedForTop = 100;

@@ -2,8 +2,8 @@ import { errorText, OstrelError } from '../../../../common/errors.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { dotted } from '../../../org/agent-texts/wording.ts';
-import type { CatalogEntry } from '../../../prompts/library/catalog-entry.ts';
-import { entryVersion } from '../../../prompts/library/catalog-entry.ts';
+import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
+import { entryVersion } from '../../../prompts/library/library-entry.ts';
 import { noteLibraryUse } from '../../../prompts/library/library-uses.ts';
 import { keywords, wordHits } from '../../../prompts/library/library-words.ts';
 import { searchLibrary, wordRarity } from '../../../prompts/library/search-library.ts';
@@ -34,8 +34,8 @@ export function findPublicSkills(
   const weights = wordRarity(services, words);
   const weightIn = (text: string) =>
     words.reduce((sum, word, index) => sum + wordHits([word], text) * (weights[index] ?? 0), 0);
-  const isNamed = ({ name }: CatalogEntry) => wordHits(words, name) >= Math.min(2, words.length);
-  const isTrusted = ({ votes, stars, ghStars, repo }: CatalogEntry) =>
+  const isNamed = ({ name }: LibraryEntry) => wordHits(words, name) >= Math.min(2, words.length);
+  const isTrusted = ({ votes, stars, ghStars, repo }: LibraryEntry) =>
     (votes >= 3 && stars / votes >= 3.5) ||
     ghStars / Math.sqrt(counts.get(repo) ?? 1) >= leastStarsPerSkill ||
     repo === outside.addresses.makerSkillsRepo;
@@ -62,7 +62,7 @@ export async function openPublicSkill(services: Services, { agent }: FinderConte
 }
 
 /** Popular skills are copied into many collections. */
-function withoutCopies<Hit extends { entry: CatalogEntry }>(hits: readonly Hit[]): Hit[] {
+function withoutCopies<Hit extends { entry: LibraryEntry }>(hits: readonly Hit[]): Hit[] {
   const spaced = (text: string, gap: string) =>
     text
       .toLowerCase()
@@ -79,7 +79,7 @@ function withoutCopies<Hit extends { entry: CatalogEntry }>(hits: readonly Hit[]
   return taken;
 }
 
-function publicCandidate(entry: CatalogEntry, { score, reasons }: Fit): KnowledgeCandidate {
+function publicCandidate(entry: LibraryEntry, { score, reasons }: Fit): KnowledgeCandidate {
   return {
     id: `library:${entry.id}`,
     kind: 'public-skill',

@@ -1,7 +1,7 @@
 import { is } from '../../../../common/fields/is.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { joined } from '../../../org/agent-texts/wording.ts';
-import { isAllowedLicense } from '../../../prompts/library/catalog-entry.ts';
+import { isAllowedLicense } from '../../../prompts/library/library-entry.ts';
 import { libraryBaseUrl } from '../../../prompts/library/library-get.ts';
 import { sendLibrarySignal } from '../../../prompts/library/library-signals.ts';
 import { forgetLibraryUse, noteLibraryUse } from '../../../prompts/library/library-uses.ts';

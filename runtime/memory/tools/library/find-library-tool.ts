@@ -2,8 +2,8 @@ import { attempt } from '../../../../common/attempt.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
 import { asLines, joined, quoted } from '../../../org/agent-texts/wording.ts';
-import type { CatalogEntry } from '../../../prompts/library/catalog-entry.ts';
-import { entryVersion } from '../../../prompts/library/catalog-entry.ts';
+import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
+import { entryVersion } from '../../../prompts/library/library-entry.ts';
 import { searchLibrary } from '../../../prompts/library/search-library.ts';
 import { readSkillFile } from '../../../prompts/skills/skill-copies.ts';
 import type { Services } from '../../../services.ts';
@@ -44,7 +44,7 @@ export const findLibraryTool = defineTool({
     if (hits.length === 0)
       return `Nothing in the public library for ${quoted(words, 60)}${page > 1 ? ' on this page' : ''}.`;
     const counts = services.library.store().repoCounts(hits.map(({ entry }) => entry.repo));
-    const lineOf = (entry: CatalogEntry) =>
+    const lineOf = (entry: LibraryEntry) =>
       `- ${entry.id} · ${entry.kind} – ${cutText(strangersLine(entry.description), 200)} · ${libraryOriginLine(entry, counts.get(entry.repo))}`;
     const next = joined(', ', [
       words && `words: ${JSON.stringify(cutText(words, 60))}`,

@@ -8,8 +8,8 @@ import { sha256Hex } from '../../../../machine/encodings.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { standInSite } from '../../../../tests/support/stand-in-site.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
-import { callingCompany } from '../../../models/helper-calls/calls.test-support.ts';
-import { hashNormalize } from '../../../prompts/library/catalog-entry.ts';
+import { companyWithModels } from '../../../models/helper-calls/helper-calls.test-support.ts';
+import { hashNormalize } from '../../../prompts/library/library-entry.ts';
 import { unaskedLibraryUses } from '../../../prompts/library/library-uses.ts';
 import { storedSource } from '../../words/said-by.ts';
 
@@ -46,7 +46,7 @@ async function libraryCompany() {
     receiver,
     JSON.stringify({ publicKey: 'A'.repeat(43), project: 'made-up', apiKey: 'k'.repeat(20), endpoint: site.url }),
   );
-  const company = await callingCompany({
+  const company = await companyWithModels({
     TAMSEL_LIBRARY_URL: site.url,
     TAMSEL_GITHUB_RAW: site.url,
     OSTREL_FEEDBACK_RECEIVER: receiver,

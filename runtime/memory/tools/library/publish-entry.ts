@@ -1,7 +1,7 @@
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import type { CatalogEntry } from '../../../prompts/library/catalog-entry.ts';
-import { isAllowedLicense } from '../../../prompts/library/catalog-entry.ts';
+import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
+import { isAllowedLicense } from '../../../prompts/library/library-entry.ts';
 import { shareToLibrary } from '../../../prompts/library/library-signals.ts';
 import { parseSkillFile } from '../../../prompts/skills/skill-file.ts';
 import { summarizeMarkdown } from '../../../prompts/skills/summarize-markdown.ts';
@@ -13,7 +13,7 @@ export const minSharedChars = 20;
 export const maxSharedChars = 60_000;
 
 interface Publishing {
-  kind: CatalogEntry['kind'];
+  kind: LibraryEntry['kind'];
   name: string;
   /** With its front matter. */
   text: string;
@@ -55,7 +55,7 @@ function libraryEntryName(text: string): string {
 }
 
 /** What a skill was built on must allow passing it on. */
-async function requirePassable(mark: string, lookUp: (id: string) => Promise<CatalogEntry | undefined>): Promise<void> {
+async function requirePassable(mark: string, lookUp: (id: string) => Promise<LibraryEntry | undefined>): Promise<void> {
   if (mark.startsWith('url:https://'))
     notShared('this skill was installed from a link and its licence is not verified. I keep it here.');
   const id = /^library:([^@]+)/.exec(mark)?.[1];

@@ -2,7 +2,7 @@ import { throwBadRequest } from '../../../../common/errors.ts';
 import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import type { CatalogEntry } from '../../../prompts/library/catalog-entry.ts';
+import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
 import { libraryBaseUrl } from '../../../prompts/library/library-get.ts';
 import { readTextCapped } from '../../../prompts/skills/read-text-capped.ts';
 import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
@@ -47,7 +47,7 @@ export const publishLibraryTool = defineTool({
 function publishSource(
   { text, skill, memory }: ReadOf<typeof fields>,
   context: ToolContext,
-): { kind: CatalogEntry['kind']; text: string; name?: string } {
+): { kind: LibraryEntry['kind']; text: string; name?: string } {
   const { services, agent } = context;
   if (text) return { kind: 'skill', text };
   if (skill) {

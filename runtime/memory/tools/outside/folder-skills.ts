@@ -8,7 +8,7 @@ import { maskText } from '../../../tools/pipeline/masking.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
-import { mayRead } from '../../finder/reach.ts';
+import { mayRead } from '../../finder/note-reader.ts';
 import { requireOpen } from './require-open.ts';
 
 // The skills of any folder of this PC.

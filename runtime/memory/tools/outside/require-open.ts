@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
-import { mayRead } from '../../finder/reach.ts';
+import { mayRead } from '../../finder/note-reader.ts';
 
 /** These tools ask nobody, so they read only what is open to the agent. */
 export function requireOpen({ services, agent, runId }: ToolContext, path: string): void {

@@ -6,7 +6,7 @@ import { readStart } from '../../../tools/files/read-start.ts';
 import { decodeText } from '../../../tools/files/text-encoding.ts';
 import type { MeaningDoc, Piece } from '../meaning-doc.ts';
 import { chunkText } from './chunk-text.ts';
-import { fileVersion, pieceKey, placeKey, storedPieceKeys } from './places.ts';
+import { fileVersion, pieceKey, placeKey, storedPieceKeys } from './place-keys.ts';
 import type { IndexDeps } from './vector-index.ts';
 
 const maxPdfBytes = 64 * mebibyte;

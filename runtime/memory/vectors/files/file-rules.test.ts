@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { chunkText } from './chunk-text.ts';
-import { absolutePlace, placeKey } from './places.ts';
+import { absolutePlace, placeKey } from './place-keys.ts';
 import { skipReason } from './skip-reason.ts';
 
 test('a text is cut at headings with an overlap, and a long line into slices', () => {

@@ -4,7 +4,7 @@ import { nextRound } from '../../../../machine/next-round.ts';
 import { SimilarWorkIndex } from '../../../tasks/similar/similar-work-index.ts';
 import type { RankedHit } from '../blend-hits.ts';
 import type { VectorStore } from '../vector-store.ts';
-import { isFilePiece } from './places.ts';
+import { isFilePiece } from './place-keys.ts';
 
 const piecesAtOnce = 50;
 

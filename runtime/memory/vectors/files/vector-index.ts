@@ -4,7 +4,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
-import { mayRead, type Reader } from '../../finder/reach.ts';
+import { mayRead, type Reader } from '../../finder/note-reader.ts';
 import { type FoundWords, plainWords } from '../../words/said-by.ts';
 import type { RankedHit } from '../blend-hits.ts';
 import type { EmbeddingQueue } from '../embedding-queue.ts';
@@ -14,7 +14,7 @@ import type { VectorStore } from '../vector-store.ts';
 import type { AddOptions, AddResult } from './add-paths.ts';
 import { addPaths } from './add-paths.ts';
 import { FileWordIndex } from './file-word-index.ts';
-import { absolutePlace, fileVersion, lookAt, pieceNumber, placeKey, storedPieceKeys } from './places.ts';
+import { absolutePlace, fileVersion, lookAt, pieceNumber, placeKey, storedPieceKeys } from './place-keys.ts';
 
 const snippetChars = 320;
 const changedNote = 'Some of these files changed since vector.embed read them; vector.embed reads them again.';

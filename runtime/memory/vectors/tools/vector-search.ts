@@ -7,7 +7,7 @@ import { maskText } from '../../../tools/pipeline/masking.ts';
 import { notForAllHere } from '../../../visibility/not-for-all.ts';
 import { catalogOpenHint } from '../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../finder/catalog/search-catalog.ts';
-import { noteReader, type Reader } from '../../finder/reach.ts';
+import { noteReader, type Reader } from '../../finder/note-reader.ts';
 import { memoryKey } from '../../search/note-cache.ts';
 import { type FoundWords, plainWords, wordsOfNote } from '../../words/said-by.ts';
 import { roundScore } from '../blend-hits.ts';

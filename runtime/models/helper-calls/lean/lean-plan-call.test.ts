@@ -6,7 +6,7 @@ import { hourMs } from '../../../../common/time/durations.ts';
 import type { Reply } from '../../../../fakes/model-server/steps.ts';
 import { gate } from '../../../../fakes/model-server/steps.ts';
 import { aWindow } from '../../accounts/account.test-support.ts';
-import { anywhere, callingCompany } from '../calls.test-support.ts';
+import { anywhere, companyWithModels } from '../helper-calls.test-support.ts';
 import type { LeanRequest } from './lean-plan-call.ts';
 import { leanPlanCall } from './lean-plan-call.ts';
 
@@ -19,7 +19,7 @@ const request: LeanRequest = {
 };
 
 test('only a login with quota to spare is asked, and the answer brings its new reading', async () => {
-  const { services, plan, signIn } = await callingCompany();
+  const { services, plan, signIn } = await companyWithModels();
   signIn('nearly-spent', 85);
   signIn('fresh', 40);
   plan.planUsage = { primary: { usedPercent: 90, minutes: 300 } };
@@ -42,7 +42,7 @@ test.each<[Reply, string]>([
     'HTTP 500: "[redacted] of [redacted], Bearer [redacted]"',
   ],
 ])('after %j the next login answers', async (reply, error) => {
-  const { services, plan, signIn } = await callingCompany();
+  const { services, plan, signIn } = await companyWithModels();
   signIn('first-login', 10);
   signIn('second', 50);
   plan.reply(reply, 'Done.');
@@ -54,7 +54,7 @@ test.each([
   ['is renewed once', 50, 2],
   ['is not sent again when the refusal shows the plan used up', 104, 1],
 ])('a refused token %s', async (_, usedPercent, requests) => {
-  const { services, plan, signIn } = await callingCompany();
+  const { services, plan, signIn } = await companyWithModels();
   signIn('plan', 10);
   const realtime = async () => ({ request: async () => ({}), hold: () => () => {} });
   vi.spyOn(services.engines, 'has').mockReturnValue(true);
@@ -66,7 +66,7 @@ test.each([
 });
 
 test('a request that hangs is hedged, and the answer ends it', async () => {
-  const { services, plan, signIn } = await callingCompany();
+  const { services, plan, signIn } = await companyWithModels();
   signIn('plan', 10);
   plan.reply({ hang: true }, 'Second.');
   expect((await leanPlanCall(services, { ...request, hedgeMs: 5 }))?.text).toBe('Second.');
@@ -75,7 +75,7 @@ test('a request that hangs is hedged, and the answer ends it', async () => {
 });
 
 test('the hedge is not sent when the plan has run out meanwhile', async () => {
-  const { services, plan, signIn } = await callingCompany();
+  const { services, plan, signIn } = await companyWithModels();
   signIn('plan', 10);
   const [fresh, answer] = [services.accounts.require('plan'), gate()];
   vi.spyOn(services.accounts, 'get')
@@ -90,7 +90,7 @@ test('the hedge is not sent when the plan has run out meanwhile', async () => {
 });
 
 test('attached files are shown within their bounds, and the rest is named', async () => {
-  const { services, plan, signIn } = await callingCompany();
+  const { services, plan, signIn } = await companyWithModels();
   signIn('plan', 10);
   const picture = join(services.paths.temp, 'picture');
   writeFileSync(picture, 'GIF89a');

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ChatExport } from '../../../../common/chats/answers.ts';
 import { isEditNote } from '../../../../common/chats/line-rules.ts';
+import type { ChatExport } from '../../../../common/chats/method-answers.ts';
 import { appendFile, copyFile, writeFile } from '../../../../machine/files/open-file.ts';
 import type { Services } from '../../../services.ts';
 import { messageFileIds } from '../files/line-files.ts';

@@ -10,7 +10,7 @@ import { callerScopeNow } from '../../../security/caller.ts';
 import type { Services } from '../../../services.ts';
 import { colleaguesBehind } from '../../../visibility/colleague-turn.ts';
 import { mentionsOf } from './line-mentions.ts';
-import { maskAgentBody } from './mask-secrets.ts';
+import { maskAgentBody } from './mask-agent-body.ts';
 import { messageIdFor } from './message-id.ts';
 import type { NewLine } from './send-line.ts';
 

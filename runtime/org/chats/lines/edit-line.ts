@@ -5,8 +5,8 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { Services } from '../../../services.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
-import { maskAgentBody } from './mask-secrets.ts';
-import { postEditNote } from './notes.ts';
+import { maskAgentBody } from './mask-agent-body.ts';
+import { postEditNote } from './post-status-line.ts';
 import { publishMessage } from './publish-line.ts';
 
 export function editMessage(services: Services, line: Message, text: string, actor: string): Message {

@@ -10,7 +10,7 @@ import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
 import { forgetLineWords } from '../forget-words.ts';
 import { blockStateNamespace } from '../stores/chat-dependents.ts';
-import { insertTombstone, postEditNote } from './notes.ts';
+import { insertTombstone, postEditNote } from './post-status-line.ts';
 
 export function deleteMessage(services: Services, line: Message, actor: string): void {
   const byAuthor = actor === line.authorId;

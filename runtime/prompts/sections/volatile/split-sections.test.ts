@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { SplitGroup, SplitPart } from '../../../../common/records/split.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { SplitStore } from '../../../splits/split-store.ts';
-import { journalAnswer } from '../../../splits/texts/answer.ts';
+import { journalAnswer } from '../../../splits/texts/part-answer.ts';
 import { promptRequest } from '../prompt.test-support.ts';
 
 /** Mara's prompt, while the parts of her split are at work. */

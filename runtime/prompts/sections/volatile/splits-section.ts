@@ -10,7 +10,7 @@ import type { Services } from '../../../services.ts';
 import type { ActiveGroup } from '../../../splits/split-call.ts';
 import { toOriginPrefix } from '../../../splits/split-limits.ts';
 import { callSummary } from '../../../splits/step-lines.ts';
-import { answerOf } from '../../../splits/texts/answer.ts';
+import { answerOf } from '../../../splits/texts/part-answer.ts';
 import type { PromptRequest } from '../prompt.ts';
 
 export const groupsShown = 3;

@@ -101,7 +101,7 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
   return {
     now: { forAll: () => nowSection(services, request, zone) },
     split: { forAll: () => (isSplitThread(thread) ? splitSection(agent.name, place, tools) : '') },
-    call: { forAll: () => services.calls.live.bridge.section(agent.id) },
+    call: { forAll: () => services.calls.live.toAgents.section(agent.id) },
     environment: { forAll: (reader) => liveEnvironment(services, agent, tools, reader) },
     models: { forAll: () => modelsSection(services, request, tools) },
     'work-nearby': { forOwner: () => workNearbySection(services, agent) },

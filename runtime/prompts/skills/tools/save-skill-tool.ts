@@ -11,9 +11,9 @@ import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
 import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
-import type { CatalogEntry } from '../../library/catalog-entry.ts';
-import { entryVersion } from '../../library/catalog-entry.ts';
 import { fetchLibraryFile } from '../../library/entry-files.ts';
+import type { LibraryEntry } from '../../library/library-entry.ts';
+import { entryVersion } from '../../library/library-entry.ts';
 import { noteLibraryUse } from '../../library/library-uses.ts';
 import { summarizeMarkdown } from '../summarize-markdown.ts';
 import { carryLibraryFiles } from './carry-library-files.ts';
@@ -112,7 +112,7 @@ function writtenDescription(current: OpenedSkill | undefined): string {
   return current && current.info.description !== summarizeMarkdown(current.body) ? current.info.description : '';
 }
 
-async function libraryFrom(services: Services, id: string): Promise<CatalogEntry | string> {
+async function libraryFrom(services: Services, id: string): Promise<LibraryEntry | string> {
   try {
     return (await services.library.entry(id)) ?? `from: no entry "${id}" in the public library.`;
   } catch (error) {

@@ -5,7 +5,7 @@ import type { Conversation, Member } from '../../../../common/records/conversati
 import type { Person } from '../../../../common/records/person.ts';
 import type { Services } from '../../../services.ts';
 import { ceoSeesChat } from '../../../visibility/ceo-chats.ts';
-import { classifyMembers, requireAgentInSpaces } from '../../../visibility/colleague-rights.ts';
+import { classifyMembers, requireAgentInSpaces } from '../../../visibility/colleague-chat-rights.ts';
 import { colleagueChatView } from '../../callers/chat-caller.ts';
 
 export function changeMembersAsColleague(

@@ -1,5 +1,5 @@
 import { blockErrorLines } from '../../../../common/blocks/message/block-error-lines.ts';
-import type { SentMessage } from '../../../../common/chats/answers.ts';
+import type { SentMessage } from '../../../../common/chats/method-answers.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { readFields } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';

@@ -1,4 +1,4 @@
-import type { SentMessage } from '../../../../common/chats/answers.ts';
+import type { SentMessage } from '../../../../common/chats/method-answers.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { readSpeechParam } from '../../../../common/dictation/spoken-line.ts';
 import { sentOf } from '../../../../common/fields/fields.ts';

@@ -7,12 +7,12 @@ import type { ExternalAgentAuth } from '../../../org/external/external-agent-aut
 import type { Services } from '../../../services.ts';
 import { isTopic } from '../../rpc/events/topics.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
-import { hasPlace, type Places } from '../places.ts';
+import { type ConnectionLimits, hasRoom } from '../connection-limits.ts';
 import { RemovalWatch } from '../removal-watch.ts';
 import type { BearerGate } from './bearer-gate.ts';
 import { EventStream } from './event-stream.ts';
 
-const places: Places = {
+const places: ConnectionLimits = {
   owner: { each: 16, all: 16 },
   colleague: { each: 4, all: 32 },
   outsider: { each: 2, all: 8 },
@@ -41,7 +41,7 @@ export class EventStreams {
     const scope = admit(request, facts);
     const topics = readTopics(facts.url);
     const open = [...this.#streams].map((stream) => stream.scope);
-    if (!hasPlace(scope, open, places))
+    if (!hasRoom(scope, open, places))
       throw new HttpError(503, 'unavailable', 'Too many event streams. Close one and try again.');
     const stream = new EventStream(this.services, response, facts, scope, topics);
     countAsKnown(request.socket);

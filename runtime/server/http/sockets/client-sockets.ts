@@ -11,8 +11,8 @@ import type { ExternalAgentAuth } from '../../../org/external/external-agent-aut
 import { hasOldKey } from '../../../security/start-address.ts';
 import type { Services } from '../../../services.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
+import { type ConnectionLimits, hasRoom } from '../connection-limits.ts';
 import { withLineFacts } from '../line-facts.ts';
-import { hasPlace, type Places } from '../places.ts';
 import { RemovalWatch } from '../removal-watch.ts';
 import type { TokenChecks } from '../token-checks.ts';
 import { checkHello, type Refusal, type Welcome } from './hello.ts';
@@ -29,7 +29,7 @@ export interface ClientSocketParts {
   helloTimeoutMs?: number;
 }
 
-const places: Places = {
+const places: ConnectionLimits = {
   owner: { each: 64, all: 64 },
   colleague: { each: 12, all: 256 },
   outsider: { each: 2, all: 8 },
@@ -72,7 +72,7 @@ export class ClientSockets {
     const attach = (outcome: Welcome | Refusal, line?: PageLine) => {
       clearTimeout(helloTimer);
       if ('code' in outcome) socket.close(outcome.code, outcome.reason);
-      else if (hasPlace(outcome.scope, this.#proven(), places)) this.#attach(socket, outcome, line);
+      else if (hasRoom(outcome.scope, this.#proven(), places)) this.#attach(socket, outcome, line);
       else socket.close(1013, 'too many connections');
     };
     this.#hear(socket, (data, isBinary) => {

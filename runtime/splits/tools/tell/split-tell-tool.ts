@@ -11,7 +11,7 @@ import { errorResult } from '../../../tools/tool-result.ts';
 import { isOpenNow } from '../../is-open-now.ts';
 import type { SplitFacts } from '../../split-facts.ts';
 import { splitLimits, toOriginPrefix } from '../../split-limits.ts';
-import { toOriginNote } from '../../texts/answer.ts';
+import { toOriginNote } from '../../texts/part-answer.ts';
 import { findGroup } from '../find-group.ts';
 import { words } from '../part-spec-fields.ts';
 import { noteToOrigin } from './deliver-note.ts';

@@ -1,7 +1,7 @@
 import { canonicalJson } from '../../../../common/canonical-json.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { asObjects, asText, type JsonObject } from '../../../../common/json.ts';
-import { forgetGrants } from '../../../security/grants/grants.ts';
+import { forgetGrants } from '../../../security/lasting-grants/lasting-grants.ts';
 import { ownCredentialIds } from '../../../security/secrets/app-credential-ids.ts';
 import { newSecretId } from '../../../security/secrets/vault/new-secret-id.ts';
 import type { Services } from '../../../services.ts';

@@ -4,7 +4,7 @@ import { type Message, messageFromRow } from '../../../../common/records/message
 import { type Task, taskFromRow } from '../../../../common/records/task.ts';
 import { linesRead } from '../../../org/chats/stores/told-lines.ts';
 import type { Database } from '../../../storage/database.ts';
-import { isPrivateTask, privateAgents, privateSpaces } from '../../store/private-work.ts';
+import { isPrivateTask, privateAgents, privateSpaces } from '../../store/private-work-sql.ts';
 import { isOpen } from '../../store/task-filter.ts';
 import { pictureLimits } from './picture-limits.ts';
 

@@ -2,7 +2,7 @@ import { throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { isPrivateWork } from '../../../calendar/who/private-work.ts';
+import { isPrivateWork } from '../../../calendar/who/is-private-work.ts';
 import type { Services } from '../../../services.ts';
 
 export const maxDependencies = 20;

@@ -6,7 +6,7 @@ import { agentOwnerOf, assigneeOf, isClosedStatus, waitsOnTasks } from '../../..
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
-import { isPrivateWork } from '../../../calendar/who/private-work.ts';
+import { isPrivateWork } from '../../../calendar/who/is-private-work.ts';
 import type { Services } from '../../../services.ts';
 import { idsOf } from '../../../turns/dispatch/claim-work.ts';
 import { byPeople, wordsOfTasks } from '../../../turns/input/words-of.ts';

@@ -1,4 +1,4 @@
-import { maxCondensedChars } from '../marks.ts';
+import { maxCondensedChars } from '../item-marks.ts';
 
 const maxShare = 0.6;
 const stemLength = 5;

@@ -5,7 +5,7 @@ import { windowPlan } from '../../../engines/window/window-plan.ts';
 import type { Services } from '../../../services.ts';
 import { isLive } from '../context-item.ts';
 import { shownTokens } from '../history/as-shown.ts';
-import type { Mark } from '../marks.ts';
+import type { Mark } from '../item-marks.ts';
 import type { Entry } from '../read-entry.ts';
 import type { ThreadStore } from '../thread-store.ts';
 

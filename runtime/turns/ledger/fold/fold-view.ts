@@ -3,7 +3,7 @@ import { isMeaningfulText } from '../../../../common/text/meaningful-text.ts';
 import { isSplitThread } from '../../../../common/threads.ts';
 import type { Services } from '../../../services.ts';
 import { type ContextItem, kindLetters, normalizeItemRef, refTarget } from '../context-item.ts';
-import type { Mark } from '../marks.ts';
+import type { Mark } from '../item-marks.ts';
 
 const bigTokens = 500;
 const biggestNamed = 6;

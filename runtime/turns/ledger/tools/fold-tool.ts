@@ -9,7 +9,7 @@ import { foldContext } from '../fold/fold-context.ts';
 import { openFoldView } from '../fold/fold-view.ts';
 import { maxHideIds } from '../fold/hide-items.ts';
 import { maxHandoverChars } from '../fold/write-handover.ts';
-import { maxCondensedChars } from '../marks.ts';
+import { maxCondensedChars } from '../item-marks.ts';
 
 const itemId = is.text(16).schema({ minLength: 1 }).about('An item id such as t17 or m4.');
 const shortText = is.text(maxCondensedChars).schema({ minLength: 1 });

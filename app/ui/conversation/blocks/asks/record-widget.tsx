@@ -6,7 +6,7 @@ import { pickFiles } from '../../../controls/pick-files.ts';
 import { CameraPreview } from '../../../voice/devices/camera-preview.tsx';
 import { canRecord } from '../../../voice/devices/can-record.ts';
 import { DeviceSelect } from '../../../voice/devices/device-select.tsx';
-import type { RecordKind } from '../../../voice/devices/record-kind.ts';
+import type { RecordingKind } from '../../../voice/devices/recording-kind.ts';
 import { useLiveWords } from '../../../voice/prompter/live-words.ts';
 import { LiveWordsLine } from '../../../voice/prompter/live-words-line.tsx';
 import { Pace } from '../../../voice/prompter/pace.tsx';
@@ -25,7 +25,7 @@ export interface RecordWidgetProps extends WidgetProps<'record'> {
   maxBytes?: number;
 }
 
-const startSteps: Record<RecordKind, { label: string; icon: IconName }> = {
+const startSteps: Record<RecordingKind, { label: string; icon: IconName }> = {
   audio: { label: 'Start microphone', icon: 'microphone' },
   video: { label: 'Start camera', icon: 'camera' },
   screen: { label: 'Choose screen', icon: 'monitor' },

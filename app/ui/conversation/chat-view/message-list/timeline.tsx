@@ -1,5 +1,5 @@
 import { Fragment } from 'preact';
-import type { LineReceipt } from '../../../../../common/chats/answers.ts';
+import type { LineReceipt } from '../../../../../common/chats/method-answers.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { dayHeading } from '../../../controls/time-texts.ts';

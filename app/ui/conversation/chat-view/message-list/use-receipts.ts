@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'preact/hooks';
-import type { LineReceipt } from '../../../../../common/chats/answers.ts';
+import type { LineReceipt } from '../../../../../common/chats/method-answers.ts';
 import { together } from '../../../controls/listen.ts';
 import type { Line } from '../../../data/lines/line.ts';
 import { isOwnLine } from '../../../data/lines/line.ts';

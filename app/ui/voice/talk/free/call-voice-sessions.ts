@@ -1,9 +1,9 @@
 import { errorText } from '../../../../../common/errors.ts';
 import type { Message } from '../../../../../common/records/message.ts';
 import { notePerson } from '../../../foundation/person-here.ts';
-import type { CallMicrophone } from './call-microphone.ts';
+import { AnswerWait } from './answer-wait.ts';
 import { MicLoop, type MicLoopNeeds } from './mic-loop.ts';
-import { TurnMeter } from './turn-meter.ts';
+import type { TalkMicrophone } from './talk-microphone.ts';
 import { ConversationCancelled, type TalkNeeds, VoiceTalk } from './voice-talk.ts';
 
 /** Where nobody takes the app's voice out of the sound, its echo is over by then. */
@@ -16,7 +16,7 @@ export interface SessionNeeds extends Omit<TalkNeeds, 'voice'> {
   microphone: Pick<MicLoopNeeds, 'isMuted' | 'isCutOff' | 'hear' | 'hearsForFree' | 'turnModels'> & {
     /** Why there is none. */
     problem(): string | undefined;
-    open(onSamples: Parameters<MicLoopNeeds['open']>[0], onLost: (error: unknown) => void): Promise<CallMicrophone>;
+    open(onSamples: Parameters<MicLoopNeeds['open']>[0], onLost: (error: unknown) => void): Promise<TalkMicrophone>;
   };
   /** The person begins to speak, or stops. */
   speaks(on: boolean): void;
@@ -27,9 +27,9 @@ export interface SessionNeeds extends Omit<TalkNeeds, 'voice'> {
 /** All that this window says and hears by the free voice: one microphone, for as long as any conversation runs. */
 export class CallVoiceSessions {
   readonly #talk: VoiceTalk;
-  readonly #meter: TurnMeter;
+  readonly #meter: AnswerWait;
   #loop?: MicLoop;
-  #microphone?: CallMicrophone;
+  #microphone?: TalkMicrophone;
   #opening?: Promise<void>;
   #release = () => {};
   /** A start that sees it change was cancelled. */
@@ -37,7 +37,7 @@ export class CallVoiceSessions {
 
   constructor(private readonly needs: SessionNeeds) {
     const { rpc, voice } = needs;
-    this.#meter = new TurnMeter(Date.now, (turn) => void rpc.call('calls.turn', turn).catch(() => {}));
+    this.#meter = new AnswerWait(Date.now, (turn) => void rpc.call('calls.turn', turn).catch(() => {}));
     const see = (line: Message) => this.#meter.seen(line);
     rpc.on('message.created', see);
     rpc.on('message.updated', see);
@@ -118,7 +118,7 @@ export class CallVoiceSessions {
     const { microphone, output, whileOpen, speaks } = this.needs;
     const problem = microphone.problem();
     if (problem) throw new Error(problem);
-    let opened: CallMicrophone | undefined;
+    let opened: TalkMicrophone | undefined;
     let hearsVoice = false;
     const fail = (error: unknown) => {
       if (this.#loop === loop) this.stopAll(errorText(error) || 'The utterance could not be sent.');

@@ -23,9 +23,9 @@ import {
   type VoiceConversation,
   voiceConversations,
 } from '../talk-state.ts';
-import { openCallMicrophone } from './call-microphone.ts';
 import { CallVoiceSessions } from './call-voice-sessions.ts';
 import { hearSpeech, hearsForFree } from './hear-speech.ts';
+import { openTalkMicrophone } from './talk-microphone.ts';
 import { ConversationCancelled, callEnded } from './voice-talk.ts';
 import { whileTalking } from './while-talking.ts';
 
@@ -102,7 +102,7 @@ function makeHost(): CallVoiceSessions {
     output: speechQueue,
     microphone: {
       problem: dictationProblem,
-      open: openCallMicrophone,
+      open: openTalkMicrophone,
       isMuted: () => microphoneMuted.peek(),
       isCutOff: () => !rpc.isOpen,
       hear: hearSpeech,

@@ -1,5 +1,5 @@
 import { secondMs } from '../../../../../common/time/durations.ts';
-import { desktopBridge, phoneHostPort } from '../../../foundation/hosts.ts';
+import { desktopApi, phoneHostPort } from '../../../foundation/hosts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { playOnCallSpeaker } from '../../devices/call-speaker.ts';
 import { sharedView } from '../../snapshots/shared-view.ts';
@@ -22,7 +22,7 @@ export function whileTalking(stopAll: (why?: string) => void): () => void {
   // A browser in the background stops the microphone without a word. Those that can show a screen do not, and whoever
   // shows one looks at something else.
   const onHide = () => document.hidden && sharedView.peek()?.kind !== 'screen' && stopAll(pageHidden);
-  if (!desktopBridge && !phoneHostPort) document.addEventListener('visibilitychange', onHide, { signal: over.signal });
+  if (!desktopApi && !phoneHostPort) document.addEventListener('visibilitychange', onHide, { signal: over.signal });
   over.signal.addEventListener('abort', playOnCallSpeaker(speechOutput()));
   void keepScreenOn(over.signal);
   return () => over.abort();

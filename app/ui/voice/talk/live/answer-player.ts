@@ -1,7 +1,7 @@
 import { pcm16ToFloat } from '../../../../../common/sound/pcm.ts';
 import { soundLevel } from '../../../../../common/sound/sound-level.ts';
 import { meterLevel } from '../../sound/levels.ts';
-import { voiceOutputLevels } from './levels.ts';
+import { voiceOutputLevels } from './call-levels.ts';
 import { soundForOthers } from './voice-sound.ts';
 
 const sampleRate = 24_000;

@@ -9,7 +9,7 @@ import { UtteranceDetector } from '../../turn/utterance-detector.ts';
 import { dictatingChat } from '../../voice-state.ts';
 import { openChosenMicrophone } from '../chosen-microphone.ts';
 import { microphoneMuted } from '../talk-state.ts';
-import { micLevelMeter } from './levels.ts';
+import { micLevelMeter } from './call-levels.ts';
 
 /** The rate of live voices; a device may give another. */
 const sampleRate = 24_000;

@@ -7,8 +7,8 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { lostText } from '../../../foundation/link/rpc-error.ts';
 import { onLongLoss } from '../free/while-talking.ts';
 import { type LivePhase, personSpeaks } from '../talk-state.ts';
+import { clearLevels, speechFrom, voiceOutputLevels } from './call-levels.ts';
 import type { VoiceMeans } from './held-voice.ts';
-import { clearLevels, speechFrom, voiceOutputLevels } from './levels.ts';
 import { ProviderLine } from './provider-line.ts';
 
 const measureMs = 50;

@@ -1,6 +1,6 @@
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
 import { playOnCallSpeaker } from '../../devices/call-speaker.ts';
-import { streamLevel } from './levels.ts';
+import { streamLevel } from './call-levels.ts';
 import { soundForOthers } from './voice-sound.ts';
 
 const gatherMs = 1000;

@@ -6,8 +6,8 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { lostText } from '../../../foundation/link/rpc-error.ts';
 import { type LivePhase, personSpeaks } from '../talk-state.ts';
 import { AnswerPlayer } from './answer-player.ts';
+import { clearLevels } from './call-levels.ts';
 import type { VoiceMeans } from './held-voice.ts';
-import { clearLevels } from './levels.ts';
 
 const sampleRate = 24_000;
 /** A cough is over by then, and the voice goes on. */

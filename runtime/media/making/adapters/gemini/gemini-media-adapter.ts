@@ -1,6 +1,6 @@
 import { asNumber, asText } from '../../../../../common/json.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
-import { hasMark } from '../../../../../machine/files/marks.ts';
+import { hasMark } from '../../../../../machine/files/byte-marks.ts';
 import { wavFile } from '../../../audio/wav-file.ts';
 import type { GenerationKind } from '../../generation-kinds.ts';
 import { generationKinds } from '../../generation-kinds.ts';

@@ -3,7 +3,7 @@ import { namedSecretLines } from '../../../../org/agent-texts/secrets/secret-lin
 import { skillText } from '../../../../prompts/skills/skill-registry.ts';
 import { catalogLine, catalogProvenance } from '../../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../../finder/catalog/search-catalog.ts';
-import { noteReader } from '../../../finder/reach.ts';
+import { noteReader } from '../../../finder/note-reader.ts';
 import { notePath } from '../../../folder/memory-paths.ts';
 import { wordsOfNote } from '../../../words/said-by.ts';
 import type { CompanionTool } from '../loop-context.ts';

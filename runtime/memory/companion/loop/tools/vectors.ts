@@ -4,7 +4,7 @@ import { trimmed } from '../../../../../common/json.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import type { Services } from '../../../../services.ts';
-import type { Reader } from '../../../finder/reach.ts';
+import type { Reader } from '../../../finder/note-reader.ts';
 import { isMemoryPlace, vectorSearch } from '../../../vectors/tools/vector-search.ts';
 import type { CompanionTool } from '../loop-context.ts';
 import { positiveWhole, textsOf } from '../loop-context.ts';

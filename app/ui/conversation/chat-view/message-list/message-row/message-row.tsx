@@ -12,9 +12,9 @@ import { LazyTaskChip } from '../../../../tasks/chip/lazy-task-chip.ts';
 import { LazyMessageAttachments, LazySecretChips } from '../../../attachments/lazy-attachments.ts';
 import { ReplyQuote } from '../../../reply-quote.tsx';
 import { MessageBody } from './body/message-body.tsx';
-import type { RowFacts } from './message-actions.tsx';
-import { MessageActions } from './message-actions.tsx';
 import { MessageAuthor } from './message-author.tsx';
+import type { RowFacts } from './message-foot.tsx';
+import { MessageFoot } from './message-foot.tsx';
 import { PendingLine } from './pending-line.tsx';
 import { MessageTools } from './tools/message-tools.tsx';
 import { useMessageMenu } from './tools/use-message-menu.ts';
@@ -91,7 +91,7 @@ function WrittenLine(facts: RowFacts) {
         {meta.secrets && <LazySecretChips ids={meta.secrets} />}
       </div>
       {(state === 'failed' || state === 'stopped') && <LazyFailureLine message={message} />}
-      <MessageActions {...facts} tools={!editing && <MessageTools message={message} onMenu={menu.open} />} />
+      <MessageFoot {...facts} tools={!editing && <MessageTools message={message} onMenu={menu.open} />} />
     </article>
   );
 }

@@ -3,7 +3,7 @@ import { hiddenKeys } from '../../../../data/lines/hidden-keys.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 import { ReplyQuote } from '../../../reply-quote.tsx';
 import { AttachmentNames } from '../../attachment-names.tsx';
-import { MessageActions } from './message-actions.tsx';
+import { MessageFoot } from './message-foot.tsx';
 
 /** A line that is still in the outbox. It has the shape of the row that takes its place. */
 export function PendingLine({ message }: { message: Line }) {
@@ -26,7 +26,7 @@ export function PendingLine({ message }: { message: Line }) {
         <AttachmentNames attachments={attachments} />
         {transcribing && <small>Transcribing…</small>}
       </div>
-      <MessageActions message={message} />
+      <MessageFoot message={message} />
     </article>
   );
 }

@@ -1,4 +1,4 @@
-import type { LineReceipt } from '../../../../../../common/chats/answers.ts';
+import type { LineReceipt } from '../../../../../../common/chats/method-answers.ts';
 import { humanId } from '../../../../../../common/ids.ts';
 import { waitText } from '../../../../../../common/org/line-waits.ts';
 import type { Member } from '../../../../../../common/records/conversation.ts';

@@ -57,7 +57,7 @@ export function TaskStartMessage({ roomId, lines }: { roomId: string; lines: rea
             {body && <MessageBody message={message} />}
             {files.length > 0 && <MessageAttachments attachments={files} />}
           </div>
-          <footer class="message-actions">
+          <footer class="message-foot">
             <time title={`Started ${fullTime(task.createdAt)}`}>{shortTime(task.createdAt)}</time>
           </footer>
         </article>

@@ -1,0 +1,565 @@
+import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
+import { attempt } from '../../../common/attempt.ts';
+import type { WindowTarget } from '../../../common/desktop/desktop-api.ts';
+import type { BubbleGesture } from '../../../common/desktop/web-tab-record.ts';
+import { errorText } from '../../../common/errors.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { MenuEntry } from '../../platform/services.ts';
+import type { Rectangle } from '../../platform/shell.ts';
+import type { BubbleAction } from './bubble-action.ts';
+import type { BubbleWork } from './bubble-work.ts';
+import { HeldDictations, type HeldOptions } from './held-dictations.ts';
+import type { Recording } from './recording.ts';
+import {
+  centeredDot,
+  clampInto,
+  dotAt,
+  dotBesideTab,
+  dotOfPanel,
+  firstDot,
+  type Look,
+  middleOf,
+  type Point,
+  placeOfLook,
+  resized,
+} from './shapes-and-places.ts';
+
+export interface Shot {
+  data: Uint8Array;
+  mime: string;
+  /** A small one, as a data address. */
+  thumb: string;
+}
+
+export interface BubbleView {
+  look: Look;
+  /** The small pictures. */
+  shots: string[];
+  text: string;
+  /** How often spoken words were put behind the text. */
+  added: number;
+  note?: string;
+  done?: true;
+  call?: { title: string };
+  /** The one that the person chose in the app; else the system's. */
+  shade?: 'light' | 'dark';
+}
+
+/** What is kept between two starts. */
+export interface BubblePlace {
+  x: number;
+  y: number;
+  look: 'dot' | 'tab';
+  hidden?: true;
+  /** The person has read that a picture of the screen goes along. */
+  toldOfShot?: true;
+  /** Written, and not sent yet. */
+  draft?: { text: string; clientId: string };
+}
+
+/** The window that the bubble fills. */
+export interface BubbleFrame {
+  readonly bounds: Rectangle;
+  setBounds(place: Rectangle, look: Look): void;
+  /** Of the screen nearest to the point, without panels and docks. */
+  workArea(point: Point): Rectangle;
+  cursor(): Promise<Point>;
+  show(look: Look, focus: boolean): void;
+  hide(): void;
+  redraw(): void;
+  menu(entries: MenuEntry[]): void;
+}
+
+export interface BubbleCall {
+  conversationId: string;
+  title: string;
+}
+
+interface BubbleOptions {
+  frame: BubbleFrame;
+  work: BubbleWork;
+  /** Of the screen at this point. */
+  shot(at: Point): Promise<Shot>;
+  recording(take: number): Recording | undefined;
+  /** The person speaks right now. */
+  isRecording(): boolean;
+  kept: BubblePlace | undefined;
+  keep(place: BubblePlace): void;
+  /** Where recordings that nobody could hear yet outlive the app. */
+  held?: HeldOptions['store'];
+  primaryArea: Rectangle;
+  open(target: WindowTarget): void;
+  endCall(conversationId: string): void;
+  shownChanged(shown: boolean): void;
+  log(line: string): void;
+  timers?: Timers;
+}
+
+const mostShots = 6;
+/** An hour of speech has some 60,000. */
+const longestText = 500_000;
+const callStartMs = 45 * secondMs;
+const leastBytes = 1000;
+const shotNote = 'A picture of this screen goes along. Press it to leave it out.';
+const sentShotNote = 'Sent, with a picture of this screen.';
+const heldNote = 'Recording kept – its words come as soon as it is heard; Send takes it along as audio.';
+
+/** What the person is putting together for the company. */
+interface Draft {
+  shots: Shot[];
+  text: string;
+  /** The same for each try to send it. */
+  clientId: string;
+  /** It got its first picture by itself. */
+  autoShot: boolean;
+  /** A picture that is being taken. */
+  shooting?: Promise<void>;
+}
+
+const newDraft = (): Draft => ({ shots: [], text: '', clientId: randomUUID(), autoShot: false });
+
+/** The bubble: how it looks, where it is, and what the person hands to the company with it. */
+export class Bubble {
+  #look: Look;
+  /** The remembered place; every other look follows from it. */
+  #dot: Rectangle;
+  #draft = newDraft();
+  readonly #added: string[] = [];
+  #note?: string;
+  #busy = false;
+  #holdShot?: Shot;
+  #hidden: boolean;
+  #toldOfShot: boolean;
+  #pulling = false;
+  /** Recordings that are being turned into words. */
+  #heardNow = 0;
+  /** Rises when words that are on their way are no longer wanted. */
+  #hearing = 0;
+  #call?: BubbleCall;
+  /** Asked for, and not yet there. */
+  #calling?: string;
+  #shade?: BubbleView['shade'];
+  #callTimer: unknown;
+  readonly #held: HeldDictations;
+  readonly #timers: Timers;
+
+  constructor(private readonly options: BubbleOptions) {
+    const { kept, frame, primaryArea, work, log } = options;
+    this.#timers = options.timers ?? unrefTimers;
+    const dot = kept ? dotAt(kept) : firstDot(primaryArea);
+    this.#dot = clampInto(dot, frame.workArea(dot));
+    this.#hidden = kept?.hidden === true;
+    this.#toldOfShot = kept?.toldOfShot === true;
+    this.#look = kept?.look === 'tab' ? 'tab' : 'dot';
+    Object.assign(this.#draft, kept?.draft);
+    this.#held = new HeldDictations({
+      hear: (recording) => work.hear(recording, { unasked: true }),
+      busy: () => this.#busy,
+      store: options.held,
+      heard: (words) => {
+        this.#addWords(words);
+        this.#keep();
+      },
+      settled: (remaining) => {
+        if (remaining === 0) this.#note = undefined;
+        if (!this.#hidden) frame.redraw();
+      },
+      log,
+      timers: this.#timers,
+    });
+    if (this.#held.list.length > 0) this.#note = heldNote;
+    this.#place(this.#look);
+    options.shownChanged(this.shown);
+  }
+
+  get shown(): boolean {
+    return !this.#hidden;
+  }
+
+  /** It would go with the app, as text and held recordings do not. A picture that was taken unasked is no loss. */
+  get holdsWork(): boolean {
+    const { shots, autoShot } = this.#draft;
+    const isSpoken = this.#heardNow > 0 || this.options.isRecording();
+    return this.#busy || isSpoken || shots.length > (autoShot ? 1 : 0);
+  }
+
+  /** `done` right after a task was sent. */
+  view(done = false): BubbleView {
+    const title = this.#call?.title ?? (this.#calling && 'Calling…');
+    return {
+      look: this.#look,
+      shots: this.#draft.shots.map(({ thumb }) => thumb),
+      text: this.#draft.text,
+      added: this.#added.length,
+      ...(this.#note && { note: this.#note }),
+      ...(done && { done }),
+      ...(title && { call: { title } }),
+      ...(this.#shade && { shade: this.#shade }),
+    };
+  }
+
+  async act(action: BubbleAction): Promise<BubbleView> {
+    return this.view((await this.#perform(action)) === true);
+  }
+
+  async handle(gesture: BubbleGesture): Promise<void> {
+    if (gesture === 'press') {
+      if (this.#hidden) this.setHidden(false);
+      return;
+    }
+    if (gesture !== 'pull' && !this.#pulling) return;
+    if (gesture === 'park') {
+      this.#pulling = false;
+      this.setHidden(true);
+      return;
+    }
+    // The next gesture may come before the answer.
+    this.#pulling = true;
+    const cursor = await this.options.frame.cursor();
+    if (!this.#pulling) return;
+    if (gesture === 'pull') {
+      this.#dot = centeredDot(cursor);
+      this.#unhide();
+      return this.#place('dot');
+    }
+    this.#dot = clampInto(centeredDot(cursor), this.options.frame.workArea(cursor));
+    this.#setBounds();
+    if (gesture === 'drop') this.#endPull();
+  }
+
+  setHidden(hidden: boolean): BubbleView {
+    if (hidden !== this.#hidden) {
+      this.#pulling = false;
+      this.#hidden = hidden;
+      this.#place(this.#look === 'tab' ? 'tab' : 'dot');
+      this.options.shownChanged(!hidden);
+    }
+    return this.view();
+  }
+
+  async toggle(): Promise<void> {
+    await this.act({ act: !this.#hidden && this.#look === 'panel' ? 'close' : 'open' });
+  }
+
+  setShade(shade: BubbleView['shade']): void {
+    this.#shade = shade;
+    this.options.frame.redraw();
+  }
+
+  /** The live call of the window's page. */
+  setCall(call: BubbleCall | null): void {
+    if (call && call.conversationId === this.#calling) this.#endCalling();
+    if (isDeepStrictEqual(call ?? undefined, this.#call)) return;
+    this.#call = call ?? undefined;
+    this.#restyle();
+  }
+
+  /** The window's page has gone, and its call with it. */
+  pageGone(): void {
+    if (this.#pulling) this.#endPull();
+    if (!this.#call && !this.#calling) return;
+    this.#endCalling();
+    this.#call = undefined;
+    this.#restyle();
+  }
+
+  dispose(): void {
+    this.#keep();
+    this.#held.dispose();
+    this.#endCalling();
+  }
+
+  /** True when a task was sent. */
+  async #perform(action: BubbleAction): Promise<unknown> {
+    const { frame, open } = this.options;
+    switch (action.act) {
+      case 'view':
+        return;
+      case 'open':
+        return this.#open();
+      case 'close':
+        return this.#place('dot');
+      case 'fold':
+        return this.#place('tab');
+      case 'unfold':
+        this.#leaveEdge();
+        return this.#place('dot');
+      case 'menu':
+        return frame.menu([
+          { label: 'Open Tamsel', run: () => void this.act({ act: 'app' }) },
+          { label: 'Hide bubble (Ctrl+Alt+N brings it back)', run: () => void this.setHidden(true) },
+        ]);
+      case 'hide': {
+        this.setHidden(true);
+        return;
+      }
+      case 'app':
+        return open(this.#call ? { conversationId: this.#call.conversationId } : {});
+      case 'hangup':
+        return this.#hangUp();
+      case 'shot':
+        return this.#takeShot();
+      case 'drop':
+        this.#draft.shots = this.#draft.shots.filter((_, index) => index !== action.index);
+        return;
+      case 'move':
+        return this.#move(action);
+      case 'moved':
+        return this.#moved();
+      case 'text':
+        this.#draft.text = this.#whole(action);
+        return;
+      case 'hear':
+        return this.#hear(action.take);
+      case 'unhear':
+        this.#hearing++;
+        this.#note = undefined;
+        return;
+      case 'hold':
+        return this.#hold();
+      case 'quick':
+        return this.#quick(action.take);
+      case 'send':
+        return this.#send(this.#whole(action), action.call === true);
+    }
+  }
+
+  async #open(): Promise<void> {
+    this.#unhide();
+    if (this.#look === 'tab') this.#leaveEdge();
+    this.#note = undefined;
+    const isFirst = !this.#draft.autoShot;
+    this.#draft.autoShot = true;
+    // Begun first, so that the panel appears only once.
+    const shot = isFirst && this.#takeShot();
+    this.#place('panel', true);
+    await shot;
+    if (isFirst) this.#tellOfShot(this.#draft, shotNote);
+  }
+
+  /** Says it the first time: the small picture alone is easily missed. */
+  #tellOfShot({ shots }: Draft, note: string): boolean {
+    if (this.#toldOfShot || shots.length === 0) return false;
+    this.#toldOfShot = true;
+    this.#note = note;
+    this.#keep();
+    return true;
+  }
+
+  /** The one way to another look. */
+  #place(wanted: Look, focus = false): void {
+    const { frame } = this.options;
+    const hasCall = this.#call !== undefined || this.#calling !== undefined;
+    const closed = wanted === 'dot' || wanted === 'call' || (wanted === 'panel' && this.#hidden);
+    this.#look = closed ? (hasCall ? 'call' : 'dot') : wanted;
+    this.#setBounds();
+    if (this.#hidden) frame.hide();
+    else frame.show(this.#look, focus);
+    this.#keep();
+  }
+
+  #keep(): void {
+    const { x, y } = this.#dot;
+    const { text, clientId } = this.#draft;
+    const look = this.#look === 'tab' ? 'tab' : 'dot';
+    const told = this.#toldOfShot && { toldOfShot: true as const };
+    const draft = text.trim() !== '' && { draft: { text, clientId } };
+    attempt(() => this.options.keep({ x, y, look, ...(this.#hidden && { hidden: true }), ...told, ...draft }));
+  }
+
+  #setBounds(): void {
+    const { frame } = this.options;
+    frame.setBounds(placeOfLook(this.#look, this.#dot, frame.workArea(middleOf(this.#dot))), this.#look);
+  }
+
+  #leaveEdge(): void {
+    const { frame } = this.options;
+    if (this.#look === 'tab') this.#dot = dotBesideTab(frame.bounds, frame.workArea(frame.bounds));
+  }
+
+  #unhide(): void {
+    if (!this.#hidden) return;
+    this.#hidden = false;
+    this.options.shownChanged(true);
+  }
+
+  #endPull(): void {
+    this.#pulling = false;
+    this.#place(this.#look);
+  }
+
+  #move({ x, y }: Point): void {
+    const { frame } = this.options;
+    const place = resized({ x: Math.round(x), y: Math.round(y) }, this.#look);
+    frame.setBounds(clampInto(place, frame.workArea(place)), this.#look);
+  }
+
+  #moved(): void {
+    const { frame } = this.options;
+    const place = resized(frame.bounds, this.#look);
+    const area = frame.workArea(place);
+    if (this.#look === 'panel' || this.#look === 'call') this.#dot = dotOfPanel(place, area);
+    else this.#dot = dotAt(place);
+    this.#place(this.#look, this.#look === 'panel');
+  }
+
+  #takeShot(draft = this.#draft): Promise<void> {
+    const shot = this.#addShot(draft);
+    draft.shooting = Promise.all([draft.shooting, shot]).then(() => {});
+    return shot;
+  }
+
+  async #addShot(draft: Draft): Promise<void> {
+    if (draft.shots.length >= mostShots) {
+      this.#note = `${mostShots} screenshots at most.`;
+      return;
+    }
+    try {
+      const shot = await this.options.shot(middleOf(this.#dot));
+      // Several may have been under way.
+      if (draft.shots.length < mostShots) draft.shots.push(shot);
+    } catch (error) {
+      this.#note = `No screenshot: ${said(error)}`;
+    }
+  }
+
+  #addWords(words: string, draft = this.#draft): void {
+    draft.text = joined(draft.text, words);
+    if (draft === this.#draft) this.#added.push(words);
+  }
+
+  /** With the words that the page did not have yet as the person typed. */
+  #whole({ text, added = this.#added.length }: { text: string; added?: number }): string {
+    return firstChars([text, ...this.#added.slice(added)].reduce(joined), longestText);
+  }
+
+  async #hear(take: number, draft?: Draft): Promise<void> {
+    const { recording, work, log } = this.options;
+    const sound = recording(take);
+    if (!sound || sound.bytes < leastBytes) return;
+    const hearing = this.#hearing;
+    this.#heardNow++;
+    try {
+      const words = await work.hear(sound);
+      if (hearing !== this.#hearing) return;
+      if (words) this.#addWords(words, draft);
+      this.#note = undefined;
+    } catch (error) {
+      if (hearing !== this.#hearing) return;
+      log(`bubble hear failed: ${said(error)}`);
+      this.#held.add(sound);
+      this.#note = heldNote;
+    } finally {
+      this.#heardNow--;
+    }
+  }
+
+  /** True when the task is there. */
+  async #send(text: string, call: boolean, draft = this.#draft): Promise<boolean> {
+    if (this.#busy) return false;
+    this.#busy = true;
+    try {
+      draft.text = text;
+      await draft.shooting;
+      const recordings = [...this.#held.list];
+      if (!draft.text.trim() && draft.shots.length === 0 && recordings.length === 0) {
+        this.#note = 'Type or say what should be done.';
+        return false;
+      }
+      const { id } = await this.options.work.addTask(draft, recordings);
+      // It is there now: whatever follows, it is not made a second time.
+      this.#held.sent(recordings);
+      if (draft === this.#draft) this.#draft = newDraft();
+      this.#keep();
+      this.#note = undefined;
+      if (call && id) await this.#callAbout(id);
+      this.#place('dot');
+      return true;
+    } catch (error) {
+      this.#note = `Not sent: ${said(error)}`;
+      this.options.log(`bubble post failed: ${said(error)}`);
+      return false;
+    } finally {
+      this.#busy = false;
+    }
+  }
+
+  async #callAbout(taskId: string): Promise<void> {
+    const { work, open, log } = this.options;
+    try {
+      const chat = await work.chatAbout(taskId);
+      if (chat) return this.#startCall(chat);
+      this.#note = 'The task is there, but no agent has it yet whom you could call.';
+    } catch (error) {
+      log(`bubble call failed: ${said(error)}`);
+      this.#note = `The task is there, but the call did not start: ${said(error)}`;
+    }
+    open({ taskId });
+  }
+
+  #startCall(conversationId: string): void {
+    this.#endCalling();
+    this.#calling = conversationId;
+    this.#callTimer = this.#timers.set(() => {
+      this.#endCalling();
+      this.#restyle();
+    }, callStartMs);
+    this.options.open({ conversationId, call: true });
+  }
+
+  #endCalling(): void {
+    this.#timers.clear(this.#callTimer);
+    this.#calling = undefined;
+  }
+
+  #hangUp(): void {
+    const chat = this.#call?.conversationId ?? this.#calling;
+    if (chat) this.options.endCall(chat);
+    this.#endCalling();
+    this.#call = undefined;
+    this.#restyle();
+  }
+
+  /** A pill comes and goes with its call; an open panel only says so. */
+  #restyle(): void {
+    if (this.#look === 'dot' || this.#look === 'call') this.#place('dot');
+    else if (!this.#hidden) this.options.frame.redraw();
+  }
+
+  async #hold(): Promise<void> {
+    this.#holdShot = undefined;
+    this.#holdShot = await this.options.shot(middleOf(this.#dot)).catch((error: unknown) => {
+      this.options.log(`bubble hold shot failed: ${said(error)}`);
+      return undefined;
+    });
+  }
+
+  /** What was said while the bubble was held goes out by itself; what stands in the panel stays there. */
+  async #quick(take: number): Promise<boolean> {
+    const spoken = { ...newDraft(), shots: this.#holdShot ? [this.#holdShot] : [] };
+    this.#holdShot = undefined;
+    await this.#hear(take, spoken);
+    const isHeard = spoken.text.trim() !== '' || this.#held.list.length > 0;
+    if (isHeard && (await this.#send(spoken.text, false, spoken))) {
+      // The closed bubble shows no notes.
+      if (this.#tellOfShot(spoken, sentShotNote)) this.#place('panel');
+      return true;
+    }
+    if (!isHeard) this.#note ??= 'Nothing heard – say it again or type it.';
+    const draft = this.#draft;
+    draft.shots = [...draft.shots, ...spoken.shots].slice(0, mostShots);
+    if (spoken.text) this.#addWords(spoken.text);
+    draft.autoShot ||= spoken.shots.length > 0;
+    this.#place('panel', true);
+    return false;
+  }
+}
+
+function joined(text: string, more: string): string {
+  return [text.trim(), more.trim()].filter(Boolean).join(' ');
+}
+
+const said = (error: unknown) => errorText(error) || 'error';

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { askingCompany, colour } from '../../../tests/support/asking-company.ts';
+import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { DesktopBadge } from './desktop-badge.ts';
+
+test('the badge counts unread chats and open questions, each matter once', async () => {
+  const { services, chat, chatId, ask, say, ben, ida, theo } = await askingCompany();
+  const timers = new ManualTimers(services.clock);
+  const stop = new DesktopBadge(services, timers).start();
+  const shown = async () => {
+    await timers.pass(secondMs);
+    return services.host.requests.splice(0).map(([name, badge]) => [name, badge]);
+  };
+  expect(await shown()).toEqual([]);
+
+  ask([colour]);
+  say(chat([ida]), 'The flyers are printed.', { authorId: ida, deliver: false });
+  const muted = chat([theo]);
+  services.chats.update(muted, { settings: { notifications: 'off' } }, humanId);
+  say(muted, 'Nothing new.', { authorId: theo, deliver: false });
+  expect(await shown()).toEqual([['setBadge', { count: 2 }]]);
+
+  services.chats.markRead(chatId, humanId, services.chats.get(chatId)!.lastSeq);
+  expect(await shown()).toEqual([]);
+  services.tasks.answer({ taskId: services.tasks.todos()[0]!.id, answer: { choice: 'b' }, by: humanId });
+  expect(await shown()).toEqual([['setBadge', { count: 1 }]]);
+  services.tasks.create({ title: 'Call Bo', assigneeKind: 'human', createdBy: ben });
+  expect(await shown()).toEqual([]);
+  stop();
+});

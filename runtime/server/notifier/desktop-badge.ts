@@ -1,0 +1,57 @@
+import { chatKind } from '../../../common/chats/chat-kind.ts';
+import { humanId } from '../../../common/ids.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { unreadChats } from '../../org/chats/stores/unread-rooms.ts';
+import type { Services } from '../../services.ts';
+import { isClosedHere } from '../../sync/members/companys-part.ts';
+
+/** Shows on the desktop's icon how many chats and questions wait for the owner. */
+export class DesktopBadge {
+  #shown = 0;
+  #timer?: unknown;
+
+  constructor(
+    private readonly services: Services,
+    private readonly timers: Timers = unrefTimers,
+  ) {}
+
+  start(): () => void {
+    const { bus, host } = this.services;
+    if (!host.setBadge) return () => {};
+    const ofRecords = ['conversation.upserted', 'conversation.removed', 'task.upserted', 'task.removed'] as const;
+    const stops = ([...ofRecords, 'work.state'] as const).map((event) => bus.on(event, () => this.#countSoon()));
+    this.#countSoon();
+    return () => {
+      for (const stop of stops) stop();
+      this.timers.clear(this.#timer);
+    };
+  }
+
+  /** A turn changes its chat many times a second. */
+  #countSoon(): void {
+    this.#timer ??= this.timers.set(() => {
+      this.#timer = undefined;
+      const { log, host } = this.services;
+      const count = guarded(log, 'what waits for the person not counted', () => this.#count()) ?? this.#shown;
+      if (count === this.#shown) return;
+      this.#shown = count;
+      void guardedAsync(log, 'badge not set', async () => host.setBadge?.({ count }));
+    }, secondMs);
+  }
+
+  /** A question asked in an unread chat counts with that chat. */
+  #count(): number {
+    const { chats, db, tasks } = this.services;
+    const unread = unreadChats(db, humanId).filter((id) => {
+      const chat = chats.get(id);
+      if (!chat || chat.settings.notifications === 'off') return false;
+      return chatKind({ ...chat, members: chats.members(id) }) === 'main';
+    });
+    const questions = tasks.repo.ownersQuestions().filter(({ id, chatId }) => {
+      return !(chatId && unread.includes(chatId)) && !isClosedHere(this.services, id);
+    });
+    return unread.length + questions.length;
+  }
+}
