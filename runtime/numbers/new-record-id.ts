@@ -4,7 +4,7 @@ import type { Database } from '../storage/database.ts';
 import { isMemberUser } from './member-user.ts';
 import { stampIdsOn } from './registration.ts';
 import { ownNumbers } from './stores/device-numbers.ts';
-import { takeRecordCounter } from './stores/record-counter.ts';
+import { takeCounter } from './stores/stamp-counters.ts';
 import { userNumberOf } from './stores/user-rows.ts';
 
 /**
@@ -17,7 +17,7 @@ export function newRecordId(db: Database, prefix: string, now: number, ownerRef?
     if (!self) return newId(prefix, now);
     const ownerIsSelf = ownerRef === humanId && isMemberUser(db, self.user);
     const user = ownerIsSelf ? self.user : (userNumberOf(db, ownerRef) ?? self.user);
-    return formatStamp({ user, device: self.device, counter: takeRecordCounter(db, user, now) });
+    return formatStamp({ user, device: self.device, counter: takeCounter(db, user) });
   } catch {
     return newId(prefix, now);
   }

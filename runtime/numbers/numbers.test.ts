@@ -19,14 +19,14 @@ test('a new company makes stamps from its first start, and knows its owner by th
   expect([newRecordId(db, 'ch', 0, 'human'), numbers.user(1)?.name]).toEqual(['1.1.1', 'Rita']);
 });
 
-test('stamps never fall behind one that came back from a peer', () => {
+test('stamps count per owner and never fall behind one that came back from a peer', () => {
   const { db, numbers, hire } = numberedPc('home');
   const agent = hire('Mia', 1);
   const ids = [agent, 'stranger', undefined].map((owner) => newRecordId(db, 'task', 0, owner));
-  expect([agent, ...ids]).toEqual(['1.1.1', '2.1.2', '1.1.3', '1.1.4']);
+  expect([agent, ...ids]).toEqual(['1.1.1', '2.1.1', '1.1.2', '1.1.3']);
 
   for (const stamp of ['1.1.90', '1.1.50', '1.4.500']) numbers.atLeast(stamp);
-  expect([numbers.counter(), numbers.next(), numbers.next(2)]).toEqual([90, '1.1.91', '2.1.1']);
+  expect([numbers.counter(), numbers.next(), numbers.next(2)]).toEqual([90, '1.1.91', '2.1.2']);
 });
 
 test('without numbers a record still gets an id', () => {

@@ -45,12 +45,12 @@ export function numberedPc(name: string, since = 0, db = databaseAt(), workerFil
   const numbers = new Numbers({ db, clock, log, bus, paths, ownerName, stampIds: true, betweenTurns, workerFile });
 
   const hire = (agentName: string, at: number, creator = 'human') => {
-    const id = newRecordId(db, 'ag', clock.now(), creator);
+    const id = newRecordId(db, 'ag', at, creator);
     insertRows(db, 'agents', { id, name: agentName, created_by: creator, created_at: at });
     ensureUserNumber(db, id, 'ai', at);
     return id;
   };
-  return { db, clock, paths, log, announced, devices, numbers, hire };
+  return { db, paths, log, announced, devices, numbers, hire };
 }
 
 export type NumberedPc = ReturnType<typeof numberedPc>;

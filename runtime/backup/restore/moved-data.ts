@@ -1,7 +1,6 @@
 import { statfsSync, statSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import { countFarOn } from '../../numbers/stores/given-before.ts';
-import { countRecordsFarOn } from '../../numbers/stores/record-counter.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { noteGap } from './gap-in-records.ts';
@@ -36,7 +35,6 @@ export function followMovedData(
     kv.set(...place, here, now);
     if (isSame) return 'here';
     countFarOn(db, now);
-    countRecordsFarOn(db, now);
     if (!machine || !before?.machine || before.machine === machine) return 'replaced';
     noteGap(db, { from: usedAt, to: now });
     forgetIdentity(db);

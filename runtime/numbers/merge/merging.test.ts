@@ -42,12 +42,12 @@ test.each(Object.entries(exchanges))(
 
     await exchange(home, office);
     const agreed = {
-      users: ['1 human', '2 1.1.1 Mia', '3 4.3.2 Toms helper', '4 1.3.1 Tom'],
+      users: ['1 human', '2 1.1.1 Mia', '3 4.3.1 Toms helper', '4 1.3.1 Tom'],
       devices: ['1 home of 1', '2 phone of 1', '3 office of 1'],
     };
     expect([roster(home), roster(office)]).toEqual([agreed, agreed]);
-    expect(lookUp(office.db, 'SELECT id, created_by FROM agents')).toEqual({ '1.3.1': 'human', '4.3.2': '1.3.1' });
-    expect(newRecordId(office.db, 'task', 0, '1.3.1')).toBe('4.3.3');
+    expect(lookUp(office.db, 'SELECT id, created_by FROM agents')).toEqual({ '1.3.1': 'human', '4.3.1': '1.3.1' });
+    expect(newRecordId(office.db, 'task', 0, '1.3.1')).toBe('4.3.2');
     expect(office.announced).toEqual(expect.arrayContaining(['users 4', 'devices 3']));
 
     const nothing = { users: [], devices: [], added: { users: 0, devices: 0 }, restamped: 0, ids: [] };
@@ -105,8 +105,8 @@ test('a PC that joins a company becomes its person’s, with its records and cou
     users: ['1 human', '2 1.1.1 Mia', '3 per_ann Owner of anns', '4 3.2.1 Tom'],
     devices: ['1 company of 1', '2 anns of 3'],
   });
-  expect(lookUp(anns.db, 'SELECT id, assignee_id FROM tasks')).toEqual({ '4.2.2': '3.2.1' });
-  expect([newRecordId(anns.db, 'ch', 0, 'human'), anns.numbers.user(1)?.name]).toEqual(['3.2.3', 'Owner of company']);
+  expect(lookUp(anns.db, 'SELECT id, assignee_id FROM tasks')).toEqual({ '4.2.1': '3.2.1' });
+  expect([newRecordId(anns.db, 'ch', 0, 'human'), anns.numbers.user(1)?.name]).toEqual(['3.2.2', 'Owner of company']);
   expect(anns.numbers.device(2)).toMatchObject({ addedBy: 1, addedAt: 30 });
 });
 

@@ -1,12 +1,11 @@
 import { orderedPair } from '../../../common/chats/direct-pair.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { NumbersLists } from '../../../common/records/numbers.ts';
-import { secondMs } from '../../../common/time/durations.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { numberedPc, testDevice } from '../../../tests/support/numbered-pc.ts';
 import { directChatOf } from '../../org/chats/stores/direct-chat-queries.ts';
-import { Database, type SqlValue } from '../../storage/database.ts';
+import { Database } from '../../storage/database.ts';
 import { ensureUserNumber } from '../ensure-user-number.ts';
 import { newRecordId } from '../new-record-id.ts';
 
@@ -15,18 +14,13 @@ const annId = 'per_ann';
 
 /**
  * Lets a few PCs of one company number alone, find each other in any order and lose calls on the way. They must end
- * with the same numbers and every record once, also where the data of one was put back by others than the app. In some
- * companies a part of the PCs belongs to Ann, a colleague.
+ * with the same numbers and every record once. In some companies a part of the PCs belongs to Ann, a colleague.
  */
 export async function playRandomCompany(seed: number): Promise<void> {
   const company = new RandomCompany(seed);
   try {
     for (let steps = 10 + company.below(40); steps > 0; steps--) await company.step();
     await company.linkUpAll();
-    if (company.setBack()) {
-      for (let steps = 10; steps > 0; steps--) await company.step();
-      await company.linkUpAll();
-    }
     company.check();
   } catch (error) {
     throw new Error(`Company ${seed}: ${(error as Error).message}\n${company.story.join('\n')}`, { cause: error });
@@ -45,7 +39,6 @@ class RandomCompany {
   readonly #talks = new Map<string, string>();
   readonly #post: { arrive(): void; lose(): void }[] = [];
   readonly #asking = new Set<string>();
-  readonly #copies = new Map<Pc, { rows: Record<string, Record<string, SqlValue>[]>; talks: [string, string][] }>();
   #phones = 0;
   #fault: Error | undefined;
   #dice: number;
@@ -76,9 +69,7 @@ class RandomCompany {
       () => this.#talk(pc),
       () => this.#pairPhone(pc),
       () => this.#removePhone(pc),
-      () => this.#copy(pc),
     ];
-    for (const { clock } of this.pcs) clock.advance(secondMs);
     this.#pick([...work, ask, ask, deliver, deliver, deliver])();
     await settled();
   }
@@ -132,7 +123,7 @@ class RandomCompany {
     const agents = rowsOf(pc.db, 'agents');
     if (agents.length === 0) return;
     const agent = this.#pick(agents);
-    const [title, id] = [`Task${this.#tasks.size}`, newRecordId(pc.db, 'task', pc.clock.now(), agent.id)];
+    const [title, id] = [`Task${this.#tasks.size}`, newRecordId(pc.db, 'task', 0, agent.id)];
     insertRows(pc.db, 'tasks', { id, title, assignee_id: agent.id });
     this.#tasks.set(title, agent.name);
     this.story.push(`${pc.name}: ${title} = ${id} for ${agent.name}`);
@@ -143,7 +134,7 @@ class RandomCompany {
     const [a, b] = [this.#pick(agents), this.#pick(agents)];
     if (!a || !b || a === b || this.#talkOf(pc, a, b)) return;
     const title = `Talk${this.#talks.size}`;
-    const id = newRecordId(pc.db, 'ch', pc.clock.now(), a.id);
+    const id = newRecordId(pc.db, 'ch', 0, a.id);
     insertRows(pc.db, 'conversations', {
       id,
       title,
@@ -175,31 +166,6 @@ class RandomCompany {
     if (!phone) return;
     devices.patch(phone.id, { revokedAt: 20 });
     this.story.push(`${name}: ${phone.id} goes`);
-  }
-
-  #copy(pc: Pc): void {
-    const rows = Object.fromEntries(
-      tables.map((table) => [table, pc.db.all<Record<string, SqlValue>>(`SELECT * FROM ${table}`)]),
-    );
-    const talks = [...this.#talks].filter(([key]) => key.startsWith(`${pc.name},`));
-    this.#copies.set(pc, { rows, talks });
-    this.story.push(`${pc.name} is copied`);
-  }
-
-  /** Nothing on that PC tells of it. Says whether there was a copy. */
-  setBack(): boolean {
-    const [[pc, copy] = []] = this.#copies;
-    if (!pc || !copy) return false;
-    pc.db.tx(() => {
-      for (const table of tables) {
-        pc.db.run(`DELETE FROM ${table}`);
-        insertRows(pc.db, table, ...(copy.rows[table] ?? []));
-      }
-    });
-    for (const key of this.#talks.keys()) if (key.startsWith(`${pc.name},`)) this.#talks.delete(key);
-    for (const [key, title] of copy.talks) this.#talks.set(key, title);
-    this.story.push(`${pc.name} is set back: ${roster(pc)}`);
-    return true;
   }
 
   /** One call at a time in each direction, as on a real link. */
@@ -291,9 +257,7 @@ function makePc(name: string, since: number, isAnns: boolean) {
     .join(';');
   const db = new Database(':memory:');
   db.exec(`PRAGMA foreign_keys = OFF; ${schema}`);
-  const pc = numberedPc(name, since, db);
-  pc.clock.advance(Date.UTC(2026, 0));
-  return { ...pc, name, isAnns };
+  return { ...numberedPc(name, since, db), name, isAnns };
 }
 
 /** Whether "human" is still Ann there. */
