@@ -59,7 +59,9 @@ export class RunningTurns {
     const turn = this.runner.find((running) => running.runId === runId);
     if (!turn) return true;
     this.runner.sleep.look();
-    return !(await this.services.sync.moves.wasTakenOver(turn.work.agent.id, turn.signal));
+    const { moves } = this.services.sync;
+    if (await moves.wasTakenOver(turn.work.agent.id, turn.signal)) return false;
+    return !this.#awaitsPc(turn);
   }
 
   /**
@@ -73,11 +75,18 @@ export class RunningTurns {
     const agentId = turn.work.agent.id;
     this.runner.sleep.look();
     await sync.moves.heardOut(agentId, turn.signal);
-    return !turn.isTaken && pcs.agentElsewhere(agentId) === undefined;
+    return !turn.isTaken && pcs.agentElsewhere(agentId) === undefined && !this.#awaitsPc(turn);
+  }
+
+  /** Its work may have been done elsewhere while this PC slept, and nobody can say yet: it ends, and waits for that. */
+  #awaitsPc(turn: Turn): boolean {
+    if (!this.services.sync.moves.awaits(turn.runId)) return false;
+    if (!turn.isTaken) void this.takeWork(turn, 'sleep');
+    return true;
   }
 
   /** Its work goes on elsewhere, or anew. The step that is under way is its last, and what it has asked goes with it. */
-  takeWork(turn: Turn, stopKind: 'move' | 'joined'): Promise<void> {
+  takeWork(turn: Turn, stopKind: 'move' | 'joined' | 'sleep'): Promise<void> {
     turn.isTaken = true;
     this.services.security.endWaits(turn.runId, 'taken');
     return turn.stopAtNextStep(stopKind);

@@ -1,8 +1,11 @@
 import type { Device } from '../../../common/records/device.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { type DiscoveryHello, searchLan } from './lan-discovery.ts';
+
+/** Many PCs may be away at once, and each is dialled again and again. */
+const pauseMs = 10 * secondMs;
 
 /**
  * PCs tell each other their new addresses over their link. A new router gives all of them new ones at once, so whoever cannot
@@ -14,7 +17,7 @@ export class MovedPcs {
   #answered = new Map<string, string[]>();
 
   constructor(
-    private readonly services: Pick<Services, 'pcs' | 'clock' | 'log'>,
+    private readonly services: Pick<Services, 'pcs' | 'clock' | 'log' | 'devices'>,
     private readonly targets?: readonly string[],
   ) {}
 
@@ -26,15 +29,20 @@ export class MovedPcs {
   look(): void {
     const { clock, log } = this.services;
     const now = clock.now();
-    if (Math.abs(now - this.#lookedAt) < minuteMs) return;
+    if (Math.abs(now - this.#lookedAt) < pauseMs) return;
     this.#lookedAt = now;
     void guardedAsync(log, 'PCs not looked for', () => this.#find());
   }
 
   async #find(): Promise<void> {
-    const { pcs } = this.services;
+    const { pcs, devices } = this.services;
     const isKnown = ({ deviceId, fingerprint }: DiscoveryHello) => pcs.store.get(deviceId)?.fingerprint === fingerprint;
     const known = await searchLan(pcs.self()?.id ?? '', isKnown, this.targets);
+    const before = this.#answered;
     this.#answered = new Map(known.map(({ deviceId, addresses }) => [deviceId, addresses]));
+    // The next dial may be half a minute away, or the other PC's to make, which looks for this one where it was.
+    for (const { deviceId, addresses } of known)
+      if (addresses.some((address) => !before.get(deviceId)?.includes(address)))
+        void devices.connect(deviceId).catch(() => {});
   }
 }

@@ -357,8 +357,8 @@ export class DeviceMesh {
       this.emit(id);
     }
     if (details?.refused) this.#retry.refused(id, pairedAt, this.services.clock.now());
-    else if (this.#keepsLink(id)) {
-      this.#retry.schedule(id);
+    else {
+      if (this.#keepsLink(id)) this.#retry.schedule(id);
       this.hooks.missed?.();
     }
   }

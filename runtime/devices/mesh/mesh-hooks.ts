@@ -49,7 +49,7 @@ export interface Waker {
 }
 
 export interface MeshHooks {
-  /** A PC that this one keeps a link to could not be reached. */
+  /** A PC could not be reached. */
   missed?(): void;
   /** Where the PC may be on this network. */
   near?(device: Device): string[];

@@ -40,10 +40,10 @@ export class SyncUnits {
     }
   }
 
-  /** The latest version from that source which still stands. */
-  latestOf(source: string): SyncUnit | undefined {
-    const row = this.db.get('SELECT * FROM sync_units WHERE src = ? AND gone = 0 ORDER BY c DESC LIMIT 1', [source]);
-    return row && unitFromRow(row);
+  /** The latest versions from that source which still stand, the last one first. */
+  latestOf(source: string, count: number): SyncUnit[] {
+    const sql = 'SELECT * FROM sync_units WHERE src = ? AND gone = 0 ORDER BY c DESC LIMIT ?';
+    return this.db.all(sql, [source, count]).map(unitFromRow);
   }
 
   /** Those of the keys that have no unit, in the given order. */

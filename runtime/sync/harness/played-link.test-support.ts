@@ -1,7 +1,7 @@
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import { newlyListed } from '../links/link-up.ts';
 import { PendingUnits } from '../links/pending-units.ts';
-import { deviceNumberOf } from '../records/read-wire.ts';
+import type { Version } from '../records/read-wire.ts';
 import type { PlayedPc } from './played-pc.test-support.ts';
 
 /** What becomes of a call: it may be lost before it took effect, or its answer may. */
@@ -69,19 +69,21 @@ export class PlayedLink {
       claim = records.vector();
     };
     yield async (fate) => {
-      const own = records.vector();
+      const [own, { lately }] = [records.vector(), records.lastOf(from.peer(to))];
       records.toDisk();
+      let last: Version[] = [];
       this.#theirs = await call(fate, async () => {
         const there = to.records;
         await there.stamped();
         there.refuseOtherNumbers(to.peer(from));
         await there.stampRecords();
-        countOn(to, own);
+        to.records.countOn(own, lately);
         there.seen.raise(to.peer(from).device, own);
         there.toDisk();
+        last = there.lastOf(to.peer(from)).lately;
         return there.vector();
       });
-      countOn(from, this.#theirs);
+      records.countOn(this.#theirs, last);
       records.seen.raise(from.peer(to).device, this.#theirs);
     };
     for (const { name } of records.kinds) {
@@ -110,16 +112,9 @@ export class PlayedLink {
     from.records.toDisk();
     const params = structuredClone({ units: wires, ...(claim && { seen: claim }) });
     const { seen } = await call(fate, () => to.records.apply(params, to.peer(from)));
-    countOn(from, seen);
+    from.records.countOn(seen);
     from.records.seen.raise(from.peer(to).device, seen);
     for (const [source, c] of Object.entries(seen)) this.#theirs[source] = Math.max(this.#theirs[source] ?? 0, c);
     if (!this.isSteady) for (const { kind, key, v } of units) this.#sent.set(`${kind}/${key}`, v);
   }
-}
-
-/** A PC that was set back makes no stamp again that others have seen. */
-function countOn({ numbers }: PlayedPc, vector: VersionVector): void {
-  const device = numbers.self()?.device;
-  for (const [source, c] of Object.entries(vector))
-    if (deviceNumberOf(source) === device) numbers.atLeast(`${source}.${c}`);
 }

@@ -18,6 +18,7 @@ const troubles = {
   'set clock': 1,
   save: 2,
   'cut power': 1.5,
+  'set back': 1,
   restore: 1,
   'restore all': 0.5,
 };
@@ -102,7 +103,7 @@ export class RandomCompany {
     this.#isPutBack = false;
     this.#returned = undefined;
     // A clock that is hours behind still shows a time.
-    this.#time = 100 * hourMs;
+    this.#time = Date.UTC(2026, 0);
     this.#offsets.clear();
     this.#saved.clear();
     const playing = this.#all.slice(0, pcs);
@@ -123,7 +124,7 @@ export class RandomCompany {
 
   async #step([act, who, a, b, c]: Step): Promise<void> {
     // People take longer than the least time between two edits.
-    this.#time += 100 + (c % 50);
+    this.#time += 1000 + (c % 50);
     const pc = at(this.#network.pcs, who);
     this.#work.time = this.#time;
     this.#work.isClockWrong = (this.#offsets.get(pc) ?? 0) !== 0;
@@ -172,6 +173,7 @@ export class RandomCompany {
         this.#saved.set(pc, { file: pc.save(), written: this.#work.count });
         return '';
       case 'cut power':
+      case 'set back':
       case 'restore':
       case 'restore all':
         return this.#setBack(pc, act);
@@ -187,9 +189,11 @@ export class RandomCompany {
   }
 
   #setBack(pc: PlayedPc, act: string): string | undefined {
-    const [isRestore, isWhole] = [act !== 'cut power', act === 'restore all'];
+    const [isRestore, isWhole] = [act.startsWith('restore'), act === 'restore all'];
     const saved = this.#saved.get(pc);
-    if (!saved || (!isRestore && onDisk(saved.file) !== onDisk(pc.save()))) return undefined;
+    if (!saved || (act === 'cut power' && onDisk(saved.file) !== onDisk(pc.save()))) return undefined;
+    // By others than the app: nothing there tells of it, but the time that has passed.
+    if (act === 'set back' && this.#offsets.size > 0) return undefined;
     this.#saved.delete(pc);
     if (isRestore) pc.restore(saved.file, isWhole);
     else pc.load(saved.file);

@@ -65,12 +65,12 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
 
   link.step = 'have';
   await link.inTurn(async () => {
-    const own = { seen: records.vector(), all: records.seen.all(), last: records.lastOf(link.peer) };
+    const own = { seen: records.vector(), all: records.seen.all(), ...records.lastOf(link.peer) };
     records.toDisk();
-    const { seen, all, inOrder, last } = asObject(await link.call('sync.have', own));
+    const { seen, all, inOrder, ...told } = asObject(await link.call('sync.have', own));
     link.theirs = readHeld(records, seen, link.peer);
     link.takesInOrder = inOrder === true;
-    gossip.heard(link.peer, link.theirs, last);
+    gossip.heard(link.peer, link.theirs, told);
     gossip.merge(link.peer, all);
     // It may never say so: it claims only what is news.
     const here = records.vector();

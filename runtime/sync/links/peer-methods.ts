@@ -36,13 +36,13 @@ export function syncMethods(
     async 'sync.have'(params, caller) {
       await records.stamped();
       const peer = agreed(caller);
-      const { seen, all, last } = asObject(params);
+      const { seen, all, ...told } = asObject(params);
       records.settle();
       records.holes.comeAgain(caller);
-      links.gossip.heard(peer, readHeld(records, seen, peer), last);
+      links.gossip.heard(peer, readHeld(records, seen, peer), told);
       links.gossip.merge(peer, all);
       records.toDisk();
-      return { seen: records.vector(), all: records.seen.all(), last: records.lastOf(peer), inOrder: true };
+      return { seen: records.vector(), all: records.seen.all(), ...records.lastOf(peer), inOrder: true };
     },
     async 'sync.units'(params, caller) {
       const toldAll = links.hearing(caller);

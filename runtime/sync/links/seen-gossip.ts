@@ -1,4 +1,4 @@
-import { isPlainObject } from '../../../common/json.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { readVector } from '../../../common/records/read-sync-unit.ts';
 import type { VersionVector } from '../../../common/records/sync-unit.ts';
 import type { Timers } from '../../../common/time/timers.ts';
@@ -6,7 +6,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { bothKeepCompany, ofKnownSources } from '../records/claims.ts';
-import { readVersion } from '../records/read-wire.ts';
+import { readVersions } from '../records/read-wire.ts';
 import { sweepTombstones } from '../records/tombstones.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 
@@ -27,12 +27,12 @@ export class SeenGossip {
 
   constructor(private readonly parts: Parts) {}
 
-  /** What a device says of itself, and of the last version that it has of this one. */
-  heard(from: SyncPeer, vector: VersionVector, last?: unknown): void {
+  /** What a device says of itself, and of the last versions that it has of this one. */
+  heard(from: SyncPeer, vector: VersionVector, { last, lately = [last] }: JsonObject = {}): void {
     const { sync, db } = this.parts.services;
     const isTrusted = this.#isTrusted(from);
     const isAlike = bothKeepCompany(this.parts.services, sync.records.self(), from);
-    if (isTrusted) sync.records.countOn(vector, isAlike ? readVersion(last) : undefined);
+    if (isTrusted) sync.records.countOn(vector, isAlike ? readVersions(lately) : []);
     const held = isTrusted ? vector : ofKnownSources(db, vector);
     if (sync.records.seen.raise(from.device, held)) this.grew();
   }

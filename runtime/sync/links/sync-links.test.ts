@@ -352,6 +352,7 @@ test('a full disk ends nothing, and what was written goes out once there is room
 test.each([
   ['less', ['new']],
   ['more', ['new 1', 'new 2', 'new 3', 'new 4', 'new 5']],
+  ['more, and the last record again', ['new 1', 'new 2', 'new 3', 'new 4', 'z']],
 ])(
   'a PC whose whole disk was set back gets what it lost, and gives what it has written since: %s',
   async (_, since) => {
@@ -372,8 +373,8 @@ test.each([
     sync.records.settle();
     world.meet(home, laptop);
     await world.settle();
-    const all = ['a', 'b', ...since, 'x', 'y', 'z'];
-    expect([Object.keys(home.spaces), Object.keys(laptop.spaces)]).toEqual([all, all]);
+    const all = [...new Set(['a', 'b', ...since, 'x', 'y', 'z'])].sort();
+    expect([home, laptop].map(({ spaces }) => Object.keys(spaces).sort())).toEqual([all, all]);
   },
 );
 

@@ -586,7 +586,7 @@ test.each([
 test.each([
   { others: 'took its agent over', isGone: true, isDone: false },
   { others: 'did not', isDone: true },
-  { others: 'cannot be reached', isAway: true, isDone: true },
+  { others: 'cannot be reached', isAway: true, isDone: false },
 ])('a turn that goes on as this PC wakes takes no step before it is known: the others $others', async (after) => {
   const { services, chat, say, next, ben, mara, answers, timers, show } = await twoPcs();
   show(true);
@@ -614,6 +614,44 @@ test.each([
   expect(await results).toEqual([after.isDone, after.isDone]);
   await settled();
   expect(done()).toBe(after.isDone ? 2 : 0);
+});
+
+test.each([
+  { until: 'until that one is back', line: undefined },
+  { until: 'until that one is back, and has answered', line: undefined, isGone: true },
+  { until: 'until the person writes again', line: 'And on Tuesday?' },
+  { until: 'until that one is removed', line: undefined, isRemoved: true },
+])('a line that this PC slept over waits for the one that may have answered it, $until', async (after) => {
+  const { services, chat, say, next, attempts, ben, answers, timers, show } = await twoPcs();
+  show(true);
+  await services.sync.moves.steady('laptop');
+  const room = chat([ben]);
+  say(room, 'When is the meeting?');
+  const turn = await next();
+  sleepFor(hourMs, services);
+  const end = turn.end('On Monday');
+  show(false);
+  await timers.pass(minuteMs);
+  await end;
+  await timers.pass(hourMs);
+  expect(attempts).toEqual([]);
+  const error = expect.stringMatching(
+    /^This PC fell asleep in the middle .* It goes on here once .* is back, or with your/,
+  );
+  expect(answers(room)).toMatchObject([{ state: 'failed', body: '', meta: { error } }]);
+
+  if (after.line) say(room, after.line);
+  else if (after.isRemoved)
+    services.bus.emit('device.upserted', { ...services.devices.list()[0]!, id: 'laptop', revokedAt: 1 });
+  else {
+    show(true);
+    if (after.isGone) services.agents.update(ben, { deviceId: 'laptop' });
+    await services.sync.moves.steady('laptop');
+  }
+  await settled();
+  expect(attempts).toHaveLength(after.isGone ? 0 : 1);
+  await attempts[0]?.end('On Monday');
+  if (!after.isGone) expect(answers(room)).toMatchObject([{ state: 'final', body: 'On Monday' }]);
 });
 
 test('of a PC that is away it is known when its agents go on here, and what they wrote there', async () => {

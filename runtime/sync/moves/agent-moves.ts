@@ -2,7 +2,7 @@ import { linkRole } from '../../../common/devices/link-role.ts';
 import { asObject } from '../../../common/json.ts';
 import { raceAbort } from '../../../common/race-abort.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { Takeover } from '../../../common/records/device.ts';
+import type { Device, Takeover } from '../../../common/records/device.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
@@ -24,6 +24,7 @@ import { handOverTarget, homePcs } from './home-pcs.ts';
 import { leavePc } from './leave-pc.ts';
 import { LinkHolds, linkUpMs } from './link-holds.ts';
 import { arrivalLine, keepMoveLine } from './move-lines.ts';
+import { SleptWork } from './slept-work.ts';
 import { cutTurns, goOnWithLostTurns, wakeForOlderLines } from './take-up-cut-turns.ts';
 import { takeUpReading } from './take-up-reading.ts';
 import { WakesRelay } from './wakes-relay.ts';
@@ -51,6 +52,7 @@ export class AgentMoves {
   readonly #leases: AgentLeases;
   readonly #arrivals: AgentArrivals;
   readonly #links: LinkHolds;
+  readonly #slept: SleptWork;
   #wokeAt = Number.NEGATIVE_INFINITY;
   readonly #leaving = new Map<string, Promise<void>>();
   /** By agent: the version of its record that was looked at last. */
@@ -65,7 +67,8 @@ export class AgentMoves {
     this.#along = new CarriedAlong(services);
     this.#leases = new AgentLeases(services, { takeBack: (pcId) => this.#takeBack(pcId) }, timers, hasNetwork);
     this.#arrivals = new AgentArrivals(services, (agentId, left) => this.#arrived(agentId, left));
-    this.#links = new LinkHolds(services, timers);
+    this.#slept = new SleptWork(services);
+    this.#links = new LinkHolds(services, timers, (pcId) => this.#slept.unheard(pcId));
   }
 
   start(): () => void {
@@ -81,8 +84,9 @@ export class AgentMoves {
     const stops = [
       sync.links.join({ steady: ({ id }) => this.steady(id) }),
       bus.on('agent.upserted', follow),
-      bus.on('device.upserted', ({ id, kind, self, status }) => {
+      bus.on('device.upserted', ({ id, kind, self, status, revokedAt }) => {
         if (kind === 'pc' && !self) this.#links[status === 'online' ? 'came' : 'went'](id);
+        if (revokedAt !== undefined) this.#slept.heard(id);
       }),
       host.onPower((event) => event === 'resume' && this.woke()),
       this.#relay.attach(),
@@ -112,7 +116,9 @@ export class AgentMoves {
   /** This PC has slept: the others may have taken over its agents. */
   woke(): void {
     this.#wokeAt = this.services.clock.now();
-    this.#links.returned(this.services.turns.activity().map(({ agentId }) => agentId));
+    const turns = this.services.turns.activity();
+    this.#slept.woke(turns);
+    this.#links.returned(turns.map(({ agentId }) => agentId));
   }
 
   /** Whether another PC took the agent over while this one slept. Waits until the others could say so. */
@@ -122,6 +128,11 @@ export class AgentMoves {
     const heard = raceAbort(signal, this.#links.free(agentId)).catch(() => {});
     await waitAtMost(mostHeardMs, heard);
     return pcs.agentElsewhere(agentId) !== undefined;
+  }
+
+  /** The PC that may have done the work of this turn while this one slept, and has yet to say so. */
+  awaits(runId: string): Device | undefined {
+    return this.#slept.awaits(runId);
   }
 
   /** Waits while a PC that comes into reach may have done something for the agent that is not known here. */
@@ -165,6 +176,7 @@ export class AgentMoves {
     const asked = shared.map(({ id }) => this.#arrivals.ask(id, [pcId]));
     this.#links.heard(pcId);
     await Promise.all(asked);
+    this.#slept.heard(pcId);
   }
 
   /** Before this PC quits: its agents go on on another one. */

@@ -33,6 +33,8 @@ export class LinkHolds {
   constructor(
     private readonly services: Pick<Services, 'clock' | 'pcs' | 'agents' | 'sync' | 'dispatcher'>,
     private readonly timers: Timers,
+    /** That PC has not said in time what it did while this one slept. */
+    private readonly unheard: (pcId: string) => void,
   ) {}
 
   holds(agent: Agent | undefined): boolean {
@@ -54,7 +56,7 @@ export class LinkHolds {
       this.#wait(this.#awaited, id, returnMs);
       // Whoever wakes may notice first that its links are dead.
       const wasLinked = this.#online.has(id) || now - (this.#wentAt.get(id) ?? Number.NEGATIVE_INFINITY) < returnMs;
-      if (wasLinked) this.#wait(this.#missed, id, sleptMs);
+      if (wasLinked) this.#wait(this.#missed, id, sleptMs, () => this.unheard(id));
     }
   }
 
@@ -88,12 +90,13 @@ export class LinkHolds {
       for (const timer of waits.values()) this.timers.clear(timer);
   }
 
-  #wait(waits: Map<string, unknown>, pcId: string, ms: number): void {
+  #wait(waits: Map<string, unknown>, pcId: string, ms: number, inVain = () => {}): void {
     this.timers.clear(waits.get(pcId));
-    waits.set(
-      pcId,
-      this.timers.set(() => this.#end(waits, pcId), ms),
-    );
+    const giveUp = () => {
+      inVain();
+      this.#end(waits, pcId);
+    };
+    waits.set(pcId, this.timers.set(giveUp, ms));
   }
 
   #end(waits: Map<string, unknown>, pcId: string): void {

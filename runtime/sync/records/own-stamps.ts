@@ -63,12 +63,13 @@ export class OwnStamps {
    * back, say, and no restore noted it. What it has written since bears stamps that stand for something else there. Gives the
    * records that need new ones.
    */
-  missed(vector: VersionVector, last?: Version): Pick<SyncUnit, 'kind' | 'key'>[] {
+  missed(vector: VersionVector, lately: readonly Version[]): Pick<SyncUnit, 'kind' | 'key'>[] {
     const { db, numbers, clock } = this.services;
     const self = numbers.self();
     const source = self && `${self.user}.${self.device}`;
     const counter = (source && vector[source]) || 0;
-    if (!self || !source || (counter <= numbers.counter() && !(last && this.#isUnknown(last, source)))) return [];
+    if (!self || !source) return [];
+    if (counter <= numbers.counter() && !lately.some((version) => this.#isUnknown(version, source))) return [];
     const others = Object.entries(this.seen.all()).filter(([device]) => Number(device) !== self.device);
     const known = Math.max(0, ...others.map(([, held]) => held[source] ?? 0));
     this.#restored.open(clock.now());

@@ -1,5 +1,5 @@
 // More of what another device sends (`common/records/read-sync-unit.ts`), piece by piece: garbage in one piece spoils no other.
-import { isPlainObject } from '../../../common/json.ts';
+import { asObjects, isPlainObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { isStamp, parseStamp, stampSource } from '../../../common/stamps.ts';
 import { dayMs } from '../../../common/time/durations.ts';
@@ -15,11 +15,15 @@ export function isDatedWithinReach({ at, s }: SyncUnitWire, now: number): boolea
   return [at, ...parts].every((time) => !(Number(time) > now + furthestAheadMs));
 }
 
-/** Which version a record has there. */
-export function readVersion(value: unknown): Version | undefined {
-  if (!isPlainObject(value)) return undefined;
-  const { kind, key, v } = value;
-  return typeof kind === 'string' && typeof key === 'string' && isStamp(v) ? { kind, key, v: String(v) } : undefined;
+const mostVersions = 50;
+
+/** Which versions some records have there. */
+export function readVersions(value: unknown): Version[] {
+  return asObjects(value)
+    .slice(0, mostVersions)
+    .flatMap(({ kind, key, v }) =>
+      typeof kind === 'string' && typeof key === 'string' && isStamp(v) ? { kind, key, v: String(v) } : [],
+    );
 }
 
 export function filterSources(vector: VersionVector, passes: (source: string) => boolean): VersionVector {

@@ -37,6 +37,8 @@ const selfMs = 20;
 /** More than a PC writes in years, and so more than a restore takes back. Counted on from any number, no stamps would be left. */
 const mostForgotten = 10_000_000;
 
+const fewVersions = 20;
+
 const notAsked = 'lost records not asked for';
 
 interface Change {
@@ -218,14 +220,17 @@ export class SyncRecords {
     });
   }
 
-  /** The last version that a PC has made, as far as it stands here: that one tells by it whether it was set back. */
-  lastOf({ user, device }: SyncPeer): Version | undefined {
-    const last = this.units.latestOf(`${user}.${device}`);
-    return last && { kind: last.kind, key: last.key, v: last.v };
+  /**
+   * The last versions that a PC has made, as far as they stand here: that one tells by them whether it was set back. It may have
+   * changed the very last record once more since then. Older apps read `last` alone.
+   */
+  lastOf({ user, device }: SyncPeer): { last?: Version; lately: Version[] } {
+    const lately = this.units.latestOf(`${user}.${device}`, fewVersions).map(({ kind, key, v }) => ({ kind, key, v }));
+    return { last: lately[0], lately };
   }
 
   /** What another device holds of this one's versions, and the last of them. It makes none of them again. */
-  countOn(held: VersionVector, last?: Version): void {
+  countOn(held: VersionVector, lately: readonly Version[] = []): void {
     const { db, numbers } = this.services;
     const device = numbers.self()?.device;
     const vector = filterSources(
@@ -235,7 +240,7 @@ export class SyncRecords {
         Number(held[source]) <= numbers.counter(userNumberOf(source)) + mostForgotten,
     );
     db.tx(() => {
-      for (const { kind, key } of this.stamps.missed(vector, last)) {
+      for (const { kind, key } of this.stamps.missed(vector, lately)) {
         const unit = this.units.get(kind, key);
         if (unit) this.stamp(unit);
       }

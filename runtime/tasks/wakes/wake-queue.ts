@@ -2,6 +2,7 @@ import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { toJson } from '../../../common/columns.ts';
 import { normalizeOrigin } from '../../../common/origin.ts';
 import type { Clock } from '../../../common/time/clock.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import type { Database } from '../../storage/database.ts';
 import { answersNow, colleaguesNow } from '../../visibility/turn-now.ts';
 import { joinedWords, mattersIn, ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
@@ -19,6 +20,10 @@ import { apartKey, baseId, claimId, requestId, wakeKeyId, wakeKeyOf, withApartSu
 import { withMailProvenance } from './wake-origin.ts';
 import { idleReturnsAfter, isTry, maxIdleReturns, type WakeReturn } from './wake-returns.ts';
 import { type WakeScope, WakeStore } from './wake-store.ts';
+
+/** When a wake is due that waits for `goOn`, or for something new that joins it. A clock that was ahead moves it a little. */
+export const untilTold = Date.UTC(2300, 0);
+const leeway = 100 * 365 * dayMs;
 
 const ownTrip: WakeTrips = { '': 0 };
 
@@ -126,6 +131,14 @@ export class WakeQueue {
       }
       for (const agentId of agentIds) this.#changed({ agentId, dueAt });
     });
+  }
+
+  /** What was put off until then is due now. */
+  goOn(agentId: string): void {
+    const dueAt = this.clock.now();
+    const waiting = this.#store.waiting([agentId]).filter((wake) => wake.dueAt > untilTold - leeway);
+    for (const wake of waiting) this.#upsert({ ...wake, dueAt });
+    if (waiting.length > 0) this.#changed({ agentId, dueAt });
   }
 
   dueAgents(now = this.clock.now()): string[] {

@@ -10,6 +10,8 @@ import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import type { Services } from '../../services.ts';
+import { sleptText } from '../../sync/moves/slept-work.ts';
+import { untilTold } from '../../tasks/wakes/wake-queue.ts';
 import type { WakeReturn } from '../../tasks/wakes/wake-returns.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { whoHearsOfWork } from '../../visibility/who-hears-of-work.ts';
@@ -57,10 +59,13 @@ export function settleStopped(services: Services, turn: Turn): void {
 
 /** Cut off through no fault of its own: the work comes back at once, and the claim does not count. */
 export function settleInterrupted(services: Services, turn: Turn, stopKind: Cut): void {
-  turn.draft.withdraw();
   const { handOver, work } = turn;
+  const awaited = stopKind === 'sleep' ? services.sync.moves.awaits(turn.runId) : undefined;
+  if (awaited) postNoAnswer(services, turn, 'failed', { error: sleptText(awaited) });
+  else turn.draft.withdraw();
   const cause = stopKind === 'shutdown' ? 'restart' : 'cut';
-  const dueAt = stopKind === 'sleep' ? services.clock.now() + afterSleepMs : undefined;
+  const soon = stopKind === 'sleep' ? services.clock.now() + afterSleepMs : undefined;
+  const dueAt = awaited ? untilTold : soon;
   const note = turn.steering.reading && noteFor(services, turn, cause);
   giveLinesBack(services, turn, stopKind, { why: returnAfter(services, turn, stopKind), dueAt, note });
   if (handOver === undefined) return;

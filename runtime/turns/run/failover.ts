@@ -39,6 +39,9 @@ export async function runWithFailover(
       continue;
     }
     if (attempt.mayHaveSlept && isLostConnection(result)) {
+      turn.draft.withdraw();
+      // Another PC may have answered meanwhile.
+      await services.turns.goesOnHere(turn.runId);
       turn.stop('sleep');
       return result;
     }
