@@ -1,5 +1,5 @@
 import { humanId, isPersonId } from '../../common/ids.ts';
-import { quoted } from '../org/agent-texts/wording.ts';
+import { quoted } from '../../common/text/wording.ts';
 import type { Services } from '../services.ts';
 import { chatTitleOf } from './chat-title-of.ts';
 import { type ColleagueTurnNeeds, colleagueView } from './colleague-turn.ts';

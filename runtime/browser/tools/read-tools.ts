@@ -1,6 +1,6 @@
 import { is } from '../../../common/fields/is.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { joined } from '../../org/agent-texts/wording.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import type { ToolCallResult } from '../../tools/tool-result.ts';

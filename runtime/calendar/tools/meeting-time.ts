@@ -1,8 +1,8 @@
 import { throwBadRequest } from '../../../common/errors.ts';
+import { quoted } from '../../../common/text/wording.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import { namedDay, parseWhen } from '../../../common/time/parse-when.ts';
-import { quoted } from '../../org/agent-texts/wording.ts';
 import type { ProviderEntry } from '../calendar-provider.ts';
 import type { MeetingTime } from '../meetings/meeting.ts';
 import { defaultMinutes, type MeetingArgs } from './meeting-fields.ts';

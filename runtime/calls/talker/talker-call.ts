@@ -1,8 +1,8 @@
 import type { Message } from '../../../common/records/message.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { LineAnswer, TextConversation } from '../../models/helper-calls/text-conversation.ts';
-import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { answerNowNote, personSaidText, spokeOverNote } from '../words/talker/talker-notes.ts';
 import { parseVoiceAnswer, type VoiceAnswer } from '../words/talker/voice-answer.ts';

@@ -1,5 +1,5 @@
 import { brief } from '../../../common/text/cut-text.ts';
-import { joined } from '../../org/agent-texts/wording.ts';
+import { joined } from '../../../common/text/wording.ts';
 import type { Services } from '../../services.ts';
 import { personName } from '../../visibility/member-names.ts';
 import type { SpeechSource } from '../../visibility/whose-voice.ts';

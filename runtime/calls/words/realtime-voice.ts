@@ -1,5 +1,5 @@
 import type { Message } from '../../../common/records/message.ts';
-import { joined } from '../../org/agent-texts/wording.ts';
+import { joined } from '../../../common/text/wording.ts';
 import type { Services } from '../../services.ts';
 import { isForNearby } from './nearby-words.ts';
 import { type NamedRole, nameWithRole } from './voice-agent.ts';

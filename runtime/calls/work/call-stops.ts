@@ -3,9 +3,9 @@ import { withStop, withStopLeft } from '../../../common/calls/record-changes.ts'
 import { humanId } from '../../../common/ids.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { CallStop } from '../../../common/records/call.ts';
+import { asLines } from '../../../common/text/wording.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { asLines } from '../../org/agent-texts/wording.ts';
 import { isOrderWaiting, waitingOrders } from '../../org/delivery/call-orders.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';

@@ -3,7 +3,7 @@ import type { LiveCallAgent, LiveCallState } from '../../../common/records/call.
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { brief, lastChars } from '../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../common/text/in-quotes.ts';
-import { asLines, dotted, joined } from '../../org/agent-texts/wording.ts';
+import { asLines, dotted, joined } from '../../../common/text/wording.ts';
 import { type CallReader, callLineText, fitCallLines, type LineInCall, tokensOf } from '../words/call-line-text.ts';
 import type { CallView } from './call-view.ts';
 import type { Unseen } from './unseen-lines.ts';

@@ -1,11 +1,11 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { CallSummary } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { asLines, joined } from '../../../common/text/wording.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { ConversationOpener } from '../../models/helper-calls/text-conversation.ts';
-import { asLines, joined } from '../../org/agent-texts/wording.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';

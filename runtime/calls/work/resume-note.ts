@@ -1,6 +1,6 @@
 import type { CallStoppedWork } from '../../../common/records/call.ts';
 import { inQuotes } from '../../../common/text/in-quotes.ts';
-import { asLines } from '../../org/agent-texts/wording.ts';
+import { asLines } from '../../../common/text/wording.ts';
 import type { CallView } from './call-view.ts';
 
 const doingChars = 200;

@@ -1,5 +1,5 @@
 import { clipMiddle } from '../../../common/text/cut-text.ts';
-import { asLines } from '../../org/agent-texts/wording.ts';
+import { asLines } from '../../../common/text/wording.ts';
 import type { HistoryItem } from '../contract/session-requests.ts';
 
 interface Extras {

@@ -1,8 +1,8 @@
 import { toJson } from '../../../common/columns.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { localDate } from '../../../common/time/local-time.ts';
 import { homeNoteReader } from '../../models/home/home-notes.ts';
-import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { notForAllHere } from '../colleagues/not-for-all.ts';

@@ -1,9 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
+import { dotted } from '../../../common/text/wording.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { learnSecrets } from '../../org/agent-texts/secrets/match-secrets.ts';
-import { dotted } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { authorities, type CandidateKind, type FinderContext, type KnowledgeCandidate } from './candidate.ts';
 import { KnowledgeCatalog } from './catalog/knowledge-catalog.ts';

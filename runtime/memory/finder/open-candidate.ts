@@ -1,5 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { joined } from '../../org/agent-texts/wording.ts';
+import { joined } from '../../../common/text/wording.ts';
 import type { Services } from '../../services.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { FinderContext, KnowledgeCandidate } from './candidate.ts';

@@ -1,7 +1,7 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
+import { asLines } from '../../../common/text/wording.ts';
 import type { Turns } from '../../../machine/in-turns.ts';
-import { asLines } from '../../org/agent-texts/wording.ts';
 import { isNotePath, notePath } from '../../storage/memory-paths.ts';
 import { idLikeTokens } from '../../tasks/similar/match-query.ts';
 import { mentionsAnyId } from '../words/text-similarity.ts';

@@ -1,8 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { brief } from '../../../common/text/cut-text.ts';
+import { asLines, dotted, joined } from '../../../common/text/wording.ts';
 import { utcDay } from '../../../common/time/time-texts.ts';
 import { homeNoteReader, type NoteReader } from '../../models/home/home-notes.ts';
-import { asLines, dotted, joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { notePath } from '../../storage/memory-paths.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';

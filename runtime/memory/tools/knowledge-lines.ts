@@ -1,5 +1,5 @@
 import { brief, cutText } from '../../../common/text/cut-text.ts';
-import { asLines, dotted, joined, quoted } from '../../org/agent-texts/wording.ts';
+import { asLines, dotted, joined, quoted } from '../../../common/text/wording.ts';
 import type { KnowledgeCandidate } from '../finder/candidate.ts';
 import { authorityLabels, kindLabels } from '../finder/candidate.ts';
 import type { OpenedPage } from '../finder/open-candidate.ts';

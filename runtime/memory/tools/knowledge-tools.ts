@@ -3,7 +3,7 @@ import { is } from '../../../common/fields/is.ts';
 import type { SkillInfo } from '../../../common/records/skill.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
-import { asLines, joined, quoted } from '../../org/agent-texts/wording.ts';
+import { asLines, joined, quoted } from '../../../common/text/wording.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';

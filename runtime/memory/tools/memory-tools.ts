@@ -1,9 +1,9 @@
 import { is } from '../../../common/fields/is.ts';
 import { plainSource } from '../../../common/records/note-marks.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { asLines, dotted } from '../../../common/text/wording.ts';
 import { utcDay } from '../../../common/time/time-texts.ts';
 import { homeNoteReader, toldAtHomeText } from '../../models/home/home-notes.ts';
-import { asLines, dotted } from '../../org/agent-texts/wording.ts';
 import { noteId } from '../../storage/memory-paths.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';

@@ -1,5 +1,5 @@
 import { uiLimits } from '../../../common/blocks/limits.ts';
-import { asLines } from '../../org/agent-texts/wording.ts';
+import { asLines } from '../../../common/text/wording.ts';
 
 export function appGuide(): string {
   return asLines([

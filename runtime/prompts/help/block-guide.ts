@@ -1,7 +1,7 @@
 import type { BlockType } from '../../../common/blocks/block.ts';
 import type { CatalogEntry, PropSpec } from '../../../common/blocks/catalog/catalog-entry.ts';
 import { uiLimits } from '../../../common/blocks/limits.ts';
-import { asLines, joined } from '../../org/agent-texts/wording.ts';
+import { asLines, joined } from '../../../common/text/wording.ts';
 
 const notes: Partial<Record<BlockType, string>> = {
   timer: 'A timer or reminder the person would otherwise set themselves: "duration" ("PT10M") or "at" rings it.',

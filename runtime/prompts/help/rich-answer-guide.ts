@@ -2,7 +2,7 @@ import { blockCatalog, blockSpec, offeredBlocks } from '../../../common/blocks/c
 import type { CatalogEntry } from '../../../common/blocks/catalog/catalog-entry.ts';
 import { uiLimits } from '../../../common/blocks/limits.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import { asLines } from '../../org/agent-texts/wording.ts';
+import { asLines } from '../../../common/text/wording.ts';
 import { appGuide } from './app-guide.ts';
 import { blockGuide } from './block-guide.ts';
 

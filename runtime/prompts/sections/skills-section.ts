@@ -1,6 +1,6 @@
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Mode } from '../../../common/records/mode.ts';
-import { asLines } from '../../org/agent-texts/wording.ts';
+import { asLines } from '../../../common/text/wording.ts';
 import type { Services } from '../../services.ts';
 import { mainSkillsLines } from '../agent-core/folder-prompt-texts.ts';
 import { skillLine } from '../skills/skill-line.ts';

@@ -3,7 +3,7 @@ import { agentRole } from '../../../common/org/agent-role.ts';
 import { splitHowIWork } from '../../../common/org/instruction-sections.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
-import { joined } from '../../org/agent-texts/wording.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { stripStandardComment } from '../../org/agents/compose-instructions.ts';
 import { standardFlags, standardHowIWork } from '../../org/agents/standard-text.ts';
 import type { Services } from '../../services.ts';

@@ -1,7 +1,7 @@
 import { countOf, cutText, cutTrimmed } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
+import { dotted, joined, section } from '../../../common/text/wording.ts';
 import { modelUsesLine } from '../../models/uses/model-uses.ts';
-import { dotted, joined, section } from '../../org/agent-texts/wording.ts';
 import type { AppStatusFacts } from './app-status-facts.ts';
 import { fitList } from './fit-list.ts';
 

@@ -1,6 +1,6 @@
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import { countOf, oneLine } from '../../../common/text/cut-text.ts';
-import { dotted, joined } from '../../org/agent-texts/wording.ts';
+import { dotted, joined } from '../../../common/text/wording.ts';
 import { isHeld, waitsForPlace } from '../parts/part-texts.ts';
 import type { ModelSwitch, PartRunFacts } from './part-run-facts.ts';
 

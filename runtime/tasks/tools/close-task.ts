@@ -3,7 +3,7 @@ import { isAbsolute } from 'node:path';
 import type { Evidence, Task, TaskView } from '../../../common/records/task.ts';
 import { assigneeOf, isQuest, openStatuses } from '../../../common/tasks/task-state.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
-import { quoted } from '../../org/agent-texts/wording.ts';
+import { quoted } from '../../../common/text/wording.ts';
 import { rateReminder } from '../../prompts/library/library-uses.ts';
 import { workspacePath } from '../../tools/files/workspace-paths.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';

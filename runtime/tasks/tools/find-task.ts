@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { rootTaskId } from '../../../common/tasks/task-state.ts';
-import { quoted } from '../../org/agent-texts/wording.ts';
+import { quoted } from '../../../common/text/wording.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 

@@ -5,7 +5,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { trimmed } from '../../../common/json.ts';
 import { approveDetails, askWidgetFromTool } from '../../../common/tasks/asks/tool-widget.ts';
-import { joined } from '../../org/agent-texts/wording.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';

@@ -1,6 +1,6 @@
 import { throwBadRequest } from '../../../common/errors.ts';
+import { quoted } from '../../../common/text/wording.ts';
 import { parseTimePhrases } from '../../../common/time/phrases/parse-time-phrases.ts';
-import { quoted } from '../../org/agent-texts/wording.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { todoTime } from '../schedules/timer-todos.ts';

@@ -8,7 +8,7 @@ import { scheduleFromInput, weekdayWords } from '../../../common/schedules/sched
 import { catchUpModes, isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { maxClockTimes } from '../../../common/schedules/validate-schedule-spec.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
-import { asLines, dotted } from '../../org/agent-texts/wording.ts';
+import { asLines, dotted } from '../../../common/text/wording.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';

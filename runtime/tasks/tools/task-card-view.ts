@@ -1,6 +1,7 @@
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isOpenTask, isQuest } from '../../../common/tasks/task-state.ts';
 import { capitalized } from '../../../common/text/cut-text.ts';
+import { asLines, dotted, quoted, section } from '../../../common/text/wording.ts';
 import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { nextNoteText, nextReminder } from '../../org/agent-texts/tasks/quest-line.ts';
@@ -8,7 +9,6 @@ import { taskCard } from '../../org/agent-texts/tasks/task-card.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
 import type { TaskReader } from '../../org/agent-texts/tasks/task-reader.ts';
 import { taskReader } from '../../org/agent-texts/tasks/task-reader.ts';
-import { asLines, dotted, quoted, section } from '../../org/agent-texts/wording.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 

@@ -1,8 +1,8 @@
 import type { LiveCallAgent } from '../../../../common/records/call.ts';
 import { cutText, firstChars } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
-import { asLines } from '../../../org/agent-texts/wording.ts';
 import { withoutComments } from '../../../prompts/sections/standing-text.ts';
 import type { Services } from '../../../services.ts';
 import type { WorkLines } from '../work-lines.ts';

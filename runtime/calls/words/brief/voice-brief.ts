@@ -1,9 +1,9 @@
 import type { LiveCallAgent, LiveCallState } from '../../../../common/records/call.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { joined, section } from '../../../../common/text/wording.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { vocabularyOf } from '../../../media/hearing/dictation-context.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
-import { joined, section } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { personName } from '../../../visibility/member-names.ts';

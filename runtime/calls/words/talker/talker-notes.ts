@@ -3,9 +3,9 @@ import type { CallRole, LiveCallState } from '../../../../common/records/call.ts
 import type { Message } from '../../../../common/records/message.ts';
 import { brief, countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import { fullDateTime } from '../../../../common/time/format-time.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
-import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { knownMemberName, personName } from '../../../visibility/member-names.ts';

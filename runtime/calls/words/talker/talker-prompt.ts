@@ -1,7 +1,7 @@
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import { vocabularyOf } from '../../../media/hearing/dictation-context.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
-import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { callAgentsOf, nameWithRole } from '../voice-agent.ts';
 import { familiarVoiceLines, type VoiceFacts, voiceFacts } from '../voice-facts.ts';

@@ -1,4 +1,4 @@
-import { asLines } from '../../../org/agent-texts/wording.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 
 export interface NamedAgent {
   id: string;

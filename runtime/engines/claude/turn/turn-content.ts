@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import type { JsonObject } from '../../../../common/json.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import { readFile } from '../../../../machine/files/open-file.ts';
-import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { EngineRequest, InputItem } from '../../contract/engine-request.ts';
 import { liveBlock } from '../../shared/input-parts.ts';
 import { textBlock } from '../input-lines.ts';

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { clipMiddle } from '../../../../common/text/cut-text.ts';
-import { asLines } from '../../../org/agent-texts/wording.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import type { HistoryItem } from '../../contract/session-requests.ts';
 import { earlierCallRecord } from '../../shared/earlier-call-record.ts';
 import { isNativeShellCall, omittedShellCallsNote } from '../../window/native-shell-calls.ts';

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asObjects, asText, isGiven } from '../../../../common/json.ts';
 import { clipMiddle } from '../../../../common/text/cut-text.ts';
-import { asLines } from '../../../org/agent-texts/wording.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import type { ToolEnd } from '../../contract/engine-event.ts';
 
 interface OwnCall {

@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asObjects, asText, tryParseJson } from '../../../../common/json.ts';
 import { clipMiddle } from '../../../../common/text/cut-text.ts';
-import { asLines } from '../../../org/agent-texts/wording.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import type { EngineEvent, ToolStart } from '../../contract/engine-event.ts';
 
 export function isInsideScript(callId: string): boolean {

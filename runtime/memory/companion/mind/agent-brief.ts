@@ -2,9 +2,9 @@ import { attempt } from '../../../../common/attempt.ts';
 import { splitWhatIHave } from '../../../../common/org/instruction-sections.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Run } from '../../../../common/records/run.ts';
+import { dotted } from '../../../../common/text/wording.ts';
 import { chatModelHint } from '../../../models/chat-model-choice.ts';
 import { modelName } from '../../../models/tools/set/wish-answer.ts';
-import { dotted } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { headed, paragraphs, withDots } from '../texts.ts';
 

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { parseFrontMatter } from '../../../../common/text/front-matter.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { asLines, joined } from '../../../org/agent-texts/wording.ts';
+import { asLines, joined } from '../../../../common/text/wording.ts';
 import { fetchEntryNotes, fetchLibraryFile, verifiedSkillText } from '../../../prompts/library/entry-files.ts';
 import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
 import { scriptsNote } from '../../../prompts/library/library-entry.ts';

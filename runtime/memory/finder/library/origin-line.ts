@@ -1,5 +1,5 @@
 import { cleanLine, countOf } from '../../../../common/text/cut-text.ts';
-import { dotted } from '../../../org/agent-texts/wording.ts';
+import { dotted } from '../../../../common/text/wording.ts';
 import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
 import { nonDocuments } from '../../../prompts/skills/skill-paths.ts';
 import { stripInvisible } from '../../../prompts/skills/strip-invisible.ts';

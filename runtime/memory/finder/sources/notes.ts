@@ -1,8 +1,8 @@
 import { attempt } from '../../../../common/attempt.ts';
 import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
 import { noteKinds } from '../../../../common/records/knowledge.ts';
+import { asLines, dotted } from '../../../../common/text/wording.ts';
 import { savedText } from '../../../../common/time/time-texts.ts';
-import { asLines, dotted } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { isNotePath, notePath } from '../../../storage/memory-paths.ts';
 import { personZone } from '../../../storage/person-zone.ts';

@@ -1,7 +1,7 @@
 import { errorText, OstrelError } from '../../../../common/errors.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { dotted } from '../../../org/agent-texts/wording.ts';
+import { dotted } from '../../../../common/text/wording.ts';
 import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
 import { entryVersion } from '../../../prompts/library/library-entry.ts';
 import { noteLibraryUse } from '../../../prompts/library/library-uses.ts';

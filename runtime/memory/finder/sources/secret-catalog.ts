@@ -1,12 +1,12 @@
 import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { asLines, dotted } from '../../../../common/text/wording.ts';
 import { onlyHandles, readsForOthers, type SecretReader } from '../../../org/agent-texts/secrets/asked-for.ts';
 import { namedSecrets } from '../../../org/agent-texts/secrets/match-secrets.ts';
 import { documentVersion, searchDocument } from '../../../org/agent-texts/secrets/search-document.ts';
 import type { SecretEntry } from '../../../org/agent-texts/secrets/secret-entries.ts';
 import { secretEntries } from '../../../org/agent-texts/secrets/secret-entries.ts';
 import { openedDescriptionChars, secretHandleNote, secretLine } from '../../../org/agent-texts/secrets/secret-lines.ts';
-import { asLines, dotted } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import type { Fit, KnowledgeCandidate } from '../candidate.ts';
 import { openedFit } from '../candidate.ts';

@@ -1,8 +1,8 @@
 import { basename } from 'node:path';
 import type { OpenedSkill } from '../../../../common/records/skill.ts';
 import { skillFileName } from '../../../../common/records/skill.ts';
+import { dotted } from '../../../../common/text/wording.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
-import { dotted } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import type { FinderContext, Fit, KnowledgeCandidate } from '../candidate.ts';
 import { openedFit, shortVersion } from '../candidate.ts';

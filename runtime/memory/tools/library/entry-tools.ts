@@ -1,6 +1,6 @@
 import { is } from '../../../../common/fields/is.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { joined } from '../../../org/agent-texts/wording.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import { isAllowedLicense } from '../../../prompts/library/library-entry.ts';
 import { libraryBaseUrl } from '../../../prompts/library/library-get.ts';
 import { sendLibrarySignal } from '../../../prompts/library/library-signals.ts';

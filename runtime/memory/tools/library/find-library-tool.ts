@@ -1,7 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
-import { asLines, joined, quoted } from '../../../org/agent-texts/wording.ts';
+import { asLines, joined, quoted } from '../../../../common/text/wording.ts';
 import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
 import { entryVersion } from '../../../prompts/library/library-entry.ts';
 import { searchLibrary } from '../../../prompts/library/search-library.ts';

@@ -1,5 +1,5 @@
 import { basename, dirname } from 'node:path';
-import { asLines } from '../../../org/agent-texts/wording.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import { readSkillBody } from '../../../prompts/skills/check-skill-file.ts';
 import type { SkillScan } from '../../../prompts/skills/scan-skills.ts';
 import { scanSkills, skillIndexLines } from '../../../prompts/skills/scan-skills.ts';

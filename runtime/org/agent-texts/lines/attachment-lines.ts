@@ -2,13 +2,13 @@ import type { MediaEntry } from '../../../../common/records/media-entry.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
+import { asLines, joined } from '../../../../common/text/wording.ts';
 import { durationText } from '../../../../common/time/durations.ts';
 import type { AttachmentText, AttachmentWords } from '../../../media/attachment-text.ts';
 import { MediaRepo } from '../../../media/media-repo.ts';
 import type { ImageFile } from '../../../media/vision/image-info.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
-import { asLines, joined } from '../wording.ts';
 import { escapeLines } from './escape-lines.ts';
 import type { LineContext } from './line-context.ts';
 

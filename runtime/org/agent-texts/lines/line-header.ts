@@ -1,10 +1,10 @@
 import type { Message } from '../../../../common/records/message.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import { titleInHeader } from '../../../../common/text/name-text.ts';
+import { dotted } from '../../../../common/text/wording.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
 import { lookUp } from '../look-up.ts';
-import { dotted } from '../wording.ts';
 import { authorName } from './author-name.ts';
 import { type LineContext, unnamedOwner } from './line-context.ts';
 

@@ -5,10 +5,10 @@ import type { Message, MessageState } from '../../../../common/records/message.t
 import { isLate } from '../../../../common/schedules/late.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { brief, cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { asLines, joined, quoted } from '../../../../common/text/wording.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { callRunning } from '../../chats/call-running.ts';
 import { lookUp } from '../look-up.ts';
-import { asLines, joined, quoted } from '../wording.ts';
 import { authorName } from './author-name.ts';
 import { bodyText, messageLimit } from './body-text.ts';
 import { escapeLines } from './escape-lines.ts';

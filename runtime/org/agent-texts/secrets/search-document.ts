@@ -1,5 +1,5 @@
+import { asLines } from '../../../../common/text/wording.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
-import { asLines } from '../wording.ts';
 import type { SecretEntry } from './secret-entries.ts';
 
 interface SearchDocument {

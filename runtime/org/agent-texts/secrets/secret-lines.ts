@@ -1,8 +1,8 @@
 import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
-import { joined } from '../wording.ts';
 import type { SecretReader } from './asked-for.ts';
 import { namedSecrets } from './match-secrets.ts';
 import type { SecretEntry } from './secret-entries.ts';

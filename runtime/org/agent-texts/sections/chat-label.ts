@@ -1,9 +1,9 @@
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
+import { joined, quoted } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
 import { lookUp } from '../look-up.ts';
-import { joined, quoted } from '../wording.ts';
 
 const maxTitleChars = 80;
 const maxMembers = 6;

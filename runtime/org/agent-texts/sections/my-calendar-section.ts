@@ -2,11 +2,11 @@ import type { Schedule } from '../../../../common/records/schedule.ts';
 import { describeSchedule } from '../../../../common/schedules/describe-schedule.ts';
 import { isOnceSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
+import { joined, section } from '../../../../common/text/wording.ts';
 import { dayAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { nextCheckIn } from '../../../turns/check-ins/check-in-wake.ts';
 import { lookUp } from '../look-up.ts';
-import { joined, section } from '../wording.ts';
 
 interface Entry {
   at: number;

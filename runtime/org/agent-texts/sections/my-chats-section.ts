@@ -1,5 +1,6 @@
 import { isStamp } from '../../../../common/stamps.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
+import { dotted, quoted, section } from '../../../../common/text/wording.ts';
 import { dayAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
@@ -7,7 +8,6 @@ import { knownMemberName } from '../../../visibility/member-names.ts';
 import { memberChats } from '../../chats/stores/member-chats.ts';
 import { lookUp } from '../look-up.ts';
 import { isNewsFor, unreadTest } from '../unread.ts';
-import { dotted, quoted, section } from '../wording.ts';
 import { chatLabel } from './chat-label.ts';
 
 const maxChats = 40;

@@ -2,6 +2,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { Mode } from '../../../../common/records/mode.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
+import { joined, section } from '../../../../common/text/wording.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
 import { noteOpener } from '../../../memory/colleagues/colleague-memory.ts';
 import { notForAllHere } from '../../../memory/colleagues/not-for-all.ts';
@@ -13,7 +14,6 @@ import type { Services } from '../../../services.ts';
 import { notePath } from '../../../storage/memory-paths.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { lookUp } from '../look-up.ts';
-import { joined, section } from '../wording.ts';
 
 type PinnedRequest = Pick<PromptRequest, 'agent' | 'conversationId' | 'runId' | 'withoutNotes'> & { mode?: Mode };
 

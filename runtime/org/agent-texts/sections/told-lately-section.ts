@@ -1,5 +1,6 @@
 import { textWithoutBlocks } from '../../../../common/blocks/message/message-blocks.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { joined, quoted, section } from '../../../../common/text/wording.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
@@ -8,7 +9,6 @@ import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
 import { linesToldSince } from '../../chats/stores/told-lines.ts';
 import { lookUp } from '../look-up.ts';
-import { joined, quoted, section } from '../wording.ts';
 
 export const toldLatelyMs = 30 * minuteMs;
 const maxLines = 8;

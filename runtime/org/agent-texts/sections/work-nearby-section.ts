@@ -1,11 +1,11 @@
 import type { Agent } from '../../../../common/records/agent.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
+import { section } from '../../../../common/text/wording.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { pathKey, pathParts } from '../../../../machine/files/path-keys.ts';
 import type { Services } from '../../../services.ts';
 import type { FileChange } from '../../../turns/presence/file-ledger.ts';
 import { lookUp } from '../look-up.ts';
-import { section } from '../wording.ts';
 import { pathInside, shortPath } from './short-path.ts';
 
 const heading = '## Working nearby';

@@ -1,6 +1,6 @@
 import { isQuest } from '../../../../common/tasks/task-state.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
-import { asLines } from '../wording.ts';
 import { taskCard } from './task-card.ts';
 import { taskFocusLines } from './task-focus-lines.ts';
 

@@ -1,10 +1,10 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
+import { asLines, dotted, quoted, section } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { looseTodos, ownQuestIds } from '../../../tasks/store/own-work.ts';
 import { whyStuck } from '../../../tasks/watch/why-stuck.ts';
-import { asLines, dotted, quoted, section } from '../wording.ts';
 import { nextReminder, questLine } from './quest-line.ts';
 import { type TaskReader, taskReader } from './task-reader.ts';
 import { giverText, planProgress, taskAgeText, todoStatus } from './task-words.ts';

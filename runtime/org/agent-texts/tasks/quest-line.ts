@@ -1,9 +1,9 @@
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
+import { dotted, joined } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
-import { dotted, joined } from '../wording.ts';
 import { questSteps } from './quest-steps.ts';
 import type { TaskReader } from './task-reader.ts';
 import { giverText, planProgress, taskAgeText, waitingOnWords, whoseText } from './task-words.ts';

@@ -1,10 +1,10 @@
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
+import { section } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { similarOpenWork } from '../../../tasks/similar/similar-open-work.ts';
 import { ownQuestIds } from '../../../tasks/store/own-work.ts';
 import { readSeqOf } from '../unread.ts';
-import { section } from '../wording.ts';
 import { taskReader } from './task-reader.ts';
 
 const linesRead = 200;

@@ -4,12 +4,12 @@ import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { assigneeOf, assignerOf, isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
+import { asLines, dotted, joined, section } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { resultText } from '../../../tasks/work/announcements/result-text.ts';
 import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { attachmentLines } from '../lines/attachment-lines.ts';
 import { lookUp } from '../look-up.ts';
-import { asLines, dotted, joined, section } from '../wording.ts';
 import { othersBehind, type TaskReader, taskReader } from './task-reader.ts';
 import { plannedText, planProgress, taskAgeText, taskStatusText } from './task-words.ts';
 

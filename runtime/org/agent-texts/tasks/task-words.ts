@@ -3,7 +3,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { assigneeOf, assignerOf, isOpenTask, isPaused, lastMoved } from '../../../../common/tasks/task-state.ts';
 import { brief, countOf } from '../../../../common/text/cut-text.ts';
-import { dotted, joined } from '../wording.ts';
+import { dotted, joined } from '../../../../common/text/wording.ts';
 import type { TaskReader } from './task-reader.ts';
 
 /** "open", "paused by Dana", "waiting on Ben since Mon 2 Mar 09:00: the figures". */

@@ -2,11 +2,11 @@ import { textWithoutBlocks } from '../../../../common/blocks/message/message-blo
 import type { Message } from '../../../../common/records/message.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
+import { quoted } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { isClosingLine } from '../../delivery/closing-line.ts';
 import { lookUp } from '../look-up.ts';
 import { isNewsFor, readSeqOf } from '../unread.ts';
-import { quoted } from '../wording.ts';
 import type { TaskReader } from './task-reader.ts';
 
 const linesRead = 50;

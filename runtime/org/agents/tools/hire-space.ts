@@ -1,6 +1,6 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
-import { joined } from '../../agent-texts/wording.ts';
 import { activeSpace, requireActiveSpace } from '../../spaces/tools/active-space.ts';
 import type { Hire } from './hire-fields.ts';
 

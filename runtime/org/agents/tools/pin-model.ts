@@ -5,10 +5,10 @@ import { sourceKind } from '../../../../common/models/accounts/source-kind.ts';
 import { specialUses } from '../../../../common/models/special-uses.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import { accountAccess } from '../../../models/routing/pool/account-access.ts';
 import type { Services } from '../../../services.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
-import { joined } from '../../agent-texts/wording.ts';
 
 export interface PinWish {
   /** Absent for automatic. */

@@ -1,12 +1,12 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolEffect } from '../../../tools/tool-effect.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
-import { joined } from '../../agent-texts/wording.ts';
 import { pcLabel } from './agent-pcs.ts';
 import type { AgentUpdateArgs } from './update-fields.ts';
 

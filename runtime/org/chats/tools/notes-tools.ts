@@ -2,6 +2,7 @@ import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { isPersonId } from '../../../../common/ids.ts';
 import { type ChatNotes, maxNotesLength } from '../../../../common/records/chat-notes.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import { readChatNotes, writeChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { companyNotes } from '../../../sync/members/company-notes.ts';
 import { contextChatId, displayNameOf, requireToolChat } from '../../../tools/chat-context.ts';
@@ -12,7 +13,6 @@ import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
-import { joined } from '../../agent-texts/wording.ts';
 import { chatIdField } from './chat-fields.ts';
 
 export const readNotesTool = defineTool({

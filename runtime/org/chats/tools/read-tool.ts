@@ -1,6 +1,7 @@
 import { is } from '../../../../common/fields/is.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { countOf, oneLine } from '../../../../common/text/cut-text.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { isNearbyLine } from '../../../models/home/nearby-line.ts';
 import type { Services } from '../../../services.ts';
@@ -16,7 +17,6 @@ import type { LineContext } from '../../agent-texts/lines/line-context.ts';
 import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';
 import { readSeqOf } from '../../agent-texts/unread.ts';
-import { asLines } from '../../agent-texts/wording.ts';
 import { chatIdField } from './chat-fields.ts';
 import { firstAtOrAfter, messageAt } from './find-message.ts';
 

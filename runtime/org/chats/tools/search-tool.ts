@@ -1,6 +1,7 @@
 import { is } from '../../../../common/fields/is.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import { isNearbyLine } from '../../../models/home/nearby-line.ts';
 import { requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -11,7 +12,6 @@ import { goesFurther } from '../../../visibility/words-nearby.ts';
 import type { LineContext } from '../../agent-texts/lines/line-context.ts';
 import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';
-import { asLines } from '../../agent-texts/wording.ts';
 
 const maxSnippetChars = 400;
 /** Of these, some may be closed to the colleague whom the turn is for, or to a hosted model. */

@@ -5,7 +5,7 @@ import type { SecurityTopic } from '../../../../common/security/security-topics.
 import { trustAgreements } from '../../../../common/security/security-topics.ts';
 import { capitalized } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { asLines } from '../../../org/agent-texts/wording.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import { asksBefore, topicAgreementLine, topicLabel } from './topic-lines.ts';
 
 interface Agreement {

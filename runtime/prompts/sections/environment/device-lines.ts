@@ -1,9 +1,9 @@
 import type { Agent } from '../../../../common/records/agent.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
+import { dotted, joined } from '../../../../common/text/wording.ts';
 import { listCompanies } from '../../../../machine/companies/companies.ts';
 import { linkedPcs } from '../../../devices/linked-pcs.ts';
 import type { ReachablePhone } from '../../../devices/phones/list-phones.ts';
-import { dotted, joined } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { firstOf } from './first-of.ts';
 

@@ -1,4 +1,4 @@
-import { joined } from '../../../org/agent-texts/wording.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import type { PosixShell } from './detect-posix-shell.ts';
 
 /** How the shells of a Windows PC mangle text, and where its bash is when Git's does not run. */

@@ -1,5 +1,5 @@
+import { asLines } from '../../../../common/text/wording.ts';
 import { modelsPromptLine, usableModels } from '../../../models/tools/list/models-prompt-line.ts';
-import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import type { PromptRequest } from '../prompt.ts';
 

@@ -1,6 +1,6 @@
+import { asLines } from '../../../../common/text/wording.ts';
 import { fullDateTime } from '../../../../common/time/format-time.ts';
 import { chatLabel } from '../../../org/agent-texts/sections/chat-label.ts';
-import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { gapLine } from '../../../storage/gap-in-records.ts';
 import type { PromptRequest } from '../prompt.ts';

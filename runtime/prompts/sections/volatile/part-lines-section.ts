@@ -1,5 +1,5 @@
 import { countOf } from '../../../../common/text/cut-text.ts';
-import { quoted } from '../../../org/agent-texts/wording.ts';
+import { quoted } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { lineText, partLines, pickLines } from '../../../splits/texts/part-words.ts';
 import type { PromptRequest } from '../prompt.ts';

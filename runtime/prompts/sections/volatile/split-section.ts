@@ -1,6 +1,6 @@
 import type { SplitGroupView, SplitPartView } from '../../../../common/records/split.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
-import { asLines, joined } from '../../../org/agent-texts/wording.ts';
+import { asLines, joined } from '../../../../common/text/wording.ts';
 
 /** The part that a turn is, and its group. */
 export interface PartPlace {

@@ -1,5 +1,5 @@
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import { asLines } from '../../../org/agent-texts/wording.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { type ContextItem, forGood, isLive, normalizeItemRef } from '../context-item.ts';
 import { type Original, withArguments } from '../original.ts';

@@ -1,7 +1,7 @@
 import { is } from '../../../../common/fields/is.ts';
+import { dotted } from '../../../../common/text/wording.ts';
 import { nextRound } from '../../../../machine/next-round.ts';
 import { withWhoseWords } from '../../../memory/words/whose-text.ts';
-import { dotted } from '../../../org/agent-texts/wording.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { threadOfTurn } from '../../../visibility/colleague-turn.ts';

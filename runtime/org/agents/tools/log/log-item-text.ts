@@ -1,8 +1,8 @@
 import { trimmed } from '../../../../../common/json.ts';
 import type { RunItem } from '../../../../../common/records/run.ts';
 import { brief, countOf, firstLine } from '../../../../../common/text/cut-text.ts';
+import { dotted } from '../../../../../common/text/wording.ts';
 import { activityStep } from '../../../../turns/journal/activity-step.ts';
-import { dotted } from '../../../agent-texts/wording.ts';
 import { systemEventText } from './system-event-text.ts';
 
 /** One item of a run in a line; empty for one that has none of its own. `result` answers a tool call. */

@@ -1,11 +1,11 @@
 import type { Run, RunItem } from '../../../../../common/records/run.ts';
 import { runCostText } from '../../../../../common/records/run-cost.ts';
 import { brief, oneLine } from '../../../../../common/text/cut-text.ts';
+import { dotted } from '../../../../../common/text/wording.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { clockTime } from '../../../../../common/time/format-time.ts';
 import type { Services } from '../../../../services.ts';
 import { personZone } from '../../../../storage/person-zone.ts';
-import { dotted } from '../../../agent-texts/wording.ts';
 import { logItemText } from './log-item-text.ts';
 
 const triggerLabels = new Map([

@@ -4,6 +4,7 @@ import { is } from '../../../../../common/fields/is.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
 import type { Run } from '../../../../../common/records/run.ts';
 import { lastChars } from '../../../../../common/text/cut-text.ts';
+import { asLines } from '../../../../../common/text/wording.ts';
 import { addDays, localDate, localInstant } from '../../../../../common/time/local-time.ts';
 import { parseWhen } from '../../../../../common/time/parse-when.ts';
 import type { Services } from '../../../../services.ts';
@@ -15,7 +16,6 @@ import { agentActivityLog } from '../../../../turns/journal/agent-activity-log.t
 import { colleagueView } from '../../../../visibility/colleague-turn.ts';
 import { agentsFor, readerOfTurn } from '../../../../visibility/company-lists.ts';
 import { goesFurther, isNearbyTurn } from '../../../../visibility/words-nearby.ts';
-import { asLines } from '../../../agent-texts/wording.ts';
 import { logLines } from './log-lines.ts';
 
 const maxItems = 300;

@@ -2,7 +2,7 @@ import type { JsonObject } from '../../../../../common/json.ts';
 import { isGiven, isPlainObject } from '../../../../../common/json.ts';
 import type { RunItem } from '../../../../../common/records/run.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
-import { joined } from '../../../agent-texts/wording.ts';
+import { joined } from '../../../../../common/text/wording.ts';
 
 const text = (value: unknown) => (isGiven(value) && typeof value !== 'object' ? String(value) : '');
 const inBrackets = (value: unknown) => (text(value) ? ` (${text(value)})` : '');

@@ -1,4 +1,4 @@
-import { brief } from '../../../common/text/cut-text.ts';
+import { brief } from './cut-text.ts';
 
 type Piece = string | false | undefined;
 
