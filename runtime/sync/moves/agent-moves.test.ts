@@ -636,7 +636,7 @@ test.each([
   await timers.pass(hourMs);
   expect(attempts).toEqual([]);
   const error = expect.stringMatching(
-    /^This PC fell asleep in the middle .* It goes on here once .* is back, or with your/,
+    /^The PC fell asleep in the middle .* It goes on once .* is back, or with your/,
   );
   expect(answers(room)).toMatchObject([{ state: 'failed', body: '', meta: { error } }]);
 
