@@ -326,7 +326,9 @@ test('work that is given up is told to the person and stays in the agent’s sig
     await pass(wait);
   }
   expect(notices).toMatchObject([{ kind: 'blocker', body: 'Broken on the PC.' }]);
-  expect((await next()).text).toMatch(/^My last turn failed \(Broken on this PC\.\) and nothing restarted it.*Pay the rent$/s);
+  expect((await next()).text).toMatch(
+    /^My last turn failed \(Broken on this PC\.\) and nothing restarted it.*Pay the rent$/s,
+  );
 });
 
 test.each([
