@@ -8,6 +8,7 @@ export const backoffTable = {
   front: { first: 500, greatest: 2_000 },
   page: { first: 500, greatest: 10_000 },
   link: { first: 1_000, greatest: 30_000 },
+  search: { first: 10_000, greatest: 300_000 },
   asleep: { first: 300_000, greatest: 900_000 },
   removed: { first: 5_000, greatest: 300_000 },
   send: { first: 5_000, greatest: 60_000 },

@@ -1,6 +1,8 @@
 import { errorText, OstrelError } from '../../common/errors.ts';
 import type { ConnectedApp, ConnectorTarget } from '../../common/records/connected-app.ts';
+import { SerialQueue } from '../../common/serial-queue.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
+import { guardedAsync } from '../../machine/log/log.ts';
 import { type ConnectorChange, changeConnectors } from '../storage/connectors/change-connectors.ts';
 import type { Connector, MailConnector } from '../storage/connectors/connector.ts';
 import { readConnectors } from '../storage/connectors/read-connectors.ts';
@@ -22,6 +24,7 @@ export class ConnectorsService {
   readonly #parts: AppParts;
   readonly #followed: FollowedFiles;
   readonly #report: StatusReport;
+  readonly #moves = new SerialQueue();
   #stopWatching?: () => void;
 
   constructor(private readonly options: ConnectorsOptions) {
@@ -161,12 +164,19 @@ export class ConnectorsService {
   }
 
   #moveClearSecrets(): void {
-    const { secrets, log } = this.options.services;
-    const moving = moveClearSecrets(this.#parts.files.mcp, secrets).then(
-      (hasMoved) => hasMoved && this.takeArrived(),
-      (error) => log.warn('secrets of apps not moved into the vault', { error: errorText(error) }),
+    const { services } = this.options;
+    const { files, consent } = this.#parts;
+    const move = async () => {
+      if (this.#parts.isStopped) return;
+      const allowed = this.connectors().filter((connector) => consent.needs([connector]).length === 0);
+      if (!(await moveClearSecrets(files.mcp, services.secrets))) return;
+      // They do the same as before, with the same secrets.
+      consent.allow(this.connectors().filter(({ id }) => allowed.some((before) => before.id === id)));
+      this.takeArrived();
+    };
+    void this.#parts.track(
+      this.#moves.run(() => guardedAsync(services.log, 'secrets of apps not moved into the vault', move)),
     );
-    void this.#parts.track(moving);
   }
 
   async #connectAnew(item: AppItem, how: { signIn: boolean }): Promise<void> {

@@ -48,6 +48,7 @@ export class DeviceNetwork {
   readonly meeting: RelayManager;
   readonly wakeFile: WakeFile;
   readonly #portMap?: PortMapKeeper;
+  readonly #moved: MovedPcs;
   readonly #ended = new AbortController();
   readonly #stops: (() => void)[] = [];
 
@@ -79,9 +80,9 @@ export class DeviceNetwork {
     });
     this.phones = new Phones(services, this.island, attachPhone);
     this.wakeFile = new WakeFile(services);
-    const moved = new MovedPcs(services, discoveryTargets(env));
-    services.devices.hooks.missed = () => moved.look();
-    services.devices.hooks.near = (device) => moved.addresses(device);
+    this.#moved = new MovedPcs(services, discoveryTargets(env));
+    services.devices.hooks.missed = () => void this.#moved.look();
+    services.devices.hooks.near = (device) => this.#moved.addresses(device);
     services.devices.hooks.waker = new PcWaker(services, () => this.meeting.connectedClient());
     services.tools.register(connectTool(this.pairing.joiner));
     // No test asks the router of the network it runs in.
@@ -115,6 +116,7 @@ export class DeviceNetwork {
     const { devices: mesh, computer, host, log, bus, workStop } = this.services;
     const tellStop = () => mesh.updateSelf({ caps: { workStopped: workStop.stopped || undefined } });
     const reconnect = () => {
+      this.#moved.begin();
       mesh.start();
       void this.listener.update(true).then(() => this.listener.announce());
     };

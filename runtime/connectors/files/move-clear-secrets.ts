@@ -13,29 +13,25 @@ import type { ConnectorFiles } from '../../storage/connectors/connector-files.ts
  */
 export async function moveClearSecrets(
   file: ConnectorFiles['mcp'],
-  secrets: Pick<SecretVault, 'save' | 'remove'>,
+  secrets: Pick<SecretVault, 'save' | 'holding' | 'find'>,
 ): Promise<boolean> {
   const { text, value, problem } = file.read();
   if (problem !== undefined) return false;
   const content = structuredClone(value);
-  const saved: string[] = [];
-  try {
-    for (const { app, members, key, address } of clearAddresses(asObject(content[file.section]))) {
-      const label = cutText(`${app} ${key}`, 120);
-      const description = `Connects the app ${app} (Settings › Apps).`;
-      const { id } = await secrets.save({ label, kind: guessSecretKind(key), value: address, description });
-      saved.push(id);
-      members[key] = secretHandle(id);
-    }
-    if (saved.length === 0) return false;
-    file.write(content, () => {
-      if (file.changedSince(text)) throw new OstrelError('conflict', `${file.name} was changed meanwhile.`);
-    });
-    return true;
-  } catch (error) {
-    for (const id of saved) secrets.remove(id);
-    throw error;
+  const clear = clearAddresses(asObject(content[file.section]));
+  for (const { app, members, key, address } of clear) {
+    const label = cutText(`${app} ${key}`, 120);
+    // A move that was cut short has left it there, or another PC has, whose file may name it by now: none is ever removed.
+    const left = (await secrets.holding(address)).find((id) => secrets.find(id)?.row.label === label);
+    const description = `Connects the app ${app} (Settings › Apps).`;
+    const save = () => secrets.save({ label, kind: guessSecretKind(key), value: address, description });
+    members[key] = secretHandle(left ?? (await save()).id);
   }
+  if (clear.length === 0) return false;
+  file.write(content, () => {
+    if (file.changedSince(text)) throw new OstrelError('conflict', `${file.name} was changed meanwhile.`);
+  });
+  return true;
 }
 
 function clearAddresses(entries: Record<string, unknown>) {

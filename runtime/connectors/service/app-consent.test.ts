@@ -112,3 +112,15 @@ test('the script of an allowed program is not changed without the right to run c
   expect(asked()).toEqual(['commands', 'commands', 'commands']);
   for (const path of ['notes/plan.json', 'other.py']) expect((await put(path)).text).toContain('Wrote');
 });
+
+test('an app stays allowed as the address in its file moves into the secrets, once, also after a move that was cut short', async () => {
+  const { services, write, only, restart } = await company();
+  const value = 'https://hooks.example/T0/B0';
+  await services.secrets.save({ id: 'left', label: 'Slack SLACK_WEBHOOK_URL', kind: 'api_key', value });
+  write.mcp({ Slack: { command: 'slack', env: { SLACK_WEBHOOK_URL: value } } });
+  services.apps.consent.allow(services.apps.connectors());
+  await restart();
+  await services.apps.idle();
+  expect(services.apps.connectors()).toMatchObject([{ env: { SLACK_WEBHOOK_URL: 'secret://left' } }]);
+  expect([only()?.status, services.secrets.list().length]).toEqual(['ok', 3]);
+});

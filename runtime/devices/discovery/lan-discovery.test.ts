@@ -2,6 +2,7 @@ import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { secondMs } from '../../../common/time/durations.ts';
 import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { testDevice } from '../link/link.test-support.ts';
@@ -101,7 +102,23 @@ test('a stranger who answers as a PC that is away leaves the addresses that it h
     pairedAt: 1,
   });
   const moved = new MovedPcs(services, ['127.47.0.5']);
-  moved.look();
-  await expect.poll(() => moved.addresses({ id }), { timeout: 5000 }).toEqual(['http://127.9.9.1:9']);
+  await moved.look();
+  expect(moved.addresses({ id })).toEqual(['http://127.9.9.1:9']);
   expect(services.pcs.store.get(id)).toMatchObject({ addresses });
+});
+
+test('PCs that stay away are looked for less and less often, until this one wakes or has moved', async () => {
+  const services = await testServices();
+  const socket = await socketAt('127.47.0.10', port);
+  let searches = 0;
+  socket.on('message', () => searches++);
+  const moved = new MovedPcs(services, ['127.47.0.10']);
+  for (const expected of [1, 2, 2]) {
+    await moved.look();
+    expect(searches).toBe(expected);
+    services.clock.advance(10 * secondMs);
+  }
+  moved.begin();
+  await moved.look();
+  expect(searches).toBe(3);
 });

@@ -1,11 +1,8 @@
+import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import type { Device } from '../../../common/records/device.ts';
-import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { type DiscoveryHello, searchLan } from './lan-discovery.ts';
-
-/** Many PCs may be away at once, and each is dialled again and again. */
-const pauseMs = 10 * secondMs;
 
 /**
  * PCs tell each other their new addresses over their link. A new router gives all of them new ones at once, so whoever cannot
@@ -14,6 +11,8 @@ const pauseMs = 10 * secondMs;
  */
 export class MovedPcs {
   #lookedAt = -Infinity;
+  /** How many searches in a row have found nobody at a new address. */
+  #inVain = 0;
   #answered = new Map<string, string[]>();
 
   constructor(
@@ -26,12 +25,19 @@ export class MovedPcs {
     return this.#answered.get(id) ?? [];
   }
 
-  look(): void {
+  /** This PC has started, woken or got a new address: whoever is away may be near now. */
+  begin(): void {
+    this.#lookedAt = -Infinity;
+    this.#inVain = 0;
+  }
+
+  /** Many PCs may be away for weeks, and each is dialled again and again. A search wakes every device on the network. */
+  async look(): Promise<void> {
     const { clock, log } = this.services;
     const now = clock.now();
-    if (Math.abs(now - this.#lookedAt) < pauseMs) return;
+    if (Math.abs(now - this.#lookedAt) < backoffDelay(this.#inVain, backoffTable.search)) return;
     this.#lookedAt = now;
-    void guardedAsync(log, 'PCs not looked for', () => this.#find());
+    await guardedAsync(log, 'PCs not looked for', () => this.#find());
   }
 
   async #find(): Promise<void> {
@@ -40,9 +46,11 @@ export class MovedPcs {
     const known = await searchLan(pcs.self()?.id ?? '', isKnown, this.targets);
     const before = this.#answered;
     this.#answered = new Map(known.map(({ deviceId, addresses }) => [deviceId, addresses]));
+    const moved = known.filter(({ deviceId, addresses }) =>
+      addresses.some((address) => !before.get(deviceId)?.includes(address)),
+    );
+    this.#inVain = moved.length > 0 ? 0 : this.#inVain + 1;
     // The next dial may be half a minute away, or the other PC's to make, which looks for this one where it was.
-    for (const { deviceId, addresses } of known)
-      if (addresses.some((address) => !before.get(deviceId)?.includes(address)))
-        void devices.connect(deviceId).catch(() => {});
+    for (const { deviceId } of moved) void devices.connect(deviceId).catch(() => {});
   }
 }

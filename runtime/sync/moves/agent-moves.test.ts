@@ -19,6 +19,7 @@ import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { gateStep } from '../../security/gate/gate-step.ts';
 import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
 import { retryNote } from '../../turns/retry-note.ts';
+import { stopChatWork } from '../../turns/stop-chat-work.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import { stopForPc } from '../far/live/stop-across-pcs.ts';
@@ -73,11 +74,22 @@ async function twoPcs() {
   sync.ledger = new LedgerSync(services);
   const timers = new ManualTimers(clock);
   show(true);
-  sync.moves = new AgentMoves(services, timers, () => true);
-  sync.moves.start();
+  const startMoves = () => {
+    sync.moves = new AgentMoves(services, timers, () => true);
+    return sync.moves.start();
+  };
+  let stopMoves = startMoves();
   await sync.moves.steady('laptop');
+  /** The runtime ends while the PCs are linked, and finds the laptop away. */
+  const startAnew = async (end: 'crash' | 'restart') => {
+    stopMoves();
+    laptop.isOnline = false;
+    await settled();
+    stopMoves = startMoves();
+    await company[end]();
+  };
   const call = (method: string, params: unknown) => handlers.get(method)?.(params, 'laptop');
-  return { ...company, laptop, sent, stops, luggage, timers, show, call };
+  return { ...company, laptop, sent, stops, luggage, timers, show, call, startAnew };
 }
 
 /** No timer runs meanwhile. */
@@ -621,27 +633,36 @@ test.each([
   { until: 'until that one is back, and has answered', line: undefined, isGone: true },
   { until: 'until the person writes again', line: 'And on Tuesday?' },
   { until: 'until that one is removed', line: undefined, isRemoved: true },
-])('a line that this PC slept over waits for the one that may have answered it, $until', async (after) => {
-  const { services, chat, say, next, attempts, ben, answers, timers, show } = await twoPcs();
+  { until: 'also after a crash, until that one is back', end: 'crash', line: undefined },
+  { until: 'also after a restart, until the person writes again', end: 'restart', line: 'And on Tuesday?' },
+] as const)('a line that this PC slept over waits for the one that may have answered it, $until', async (after) => {
+  const { services, chat, say, next, attempts, ben, answers, timers, show, startAnew } = await twoPcs();
   show(true);
   await services.sync.moves.steady('laptop');
   const room = chat([ben]);
   say(room, 'When is the meeting?');
   const turn = await next();
-  sleepFor(hourMs, services);
-  const end = turn.end('On Monday');
-  show(false);
-  await timers.pass(minuteMs);
-  await end;
+  if (after.end) {
+    await startAnew(after.end);
+    show(false);
+    await timers.pass(minuteMs);
+  } else {
+    sleepFor(hourMs, services);
+    const end = turn.end('On Monday');
+    show(false);
+    await timers.pass(minuteMs);
+    await end;
+  }
   await timers.pass(hourMs);
   expect(attempts).toEqual([]);
-  const error = expect.stringMatching(/^The PC fell asleep in the middle .* It goes on once .* is back, or with your/);
+  const error = expect.stringMatching(/^The PC slept or was off in .* It goes on once .* is back, or with your/);
   expect(answers(room)).toMatchObject([{ state: 'failed', body: '', meta: { error } }]);
 
   if (after.line) say(room, after.line);
-  else if (after.isRemoved)
-    services.bus.emit('device.upserted', { ...services.devices.list()[0]!, id: 'laptop', revokedAt: 1 });
-  else {
+  else if (after.isRemoved) {
+    services.pcs.store.patch('laptop', { status: 'revoked', revokedAt: 1 });
+    services.pcs.emit('laptop');
+  } else {
     show(true);
     if (after.isGone) services.agents.update(ben, { deviceId: 'laptop' });
     await services.sync.moves.steady('laptop');
@@ -650,6 +671,51 @@ test.each([
   expect(attempts).toHaveLength(after.isGone ? 0 : 1);
   await attempts[0]?.end('On Monday');
   if (!after.isGone) expect(answers(room)).toMatchObject([{ state: 'final', body: 'On Monday' }]);
+});
+
+test('what was slept over goes on by itself where no chat shows that it waits, and never once it is stopped', async () => {
+  const { services, chat, say, next, attempts, ben, timers, show, pass } = await twoPcs();
+  const sleepThrough = async () => {
+    show(true);
+    await services.sync.moves.steady('laptop');
+    const turn = await next();
+    sleepFor(hourMs, services);
+    const end = turn.end('Done');
+    show(false);
+    await timers.pass(minuteMs);
+    await end;
+    expect(attempts).toEqual([]);
+  };
+  services.wakes.wake({ agentId: ben, reason: 'event', note: 'Water the plants', wokenBy: ownersWords });
+  await sleepThrough();
+  await pass(10 * minuteMs);
+  await (await next()).end('Done <idle/>');
+
+  const room = chat([ben]);
+  say(room, 'When is the meeting?');
+  await sleepThrough();
+  await stopChatWork(services, room, ben, humanId);
+  show(true);
+  await services.sync.moves.steady('laptop');
+  await settled();
+  expect(attempts).toEqual([]);
+});
+
+test('a PC that was away before this one slept holds up nothing, though other work waits for it', async () => {
+  const { services, chat, say, next, ben, answers, timers, show } = await twoPcs();
+  show(true);
+  await services.sync.moves.steady('laptop');
+  const room = chat([ben]);
+  for (const line of ['When is the meeting?', 'And on Tuesday?']) {
+    say(room, line);
+    const turn = await next();
+    sleepFor(hourMs, services);
+    const end = turn.end('At nine');
+    show(false);
+    await timers.pass(minuteMs);
+    await end;
+  }
+  expect(answers(room).at(-1)).toMatchObject({ state: 'final', body: 'At nine' });
 });
 
 test('of a PC that is away it is known when its agents go on here, and what they wrote there', async () => {

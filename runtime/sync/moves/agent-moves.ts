@@ -12,6 +12,7 @@ import { ipv4Addresses } from '../../devices/listener/own-addresses.ts';
 import type { Services } from '../../services.ts';
 import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
 import { removeAnsweredFailures } from '../../turns/answer/answered-failures.ts';
+import type { Turn } from '../../turns/run/turn.ts';
 import { dropAgentSessions } from '../../turns/sessions/drop-sessions.ts';
 import { takeUpFarStops, tellFarStops } from '../../work-stop/far-stops.ts';
 import { AgentArrivals } from './agent-arrivals.ts';
@@ -84,9 +85,10 @@ export class AgentMoves {
     const stops = [
       sync.links.join({ steady: ({ id }) => this.steady(id) }),
       bus.on('agent.upserted', follow),
-      bus.on('device.upserted', ({ id, kind, self, status, revokedAt }) => {
+      bus.on('device.upserted', ({ id, kind, self, status }) => {
         if (kind === 'pc' && !self) this.#links[status === 'online' ? 'came' : 'went'](id);
-        if (revokedAt !== undefined) this.#slept.heard(id);
+        // Removed, or somebody else's by now: it won't tell.
+        if (kind === 'pc' && !self && !pcs.isOwn(id)) this.#slept.heard(id);
       }),
       host.onPower((event) => event === 'resume' && this.woke()),
       this.#relay.attach(),
@@ -94,6 +96,7 @@ export class AgentMoves {
       () => this.#links.stop(),
     ];
     this.#links.returned();
+    this.#slept.start();
     for (const agent of agents.list({ includeArchived: true })) {
       this.#note(agent.id);
       follow(agent);
@@ -130,9 +133,24 @@ export class AgentMoves {
     return pcs.agentElsewhere(agentId) !== undefined;
   }
 
-  /** The PC that may have done the work of this turn while this one slept, and has yet to say so. */
+  /** The PC that may have done the work of this turn while this one slept or was off, and has yet to say so. */
   awaits(runId: string): Device | undefined {
     return this.#slept.awaits(runId);
+  }
+
+  /** The same for a turn that ends for it: its work waits until that PC is heard. */
+  putOff(turn: Turn): Device | undefined {
+    return this.#slept.putOff(turn);
+  }
+
+  /** Before the turn's first step: whether it goes on with what was cut off as this PC went down, which waits like what slept. */
+  takesUpCutWork(turn: Turn): boolean {
+    const isCut = this.#slept.isCutWork(turn);
+    if (isCut) {
+      this.#slept.add(turn.activity);
+      this.#links.takesUp(turn.work.agent.id);
+    }
+    return isCut;
   }
 
   /** Waits while a PC that comes into reach may have done something for the agent that is not known here. */

@@ -8,7 +8,7 @@ import { homePcs } from './home-pcs.ts';
 export const linkUpMs = 15 * secondMs;
 /** So long after a start or a sleep the others may take to be there. */
 const returnMs = 10 * secondMs;
-/** A turn that this PC slept through waits longer for those that were linked before: one of them may have done its work. */
+/** A turn that slept or was cut off waits longer for those that were linked before: one of them may have done its work. */
 const sleptMs = minuteMs;
 
 /**
@@ -20,12 +20,12 @@ export class LinkHolds {
   /** By PC, each with the timer that ends the wait. */
   readonly #linking = new Map<string, unknown>();
   readonly #awaited = new Map<string, unknown>();
-  /** The PCs that were linked as this one fell asleep, and have not said since what they did meanwhile. */
+  /** The PCs that were linked as this one fell asleep or its runtime ended, and have not said since what they did meanwhile. */
   readonly #missed = new Map<string, unknown>();
   /** When a PC went out of reach. */
   readonly #wentAt = new Map<string, number>();
-  /** The agents that were at work as this PC fell asleep. */
-  #slept: ReadonlySet<string> = new Set();
+  /** The agents that were at work then. */
+  #slept = new Set<string>();
   #returnedAt = Number.NEGATIVE_INFINITY;
   /** Called at the end of each wait. */
   #listening: (() => void)[] = [];
@@ -33,7 +33,7 @@ export class LinkHolds {
   constructor(
     private readonly services: Pick<Services, 'clock' | 'pcs' | 'agents' | 'sync' | 'dispatcher'>,
     private readonly timers: Timers,
-    /** That PC has not said in time what it did while this one slept. */
+    /** That PC has not said in time what it did meanwhile. */
     private readonly unheard: (pcId: string) => void,
   ) {}
 
@@ -52,12 +52,17 @@ export class LinkHolds {
     if (Math.abs(now - this.#returnedAt) < returnMs) return;
     this.#returnedAt = now;
     this.#slept = new Set(working);
-    for (const { id } of this.services.pcs.own()) {
+    for (const { id, status } of this.services.pcs.own()) {
       this.#wait(this.#awaited, id, returnMs);
-      // Whoever wakes may notice first that its links are dead.
-      const wasLinked = this.#online.has(id) || now - (this.#wentAt.get(id) ?? Number.NEGATIVE_INFINITY) < returnMs;
+      // The last runtime has left it so. Whoever wakes may notice first that its links are dead.
+      const wasLinked = status === 'online' || now - (this.#wentAt.get(id) ?? Number.NEGATIVE_INFINITY) < returnMs;
       if (wasLinked) this.#wait(this.#missed, id, sleptMs, () => this.unheard(id));
     }
+  }
+
+  /** The agent goes on with what was cut off. */
+  takesUp(agentId: string): void {
+    this.#slept.add(agentId);
   }
 
   /** Resolves once nothing holds the agent any more. */

@@ -31,6 +31,8 @@ import { giveLinesBack, settleLines } from './settle-lines.ts';
 const maxAttempts = 3;
 /** A PC that wakes first needs its network, and hears by it which agents have gone on elsewhere. */
 const afterSleepMs = 5 * secondMs;
+/** So long a reminder or task waits for a PC that may have done it: no chat shows that it does, and nobody could end that. */
+const unseenMs = 10 * minuteMs;
 
 const returnsAfterCut: Readonly<Record<Cut, WakeReturn>> = {
   urgent: 'overtaken',
@@ -61,12 +63,13 @@ export function settleStopped(services: Services, turn: Turn): void {
 /** Cut off through no fault of its own: the work comes back at once, and the claim does not count. */
 export function settleInterrupted(services: Services, turn: Turn, stopKind: Cut): void {
   const { handOver, work } = turn;
-  const awaited = stopKind === 'sleep' ? services.sync.moves.awaits(turn.runId) : undefined;
+  const awaited = stopKind === 'sleep' ? services.sync.moves.putOff(turn) : undefined;
   if (awaited) postNoAnswer(services, turn, 'failed', { error: sleptText(awaited) });
   else turn.draft.withdraw();
   const cause = stopKind === 'shutdown' ? 'restart' : 'cut';
-  const soon = stopKind === 'sleep' ? services.clock.now() + afterSleepMs : undefined;
-  const dueAt = awaited ? untilTold : soon;
+  const wait = awaited ? unseenMs : afterSleepMs;
+  const soon = stopKind === 'sleep' ? services.clock.now() + wait : undefined;
+  const dueAt = awaited && awaitingChat(services, turn) ? untilTold : soon;
   const note = turn.steering.reading && noteFor(services, turn, cause);
   giveLinesBack(services, turn, stopKind, { why: returnAfter(services, turn, stopKind), dueAt, note });
   if (handOver === undefined) return;

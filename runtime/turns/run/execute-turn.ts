@@ -39,6 +39,8 @@ export async function executeTurn(
       const details = { noUse: true };
       throw new OstrelError('internal', 'The app stopped again and again during this work.', { details });
     }
+    // Another PC may have done it since.
+    if (services.sync.moves.takesUpCutWork(turn)) await services.turns.mayStep(turn.runId);
     releaseRam = await waitForRam(services, turn, ramGate);
     await nextRound(turn.isAwaited);
     if (!turn.signal.aborted) await askAboutInstructions(services, turn);
