@@ -136,7 +136,7 @@ export class CallPeers {
         throw new OstrelError('forbidden', message);
       }
       // It tells once more, until it hears that this one knows.
-      if (note.left && !isCallParticipant(found.record, callKey(note.device))) return { ok: true };
+      if (note.left !== isCallParticipant(found.record, callKey(note.device))) return { ok: true };
       refuseFlood(services, services.pcs.store.get(caller)?.personId ?? '', 'changes');
       services.chats.send(joinNoteLine(conversationId, { ...note, device: this.#asKnown(note.device, caller) }));
       return { ok: true };

@@ -120,6 +120,18 @@ test('two who call each other at the same time are in one call', async () => {
   expect(said().filter((line) => /did not answer/.test(line))).toEqual([]);
 });
 
+test('who accepts as the link breaks is in the call once their PC has found the company’s again', async () => {
+  const { company, home, anns, bobs, start, state, said, peers } = await annAndBob();
+  const callId = await start(anns);
+  bobs.cutAfter(1, home);
+  await start(bobs, callId);
+  await company.meet();
+  await company.timers.pass(45 * secondMs);
+  await company.settle();
+  expect([state(callId), said().filter((line) => /^Bob/.test(line))]).toEqual(['running', ['Bob joined the call']]);
+  expect(await peers(bobs, callId)).toHaveLength(1);
+});
+
 test('their call is over for both once one of them is removed, or the company’s PC was killed', async () => {
   const { company, home, anns, bobs, ann, talk, state, end } = await annAndBob();
   const killed = await talk();
