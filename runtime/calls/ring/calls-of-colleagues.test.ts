@@ -184,6 +184,12 @@ test('an altered PC reaches nobody by calls that it is no part of', async () => 
   for (const change of [{ from: annsWindow }, { to: danas }, { to: `${home.id}/device:x` }, { data: { op: 'run' } }])
     await expect(ask({ ...theirs, ...change })).rejects.toThrow(wrong);
   expect(heard).toEqual([]);
+  const joins = (participant: string) =>
+    ask({ ...theirs, op: 'note', device: { participant, name: 'x', pc: bobs.id } });
+  await expect(joins(`device:${'x'.repeat(1000)}`)).rejects.toThrow("Only the device's own PC");
+  await Promise.allSettled(Array.from({ length: 30 }, (_, at) => joins(`device:${at}`)));
+  expect(services.calls.log.record(conversationId, theirs.callId)?.joined).toHaveLength(21);
+
   const many = await Promise.allSettled(Array.from({ length: 400 }, () => ask(theirs)));
   expect(many.filter(({ status }) => status === 'fulfilled')).toHaveLength(300);
   expect(heard).toHaveLength(300);
