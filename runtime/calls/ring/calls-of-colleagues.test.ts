@@ -99,6 +99,16 @@ test('a call that comes to nothing says so by name, whoever is out of reach', as
   await company.timers.pass(45 * secondMs);
   await company.settle();
 
+  for (const [pc, old, why] of [
+    [home, bobs, 'Bob cannot be called now: their PC runs an older Tamsel.'],
+    [anns, home, "Nobody was called: the company's PC runs an older Tamsel."],
+  ] as const) {
+    const { store } = pc.services.pcs;
+    store.patch(old.id, { caps: { version: '0.3.53' } });
+    await expect(start(anns)).rejects.toThrow(why);
+    store.patch(old.id, { caps: {} });
+  }
+
   for (const pc of [home, office]) bobs.cut(pc);
   await expect(start(anns)).rejects.toThrow('Bob cannot be called now: none of their devices can be reached.');
   for (const pc of [home, office]) anns.cut(pc);
