@@ -12,8 +12,8 @@ import type { Services } from '../../services.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { colleaguesOfTurn } from '../input/speakers.ts';
 import { agentStanding } from './agent-standing.ts';
+import { linesToRead } from './lines-to-read.ts';
 import { turnPick } from './turn-pick.ts';
-import { unreadLines } from './unread-lines.ts';
 
 const focusLines = 20;
 const focusChars = 4000;
@@ -28,7 +28,7 @@ export interface RoutePlan {
 
 export function routePlan(services: Services, work: TurnWork): RoutePlan {
   const { agent, conversationId, taskId } = work;
-  const lines = unreadLines(services, work, focusLines);
+  const lines = linesToRead(services, work, focusLines);
   const focus = [
     taskId && services.tasks.repo.get(taskId)?.title,
     ...work.wakes.map(({ note }) => note),

@@ -6,7 +6,7 @@ import { staysNearbyOn } from '../../models/routing/policy/bond.ts';
 import type { Services } from '../../services.ts';
 import type { WakeReason } from '../../tasks/wakes/wake.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
-import { unreadLines } from './unread-lines.ts';
+import { linesToRead } from './lines-to-read.ts';
 
 const linesLookedAt = 200;
 /** Work that goes on from the person's newest line, though that was read before. */
@@ -19,7 +19,7 @@ const follows: readonly WakeReason[] = ['answer', 'message', 'manual', 'child', 
 export function turnPick(services: Services, work: TurnWork): PickedModel {
   const { agent, conversationId, reason, split, linesWait } = work;
   if (!conversationId || split || linesWait) return {};
-  const unread = unreadLines(services, work, linesLookedAt).flatMap(
+  const unread = linesToRead(services, work, linesLookedAt).flatMap(
     (line) => messageModelHint(services, line, agent.id) ?? [],
   );
   const hints =

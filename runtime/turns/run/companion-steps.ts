@@ -15,9 +15,9 @@ import { isNewsFor } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
+import { linesToRead } from '../route/lines-to-read.ts';
 import type { RouteChooser } from '../route/route-chooser.ts';
 import { hasPicture, useUpWishes, withCurrentWishes } from '../route/route-plan.ts';
-import { unreadLines } from '../route/unread-lines.ts';
 import { followPick } from './follow-pick.ts';
 import type { Turn } from './turn.ts';
 
@@ -81,7 +81,7 @@ export function putTraceBack({ subconscious }: Services, { work, thread, trace }
 
 function beforeTurnInput(services: Services, { thread, work, signal }: Turn): BeforeTurnInput {
   const { agent, conversationId, taskId } = work;
-  const unread = unreadLines(services, work, maxLines).filter((line) => isNewsFor(agent.id, line));
+  const unread = linesToRead(services, work, maxLines).filter((line) => isNewsFor(agent.id, line));
   const said = unread.filter((line) => isPersonLine(line, agent.id));
   const woke = unread.filter((line) => line.authorKind === 'agent' || isExternalAgentId(line.authorId));
   return {

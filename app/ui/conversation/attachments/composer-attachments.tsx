@@ -9,8 +9,8 @@ import { heldRecordingId, isStored } from '../../data/files/held-recording.ts';
 import type { RunningUpload } from '../../data/files/running-uploads.ts';
 import { useFileUrl } from '../../data/files/use-file-url.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { isAudioAttachment } from './attachment-kinds.ts';
 import { ChipFrame, ChipText, FileChip } from './file-chip.tsx';
-import { isAudioAttachment } from './media-facts.ts';
 import { playingAudio, stopAudio, toggleAudio } from './playing-audio.ts';
 import { useMediaFacts } from './use-media-facts.ts';
 

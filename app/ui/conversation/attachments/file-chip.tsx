@@ -4,7 +4,7 @@ import { byteSizeText } from '../../../../common/sizes.ts';
 import { IconButton } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { Spinner } from '../../controls/spinner.tsx';
-import { isImageAttachment } from './media-facts.ts';
+import { isImageAttachment } from './attachment-kinds.ts';
 import { openAttachment, openingFiles } from './open-attachment.ts';
 import { useMediaFacts } from './use-media-facts.ts';
 import './file-chip.css';

@@ -10,7 +10,7 @@ import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { activeChatId } from '../../foundation/routes/router.ts';
 import { openPane } from '../../pane/tabs/open-pane.ts';
-import { isAudioAttachment } from './media-facts.ts';
+import { isAudioAttachment } from './attachment-kinds.ts';
 
 /** The ids of the files that are being opened now. */
 export const openingFiles = signal<readonly string[]>([]);

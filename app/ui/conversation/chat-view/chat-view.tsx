@@ -27,7 +27,7 @@ import { ChatHeader } from './chat-header.tsx';
 import { Composer } from './composer/composer.tsx';
 import { focusComposer } from './composer/focus-composer.ts';
 import { MessageList } from './message-list/message-list.tsx';
-import { unreadStart } from './message-list/unread.ts';
+import { unreadStart } from './message-list/unread-divider.ts';
 
 const MailNote = lazyView(async () => (await import('./mail-note.tsx')).MailNote);
 const LazyDetails = lazyView(async () => (await import('./details/chat-details-panel.tsx')).ChatDetailsPanel);

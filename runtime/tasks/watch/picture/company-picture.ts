@@ -16,7 +16,7 @@ const firstLooksBackMs = 24 * hourMs;
 const minChars = 40;
 const maxChars = 4000;
 
-/** Keeps the digest of who is on what current. Gives the function that stops it. */
+/** Keeps the company picture up to date. Gives the function that stops it. */
 export function startCompanyPicture(services: Services, model: PictureModel): () => void {
   const now = services.clock.now();
   const dueAt = (readCompanyPicture(services.paths.data)?.at ?? 0) + everyMs;

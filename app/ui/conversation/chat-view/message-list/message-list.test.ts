@@ -9,7 +9,7 @@ import { LineWindow } from './line-window.ts';
 import { receiptState } from './message-row/receipt.tsx';
 import { statusText } from './status/status-texts.ts';
 import { timelineItems } from './timeline-items.ts';
-import { unreadDivider } from './unread.ts';
+import { unreadDivider } from './unread-divider.ts';
 
 const own = (seq: number, changes?: Partial<Line>) =>
   sampleLine(seq, { authorId: 'human', authorKind: 'human', ...changes });

@@ -25,7 +25,7 @@ import { awaitsBlocks } from './message-row/body/message-parts.ts';
 import { NewBelowPill } from './new-below-pill.tsx';
 import { ScrollKeeper } from './scroll-keeper.ts';
 import { Timeline } from './timeline.tsx';
-import { isUnreadLine, unreadDivider } from './unread.ts';
+import { isUnreadLine, unreadDivider } from './unread-divider.ts';
 import { useOlderLines } from './use-older-lines.ts';
 
 /** Lines that take no room, such as folded status lines, never let the view scroll: it fills itself, this often. */

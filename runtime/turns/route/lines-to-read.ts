@@ -5,7 +5,7 @@ import type { TurnWork } from '../dispatch/claim-work.ts';
 import { linesForOthers } from '../input/whose-lines.ts';
 
 /** What the turn will read: what others wrote among the newest lines of its chat, and the agent has not read. */
-export function unreadLines(
+export function linesToRead(
   services: Services,
   { agent, conversationId, linesWait, wakes }: TurnWork,
   limit: number,
