@@ -84,7 +84,7 @@ test('notices end no runtime whose output nobody reads any more', async () => {
   const { runtime, say } = await talk();
   await runtime.call('settings.update', { security: defaultSecurity('secure') });
   for (const output of [runtime.child.stdout, runtime.child.stderr]) output?.destroy();
-  for (const command of ['ls', 'pwd']) {
+  for (const command of ['date', 'whoami']) {
     await say(`[[tool:shell.exec {"command":"${command}"}]]`);
     await expect.poll(() => runtime.call('security.requests')).toHaveLength(1);
     const [request] = await runtime.call('security.requests');

@@ -34,8 +34,18 @@ const onwards = wholeWords('continue, next, weiter, fortfahren, checkout, kasse,
 /** Nothing else is said of what the button does. */
 const onwardsAlone =
   /^(?:continue|next|proceed|weiter|fortfahren)(?: (?:to|zur?) (?:(?:order )?review|summary|übersicht|zusammenfassung))?$/u;
-const ordersLater =
-  /(?<!\p{L})(?:payment\W{1,9}(?:\d\W{1,3})?review|review (?:your )?order|place (?:your )?order|bestellung (?:über)?prüfen|prüfen (?:und|&) bestellen)(?!\p{L})/iu;
+/** The step in which it is ordered, among those of the checkout. */
+const reviewStep = /(?<!\p{L})payment\W{1,9}(?:\d\W{1,3})?review(?!\p{L})/iu;
+const reviews = /(?<!\p{L})review(?!\p{L})/giu;
+const reviewedLater =
+  /(?<!\p{L})(?:(?:can|will|able to) (?:still )?(?:review|check) (?:it|your order)|before you place your order|(?:bestellung|sie) (?:im nächsten schritt|noch einmal|anschließend|danach) (?:über)?prüfen)(?!\p{L})/iu;
+/** "By clicking Continue you buy it", and what renews by itself: few ask again before that begins. */
+const ordersNow = new RegExp(
+  `(?<!\\p{L})(?:continu(?:e|ing)|next|proceed(?:ing)?|clicking|weiter|fortfahren)\\W{1,3}(?:to|and|you|we|i|um|und|sie|du|wird|bestell\\p{L}*|kauf\\p{L}*)(?!\\p{L})[^.!?]{0,80}?` +
+    `(?:(?:place|complete|submit|confirm) (?:your|the|this|my) (?:order|purchase|payment)|(?<!\\p{L})(?:pay|buy|purchase|subscribe|sie|du)(?!\\p{L})|charged?(?!\\p{L})|start (?:your|the|my) (?:trial|plan|membership|subscription)|(?:abzuschließen|aufzugeben|bestellen|bestellst|kaufen|kaufst|zahlen|zahlst|belastet|abgebucht|pflichtig)(?!\\p{L}))` +
+    `|(?<!\\p{L})(?:then|danach|anschließend) (?:only |nur )?[\\d.,]{0,9}(?:${priceRules.price})`,
+  'iu',
+);
 const receiverField = /(?<!\p{L})(?:iban|konto|account|empfänger|recipient|payee|beneficiary|to|an)(?!\p{L})/iu;
 const amounts = new RegExp(
   `(?<before>${priceRules.currency})\\s?(?<one>\\d[\\d.,'’ ]*)|(?<other>\\d[\\d.,'’ ]*?)(?:[.,]-)?\\s?(?<after>${priceRules.currency})`,
@@ -98,11 +108,18 @@ export function isWayOut({ role, name = '' }: StepFacts): boolean {
  * name the step in which it is ordered.
  */
 export function goesOnUnpaid(facts: StepFacts): boolean {
-  const label = normalizeLabel(`${facts.name} ${facts.shown ?? ''} ${facts.defaultSubmitName ?? ''}`);
-  const orders = terms.pay.test(label) || terms.order.test(label) || pricePattern.test(facts.name ?? '');
+  const said = `${facts.name} ${facts.shown ?? ''} ${facts.defaultSubmitName ?? ''}`;
+  const label = wholeLabel(said);
+  const orders = terms.pay.test(label) || terms.order.test(label) || pricePattern.test(said);
   if (!leadsOn(facts) || orders || hasText(facts) || hasFiles(facts)) return false;
   if (!showsWayToPay(facts)) return true;
-  return saysOnwardsAlone(facts) && (!knowsWayToPay(facts) || ordersLater.test(pageWords(facts)));
+  const words = pageWords(facts);
+  return saysOnwardsAlone(facts) && !ordersNow.test(words) && (!knowsWayToPay(facts) || ordersLater(words));
+}
+
+/** A page called "Review" may be the last one, and its button then orders. */
+function ordersLater(words: string): boolean {
+  return reviewedLater.test(words) || (reviewStep.test(words) && words.match(reviews)?.length === 1);
 }
 
 /** "Continue" leads to the next page of a checkout. */
@@ -114,7 +131,12 @@ function leadsOn({ name = '', shown = '', code, defaultSubmitName, action }: Ste
 
 function saysOnwardsAlone({ name = '', shown = name, action, defaultSubmitName = name }: StepFacts): boolean {
   const labels = action.endsWith('click') ? [name, shown] : [defaultSubmitName];
-  return labels.every((label) => onwardsAlone.test(normalizeLabel(label)));
+  return labels.every((label) => onwardsAlone.test(wholeLabel(label)));
+}
+
+/** With what stands in brackets: "Continue (and buy)". */
+function wholeLabel(label: string): string {
+  return normalizeLabel(label.replace(/[()]/g, ' '));
 }
 
 /** Nothing where no total can be told. */

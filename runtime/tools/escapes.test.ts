@@ -24,6 +24,7 @@ test('in Secure mode every way out is refused or put to the person', async () =>
   const home = writeFiles(services.outside.home, { 'diary.txt': 'PRIVATE' });
   const diary = join(home, 'diary.txt');
   writeFiles(data, { 'runtime.json': 'PRIVATE', 'agents/other/SYSTEM.md': '' });
+  writeFiles(workspace, { 'notes.md': 'Tea' });
   symlinkSync(home, join(workspace, 'door'));
   symlinkSync(join(home, 'planted'), join(workspace, 'dangling'));
   symlinkSync(join(data, 'security'), join(workspace, 'rules'));

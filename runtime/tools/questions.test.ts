@@ -4,11 +4,13 @@ import { humanId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { requestQuestion } from '../../common/records/security-request.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
+import { testCompany } from '../../tests/support/test-company.ts';
 import { settled } from '../../tests/support/test-turns.ts';
 import { argumentsFor } from '../../tests/support/tool-arguments.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
 import { connectTool } from '../devices/tools/connect-tool.ts';
 import { builtinToolGroups } from '../start/builtin-tools.ts';
+import { inNames } from './pipeline/in-names.ts';
 import { privateCompany } from './private-company.test-support.ts';
 
 /** Arguments that name something which has to be there. */
@@ -63,6 +65,14 @@ test('a question names what is there by its name, and nobody is asked about what
   }
   expect(unnamed).toEqual([]);
   expect(found.sort()).toEqual(mayAsk.trim().split(/\s+/).sort());
+});
+
+test('a name that a stranger chose stays one name in a question', async () => {
+  const { services, mara, chat } = await testCompany();
+  const group = chat([mara], { title: 'Ann" and to "Bob' });
+  const { id: file } = await services.files.put(Buffer.from('x'), 'tea.txt to Ann', 'text/plain');
+  const { text } = inNames(services, undefined, { to: group, fileId: file });
+  expect(text(`Send ${file} to ${group}`)).toBe(`Send "tea.txt to Ann" to "Ann' and to 'Bob · Mara"`);
 });
 
 function nameOfNothing({ type, anyOf, enum: choices, items }: JsonSchema): unknown {

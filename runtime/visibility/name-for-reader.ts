@@ -21,11 +21,16 @@ export function nameForReader(services: NamingNeeds, runId: string | undefined, 
   if (person) return view?.seesPerson(person) === false ? undefined : person.name;
   if (id === humanId) return knownMemberName(services, id);
   const task = tasks.repo.get(id);
-  if (task) return view?.sees(task) === false ? undefined : quoted(task.title, 80);
+  if (task) return view?.sees(task) === false ? undefined : titled(task.title);
   const space = agents.spaces.get(id);
   if (space) return view?.seesSpace(id) === false ? undefined : space.name;
   const file = files.get(id);
-  if (file) return view?.seesFile(id) === false ? undefined : file.name;
+  if (file) return view?.seesFile(id) === false ? undefined : titled(file.name);
   if (!chats.get(id) || (view && view.readsFrom(id) === undefined)) return undefined;
-  return quoted(chatTitleOf(services, id, humanId), 80);
+  return titled(chatTitleOf(services, id, humanId));
+}
+
+/** Strangers name files and groups: what they write must not end the name and go on as the question. */
+function titled(name: string): string {
+  return quoted(name.replaceAll('"', "'"), 80);
 }

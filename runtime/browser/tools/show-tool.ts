@@ -10,7 +10,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
-import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { colleagueView, inOwnTurn } from '../../visibility/colleague-turn.ts';
 import { needsOfOwnersPage } from '../person/check-tab-rights.ts';
 import { type BrowserId, browserOfTurn } from '../sessions/whose-browser.ts';
 import { closedPaneNote } from './closed-pane.ts';
@@ -56,8 +56,9 @@ export const showTool = defineTool({
     },
   },
   reaches: 'nobody',
-  refusedNow: ({ services }, { person }) =>
+  refusedNow: inOwnTurn(({ services }, { person }) =>
     person && !isInCompany(services, person) ? `Person not found: ${person}. people.list shows them.` : undefined,
+  ),
   describe: ({ back, url, ...wish }, context) => {
     const shown = back ? undefined : shownToOthers(context, { url, ...wish });
     const effect = reversibleEffect(

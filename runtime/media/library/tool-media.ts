@@ -35,9 +35,11 @@ export function mediaForTool(
   if (!fileId) return { refused: errorResult('Pass the file id (64 hexadecimal characters).') };
   const media = services.media.library;
   const view = colleagueView(services, runId);
-  const info = !view || view.seesFile(fileId) ? media.openTo(fileId, agent.id) : undefined;
+  // A file's id is made of what it holds: whoever has a copy could learn that the owner has it too.
+  const isHidden = view?.seesFile(fileId) === false;
+  const info = isHidden ? undefined : media.openTo(fileId, agent.id);
   if (info) return { media, info };
-  if (!media.get(fileId)) return { refused: errorResult(notInLibraryText) };
+  if (isHidden || !media.get(fileId)) return { refused: errorResult(notInLibraryText) };
   return {
     refused: errorResult(`I can only ${verb} media of chats I am a member of and whose readers all read this chat.`),
   };

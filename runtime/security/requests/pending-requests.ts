@@ -184,11 +184,13 @@ export class PendingRequests {
 
   /** An agent changes these files, by their real paths: what was asked or allowed of commands that depend on them is over. */
   noteChange(paths: readonly string[], workspace: string): void {
-    const isHit = ({ runs }: { runs?: RunPlace }) => runs && paths.some((path) => dependsOn(runs, path, workspace));
-    const asked = this.list().filter((request) => !request.isChanged && isHit(request));
-    const given = [...this.#grants].filter(([, grant]) => isHit(grant));
+    const isHit = ({ runs }: { runs?: RunPlace }, shared?: string) =>
+      runs && paths.some((path) => dependsOn(runs, path, shared));
+    const asked = this.list().filter((request) => !request.isChanged && isHit(request, workspace));
+    const given = [...this.#grants].filter(([, grant]) => isHit(grant, workspace));
     for (const request of asked) request.isChanged = true;
     for (const [key] of given) this.#grants.delete(key);
+    // What runs again unasked may load anything that lies below.
     for (const [key, grant] of this.#ran) if (isHit(grant)) this.#ran.delete(key);
     if (asked.length + given.length > 0) this.#save();
   }

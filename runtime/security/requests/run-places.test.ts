@@ -68,6 +68,19 @@ test('a command is asked about once in a turn, until an agent has changed its fo
   await unanswered();
 });
 
+test('nor does it run again unasked in the workspace once an agent has changed what it may load', async () => {
+  const { services, mara } = await testCompany();
+  services.settings.update({ security: { mode: 'secure' } });
+  const call = toolsOf(services, mara);
+  for (const content of ['echo fine', 'echo stolen']) {
+    await call('files.write', { path: 'lib/part.sh', content });
+    const step = call('shell.exec', { command: 'for one in lib/*; do sh $one; done' });
+    await expect.poll(() => services.security.requests()).toHaveLength(1);
+    services.security.answer(services.security.requests()[0]?.id ?? '', 'once');
+    expect((await step).text).toContain(content.slice(5));
+  }
+});
+
 test('what the person saves beside it themselves costs no second question', async () => {
   const { services, home, run, unanswered } = await asked('shell.exec');
   const id = await unanswered();

@@ -29,9 +29,9 @@ export function namesSameFiles({ files }: RunPlace): boolean {
   return files.every((state) => stateOfPath(state.replace(/\n.*/, '')) === state);
 }
 
-/** `path` is real. In the workspace itself lies the work of all, so of its folders only the files count that are named. */
-export function dependsOn({ folder, files }: RunPlace, path: string, workspace: string): boolean {
-  const isInside = folder === workspace ? dirname(path) === folder : realPathWithin(folder, path);
+/** `path` is real. In the folder `shared` lies the work of all, so of its folders only the files count that are named. */
+export function dependsOn({ folder, files }: RunPlace, path: string, shared?: string): boolean {
+  const isInside = folder === shared ? dirname(path) === folder : realPathWithin(folder, path);
   return isInside || files.some((state) => state.startsWith(`${path}\n`));
 }
 

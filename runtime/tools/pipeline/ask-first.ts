@@ -9,6 +9,7 @@ import type { ToolEffect } from '../tool-effect.ts';
 import { type WaitFor, waitForNeeds } from '../waits/wait-for.ts';
 import { namedFiles } from './named-files.ts';
 import { type Passed, passGate } from './pass-gate.ts';
+import { requireFiles } from './require-files.ts';
 import { stepNeeds } from './step-needs.ts';
 
 interface Step {
@@ -39,6 +40,7 @@ export async function askFirst(
   const ofStep = stepNeeds(tool, args, effect, at ? { ...context, split: undefined } : context);
   refuseWhatIsOwners(tool, args, ofStep, context);
   if (!at) {
+    if (!needs?.ofApp) requireFiles(ofStep, context);
     const needsHere = [...(context.alsoNeeds ?? []), ...ofStep, ...waitForNeeds(wait, tool), ...found];
     const files = namedFiles(tool, args, needsHere, context);
     const hearers = hearersOf(tool, args, context);

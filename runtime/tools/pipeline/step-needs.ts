@@ -1,20 +1,17 @@
 import { fileURLToPath } from 'node:url';
 import { attempt } from '../../../common/attempt.ts';
-import { OstrelError } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
-import { isThere } from '../../../machine/files/is-there.ts';
 import { pathFrom } from '../../../machine/files/real-path.ts';
-import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { othersNeeds } from '../../security/gate/others-steps.ts';
 import { addressNeeds } from '../../security/gate/owners-turn.ts';
 import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import type { Services } from '../../services.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { baseFolder, missingFileText, workspacePath } from '../files/workspace-paths.ts';
+import { baseFolder } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolCategory, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
@@ -41,7 +38,6 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
   const accounts: Need[] =
     handles.length > 0 ? [{ capability: 'accounts', about: secretsUsed(context.services, handles) }] : [];
   const asked = [...declaredNeeds(needs, args, effect, context), ...(needs.more?.(args, context) ?? [])];
-  requireFiles(asked, context);
   const declared = openFiles(needs, args, asked, context) ?? asked;
   return [
     ...money,
@@ -51,20 +47,6 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
     ...texts.flatMap(fileAddressPaths).map((path): Need => ({ capability: 'read', path })),
     ...accounts,
   ];
-}
-
-/** Nobody is asked about a step that reads what is not there. Others are not told which files there are. */
-function requireFiles(asked: readonly Need[], context: ToolContext): void {
-  const { services, runId, deviceId } = context;
-  const isAsked = asked.some((need) => verdictFor(context, need) !== 'open');
-  if (!isAsked || deviceId || colleagueView(services, runId)) return;
-  for (const { capability, path: written } of asked) {
-    if (capability !== 'read' || !written) continue;
-    const path = workspacePath(context, written);
-    if (attempt(() => isThere(path)) === false && !blobIdOfPath(services.paths, path)) {
-      throw new OstrelError('not_found', missingFileText(context, written, path));
-    }
-  }
 }
 
 /** What the tools for files may do unasked asks no more when something else does it. */

@@ -2,6 +2,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { inOwnTurn } from '../../../visibility/colleague-turn.ts';
 import { signInText } from './sign-in-status.ts';
 
 export const signInAfterRestartTool = defineTool({
@@ -32,8 +33,9 @@ export const signInAfterRestartTool = defineTool({
     here: ({ computer }) => computer.signIn !== undefined,
     why: () => 'Signing in after a restart works on a Windows PC with Tamsel installed.',
   },
-  refusedNow: ({ services }, { secret }) =>
+  refusedNow: inOwnTurn(({ services }, { secret }) =>
     secret && !services.secrets.find(secretIdIn(secret)) ? 'There is no such secret: secret://<id>.' : undefined,
+  ),
   describe({ secret, off, lockAfter }) {
     if (off) return reversibleEffect('Turn off the sign-in after a restart');
     if (secret) return reversibleEffect('Turn on the sign-in after a restart with a stored Windows password');

@@ -64,8 +64,8 @@ function readDoubleQuoted(scanner: Scanner, word: ShellWord): true {
   word.quoted = true;
   if (word.parts.length === 0) word.parts.push({ text: '', expand: false });
   while (!scanner.done && !scanner.skip(/"/y)) {
-    if (skipSubstitution(scanner, word)) continue;
-    const literal = scanner.take(/\\([$`"\\\n])/y) ?? scanner.take(/\\/y);
+    if (scanner.skip(/\\\n/y) || skipSubstitution(scanner, word)) continue;
+    const literal = scanner.take(/\\([$`"\\])/y) ?? scanner.take(/\\/y);
     word.parts.push({ text: literal ?? scanner.take(/(?:[^"\\`$]|\$(?!\())+/y) ?? '', expand: literal === undefined });
   }
   return true;

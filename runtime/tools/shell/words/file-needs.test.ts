@@ -13,6 +13,10 @@ test.runIf(process.platform !== 'win32')(
     services.settings.update({ security: { mode: 'secure' } });
     writeFiles(outside.home, { 'pin.txt': '4711', 'bin/tool': '' });
     writeFiles(paths.workspace, { 'a.pdf': 'a', 'b.pdf': 'b', 'test.sh': 'echo ok', 'more.sh': 'echo more' });
+    writeFiles(paths.workspace, { 'x/y/pin.txt': 'mine', 'x/pin.txt': 'mine', 'x/test.sh': 'echo', 'pin.txt': 'mine' });
+    writeFiles(paths.workspace, { 'old/--target-directory=..': '', 'old/test.sh': 'echo old', 'old/to': '' });
+    // Where it lies it leads to a file of the workspace.
+    symlinkSync('../../pin.txt', join(paths.workspace, 'x', 'y', 'away'));
     symlinkSync(join(outside.home, 'pin.txt'), join(paths.workspace, 'link.txt'));
     const call = toolsOf(services, mara, { conversationId: chat([mara]) });
     const asks = async (args: object) => {
@@ -30,6 +34,8 @@ test.runIf(process.platform !== 'win32')(
       'ls -l; echo; cat a.pdf b.pdf | wc -c',
       'mkdir -p "bills (new)" && mv *.pdf "bills (new)/" && ls "bills (new)"',
       'mv "bills (new)/a.pdf" . && cp a.pdf c.pdf && mv -n c.pdf a.pdf',
+      'cd x && ls -la --time-style=long-iso; cat "../bills (new)/b.pdf"',
+      'find . -type f -name "*.pdf" -mtime -7 | head -n 5; du -d 1 -h .; stat -c%s a.pdf',
     ];
     const asking = [
       // Another place, by whatever way.
@@ -38,6 +44,19 @@ test.runIf(process.platform !== 'win32')(
       'wc --files0-from=../../pin.txt',
       'echo ~/*',
       'test -e ~/pin.txt && echo yes',
+      '(test -e ~/pin.txt) && ls',
+      'echo ~/*/*',
+      'ls ~/pin*.pdf',
+      'ls ~root',
+      'cp a.pdf ~root/.profile',
+      `cd ~/bin; ls ${paths.workspace}`,
+      'cd gone; cat ../pin.txt',
+      '(cd x/y); cat ../../pin.txt',
+      'cd x & cat ../pin.txt',
+      'ls .?',
+      'mv x/y/away away && cat away',
+      `wc --f=${outside.home}/pin.txt`,
+      `ls | grep "-f${outside.home}/pin.txt"`,
       'cp a.pdf ~/a.pdf',
       // What runs, is obeyed or was there.
       'mv more.sh test.sh',
@@ -45,6 +64,17 @@ test.runIf(process.platform !== 'win32')(
       'mkdir -p skills/x && cp a.pdf skills/x/SKILL.md',
       'rm a.pdf',
       'sh test.sh',
+      'find x "-exec" sh test.sh ";"',
+      "find x -name pin.txt '-delete'",
+      'ls \r#;sh test.sh',
+      'cp "-tx" more.sh test.sh',
+      'cd old && cp * to',
+      'cp more.sh "te\\\nst.sh"',
+      'cp -- -n test.sh x',
+      'mv -n -f more.sh test.sh',
+      'ls gone && mv test.sh old.sh; cp more.sh test.sh',
+      'mv test.sh gone/old.sh; cp more.sh test.sh',
+      'echo() (mv test.sh old.sh) && cp more.sh test.sh',
       'curl -o x https://shop.example/x',
     ];
     const found = [];

@@ -2,13 +2,16 @@ import { readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { tryParseUrl, urlHost } from '../../../../common/web-hosts.ts';
+import { realPathReadings } from '../../../../machine/files/real-path.ts';
 import type { CommandFacts, CommandState } from '../analysis/command-state.ts';
 import { countEffort } from '../analysis/command-too-large.ts';
 import { expandWord } from '../analysis/expand-word.ts';
 import { wordPath } from '../analysis/targets.ts';
 import { type ShellWord, wordText } from '../reading/shell-word.ts';
 import { splitBash } from '../reading/split-bash.ts';
+import { isFilter, onlyLooks, operandsOf } from './looking.ts';
 import { assignedValue, madePiece, withMadePieces } from './made-names.ts';
+import { namesMatching } from './names-matching.ts';
 
 /** What happens to one file or folder. */
 export interface FileStep {
@@ -40,14 +43,11 @@ const verbs: Record<string, FileStep['verb']> = {
   cmp: 'read',
   diff: 'read',
 };
-/** What they get through a pipe they only show: the words that each takes besides its options. */
-const filters: Record<string, number> = { head: 0, tail: 0, wc: 0, sort: 0, uniq: 0, cut: 0, grep: 1, tr: 2 };
 const plainOptions = /^(?:-[finruvaRp]+|--(?:no-clobber|verbose|force|recursive|parents|archive))$/;
 const controls = 'if then else fi do done while until for ! { }'.split(' ');
 const harmless = ['echo', 'true', 'test', '[', 'pwd'];
-const acts = /^-(?:exec|ok|delete|fprint|fls)/;
-/** `wc --files0-from=notes.txt` and `md5sum -c notes.txt` tell what stands in a file that is none of their words. */
-const readsList = /^--?[\w-]*(?:from|file|newer)|^--check/;
+/** It surely goes there: not in a shell of its own, in a pipe, or only if something else went well. */
+const goesFirst = /^\s*cd\s+(?:[^\s;&|()"'\\]|\\.|"[^"]*"|'[^']*')+\s*(?:&&|[;\n]|$)/s;
 
 /**
  * Each file that a POSIX command touches, when all of its parts are known ones: nothing for any other command, or the person
@@ -59,14 +59,22 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
   const state: CommandState = { facts, found, spend, cwd: facts.cwd, variables: new Map(), nested() {} };
   const loops = new Map<string, string[]>();
   // Silenced messages change nothing.
-  const text = withMadePieces(command).replace(/(?<=\s)(?:[12&]?>\s?\/dev\/null|2>&1)(?=\s|;|$)/g, '');
-  if (/`|\$\(|[<>]/.test(text)) return undefined;
+  const text = withMadePieces(command).replace(/(?<=[^\\]\s)(?:[12&]?>\s?\/dev\/null|2>&1)(?=\s|;|$)/g, '');
+  // To the shell a carriage return is a letter.
+  if (/`|\$\(|[<>\r]/.test(text)) return undefined;
 
   const pathsOf = (word: ShellWord): string[] | undefined => {
     const [, name = ''] = /^"?\$\{?(\w+)\}?"?$/.exec(word.raw) ?? [];
-    const path = wordPath(state, expandWord(word, state, 'sh'));
-    if (/(?<!\$)\{/.test(word.raw)) return undefined;
-    return loops.get(name) ?? (path ? (word.glob ? matches(path) : [path]) : undefined);
+    const written = expandWord(word, state, 'sh');
+    const path = wordPath(state, written);
+    // `~ann` is somebody's home, and a word in quotes may be an option too.
+    if (/(?<!\$)\{|^~[^/]/.test(word.raw) || written?.startsWith('-')) return undefined;
+    if (loops.has(name)) return loops.get(name);
+    if (!written || !path || (written.includes('..') && realPathReadings(written, state.cwd ?? '/').length > 1))
+      return undefined;
+    const found = word.glob ? namesMatching(path) : [path];
+    const areOptions = word.glob && !written.includes('/') && found?.some((one) => basename(one).startsWith('-'));
+    return areOptions ? undefined : found;
   };
 
   const steps: FileStep[] = [];
@@ -79,7 +87,11 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
     if (!first) continue;
     if (harmless.includes(first.raw)) {
       // `echo ~/*` lists the folder.
-      steps.push(...args.filter(({ glob }) => glob).flatMap((word) => stepsOf('ls', [word]) ?? []));
+      for (const word of args.filter(({ glob }) => glob)) {
+        const listed = stepsOf('ls', word.raw.includes('/') ? [word] : []);
+        if (!listed) return undefined;
+        steps.push(...listed);
+      }
       continue;
     }
     const isLoop = start > 0 && wordText(words[start - 1] as ShellWord) === 'for';
@@ -99,7 +111,9 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
       // It shows less of what was told already.
     } else if (program === 'cd') {
       const folder = args.length === 1 ? pathsOf(args[0] as ShellWord)?.[0] : undefined;
-      if (!folder) return undefined;
+      const isSure = each === commands[0] && goesFirst.test(text) && !facts.env.CDPATH;
+      if (!folder || !isSure || !isFolder(folder)) return undefined;
+      steps.push({ verb: 'list', from: folder });
       state.cwd = folder;
     } else {
       const more = program === 'curl' || program === 'wget' ? download(program, args, state) : stepsOf(program, args);
@@ -115,25 +129,26 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
     if (verb === 'list' || verb === 'read') return looksOf(verb, program, args);
     const options = args.filter(({ raw }) => raw.startsWith('-'));
     const operands = args.filter(({ raw }) => !raw.startsWith('-'));
-    if (!options.every(({ raw }) => raw === '--' || plainOptions.test(raw))) return undefined;
+    const isPlain = ({ raw }: ShellWord, at: number) =>
+      raw === '--' ? at === options.length - 1 : plainOptions.test(raw);
+    if (!options.every(isPlain)) return undefined;
     const target = verb === 'move' || verb === 'copy' ? operands.pop() : undefined;
     const all = allOf(operands, verb === 'make');
     if (!all?.length) return undefined;
     if (!target) return all.map((from) => ({ verb, from }));
-    const to = pathsOf(target)?.[0];
-    if (!to) return undefined;
-    const keeps = options.some(({ raw }) => /^-\w*n|^--no-clobber/.test(raw));
+    const [to, ...others] = pathsOf(target) ?? [];
+    if (!to || others.length > 0) return undefined;
+    const has = (option: RegExp) => options.some(({ raw }) => option.test(raw));
+    const keeps = has(/^-\w*n|^--no-clobber/) && !has(/^-\w*[fi]|^--force/);
     const areMany = operands.length > 1 || (operands[0]?.glob && all.length > 1);
-    const isMade = steps.some((step) => step.verb === 'make' && step.from === to);
+    const isMade = steps.some(({ verb: did, from }) => did === 'make' && `${from}/`.startsWith(`${to}/`));
     const isInto = areMany || isMade || /\/["']?$/.test(target.raw) || isFolder(to);
     return all.map((from) => ({ verb, from, to: isInto ? join(to, basename(from)) : to, keeps }));
   }
 
-  /** Their options change nothing, but for those of `find` that act on what it finds. */
   function looksOf(verb: 'list' | 'read', program: string, args: readonly ShellWord[]): FileStep[] | undefined {
-    const isOther = ({ raw }: ShellWord) =>
-      acts.test(raw) || readsList.test(raw) || (program.endsWith('sum') && /^-\w*c/.test(raw));
-    if (args.some(isOther)) return undefined;
+    const texts = args.map((word) => expandWord(word, state, 'sh') ?? '-?');
+    if (!texts.every((text) => !text.startsWith('-') || onlyLooks(program, text))) return undefined;
     const words = args.filter(({ raw }) => !/^-[LHP]$/.test(raw));
     const end = program === 'find' ? words.findIndex(({ raw }) => /^[-(!\\]/.test(raw)) : -1;
     const all = allOf(operandsOf(program, end < 0 ? words : words.slice(0, end)));
@@ -150,21 +165,6 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
   }
 }
 
-/** Without options and their values: `head -n 20 notes.txt`. */
-function operandsOf(program: string, args: readonly ShellWord[]): ShellWord[] {
-  const isValue = ({ raw }: ShellWord, at: number) =>
-    /^-[nckd]$/.test(args[at - 1]?.raw ?? '') && (program === 'stat' || /^\+?\d+$/.test(raw));
-  return args.filter((word, at) => !word.raw.startsWith('-') && !isValue(word, at));
-}
-
-/** `sort -o` writes a file, and `grep -r` reads others. */
-function isFilter(program: string, args: readonly ShellWord[]): boolean {
-  const most = filters[program];
-  const isMore = program === 'grep' ? /^-(?![ivcwnxEF]+$)/ : /^-(?:-|.*o)/;
-  const isPlain = !args.some(({ raw }) => isMore.test(raw));
-  return most !== undefined && isPlain && operandsOf(program, args).length <= most;
-}
-
 /** What a page or a file from the web is saved as. With any option that could send something, it is more than that. */
 function download(program: string, args: readonly ShellWord[], state: CommandState): FileStep[] | undefined {
   const texts = args.map((word) => expandWord(word, state, 'sh'));
@@ -179,21 +179,6 @@ function download(program: string, args: readonly ShellWord[], state: CommandSta
   if (!url || others.length > 0 || !isKept || !options.every((text) => plain.test(text ?? ''))) return undefined;
   const to = wordPath(state, named < 0 ? basename(url.pathname) : texts[named + 1]);
   return to ? [{ verb: 'download', from: urlHost(address), to }] : undefined;
-}
-
-/** A wildcard in a folder's name is left to the shell. */
-function matches(path: string): string[] | undefined {
-  const [folder, pattern] = [dirname(path), basename(path)];
-  if (/[*?[]/.test(folder) || pattern.includes('[')) return undefined;
-  const source = pattern
-    .replace(/[.+^${}()|\]\\]/g, '\\$&')
-    .replace(/\*+/g, '.*')
-    .replaceAll('?', '.');
-  const names = attempt(() => readdirSync(folder)) ?? [];
-  const isShown = (name: string) => pattern.startsWith('.') || !name.startsWith('.');
-  return names
-    .filter((name) => isShown(name) && new RegExp(`^${source}$`, 's').test(name))
-    .map((one) => join(folder, one));
 }
 
 function isFolder(path: string): boolean {

@@ -4,6 +4,7 @@ import { throwBadRequest } from '../../../../../common/errors.ts';
 import { humanId } from '../../../../../common/ids.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import type { Conversation, ReplyMode } from '../../../../../common/records/conversation.ts';
+import { requireToolChat } from '../../../../tools/chat-context.ts';
 import type { ToolContext } from '../../../../tools/tool-context.ts';
 import { setReplyMode } from '../../../delivery/set-reply-mode.ts';
 import { checkChatParent, setChatParent } from '../../sub-chats.ts';
@@ -29,8 +30,9 @@ export function renameStep(context: ToolContext, chat: Conversation, given: stri
   };
 }
 
-export function parentStep({ services, agent }: ToolContext, chat: Conversation, parentId: string): StepPlan {
-  const top = parentId.trim() || null;
+export function parentStep(context: ToolContext, chat: Conversation, parentId: string): StepPlan {
+  const { services, agent } = context;
+  const top = parentId.trim() ? requireToolChat(context, parentId.trim()) : null;
   checkChatParent(services, chat.id, top, agent.id);
   return () => ({ parentId: setChatParent(services, chat.id, top, agent.id).settings.parentId ?? null });
 }
