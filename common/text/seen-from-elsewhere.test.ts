@@ -7,6 +7,11 @@ test.each([
   ['This PC has left: restart this PC', 'Your PC “Desk” has left: restart your PC', 'The PC has left: restart the PC'],
   ["This PC's voice", "Your PC's voice", "The PC's voice"],
   [
+    'There is no "this PC.md" on this PC',
+    'There is no "this PC.md" on your PC “Desk”',
+    'There is no "this PC.md" on the PC',
+  ],
+  [
     'Works on this computer, not on another PC',
     'Works on your PC “Desk”, not on another PC',
     'Works on the PC, not on another PC',

@@ -322,11 +322,13 @@ test('work that is given up is told to the person and stays in the agent’s sig
   const notices = heard('notify');
   services.wakes.wake({ wokenBy: ownersWords, agentId: ben, reason: 'schedule', note: 'Pay the rent' });
   for (const wait of [minute, 2 * minute, 30 * minute]) {
-    await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
+    await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken on this PC.' } });
     await pass(wait);
   }
-  expect(notices).toMatchObject([{ kind: 'blocker', body: 'Broken.' }]);
-  expect((await next()).text).toMatch(/^My last turn failed \(Broken\.\) and nothing restarted it.*Pay the rent$/s);
+  expect(notices).toMatchObject([{ kind: 'blocker', body: 'Broken on the PC.' }]);
+  expect((await next()).text).toMatch(
+    /^My last turn failed \(Broken on this PC\.\) and nothing restarted it.*Pay the rent$/s,
+  );
 });
 
 test.each([

@@ -25,6 +25,7 @@ test('over plain http, a page of settings that texts name says how it opens, and
   await hers.goto(signInAddress({ url: code.origin, token: colleagueToken(home, id) }, '/settings/devices'));
   await hers.getByText('This needs HTTPS: ask the owner for such an address.').waitFor();
   await show(hers, 'settings/general');
-  await hers.getByText('Time zone').waitFor();
-  expect(await hers.getByText('Companies are managed on the PC').count()).toBe(0);
+  await hers.getByText('Used by its agents').waitFor();
+  for (const owners of ['Time zone', 'Companies are managed on the PC'])
+    expect(await hers.getByText(owners).count()).toBe(0);
 });

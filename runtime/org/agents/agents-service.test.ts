@@ -99,6 +99,16 @@ test('a refused edit changes nothing', async () => {
   expect(agents.get(agent.id)).toEqual(agent);
 });
 
+test('two agents of former times whose names count as the same go on, are edited and come back', async () => {
+  const { agents, hire, db } = await company();
+  const [ben, other] = [hire('Ben Ott'), hire('Mara')];
+  db.run('UPDATE agents SET name = ? WHERE id = ?', ['BenOtt', other.id]);
+  expect(agents.update(other.id, { name: 'BenOtt', role: 'Sales' })).toMatchObject({ name: 'BenOtt', role: 'Sales' });
+  agents.archive(ben.id);
+  expect(agents.restore(ben.id).name).toBe('Ben Ott 2');
+  expect(agents.update(ben.id, { name: 'Ben' }).name).toBe('Ben');
+});
+
 test('a successor who stands above the agent by way of a person keeps its own place', async () => {
   const { agents, people, hire } = await company();
   const top = hire('Top', { role: 'Chief' });

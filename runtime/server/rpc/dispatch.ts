@@ -2,6 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { isDeeperThan } from '../../../common/json.ts';
 import { callingRunId } from '../../../common/rpc.ts';
+import { askedByMember } from '../../sync/members/company-room.ts';
 import { inTurnOf } from '../../turns/input/in-turn-of.ts';
 import { runAsCaller } from '../../visibility/caller.ts';
 import { refuseManyChanges } from '../../visibility/counted-calls.ts';
@@ -36,7 +37,9 @@ export async function dispatch(
   refuseInClosedCompany(context.services, method, params);
   if (isDeeperThan(params, maxParamsDepth)) rejectParam('params', `JSON data at most ${maxParamsDepth} levels deep`);
   refuseManyChanges(context.services, context.scope, method);
-  const call = () => runAsCaller(context.scope, () => entry.handler(params, context));
+  const handle = (given: unknown) => entry.handler(given, context);
+  const isColleague = context.scope.kind === 'person';
+  const call = () => runAsCaller(context.scope, () => (isColleague ? askedByMember(params, handle) : handle(params)));
   const runId = callingRunId(context.scope);
   const work = () => (runId ? inTurnOf(context.services, runId, call) : call());
   return context.onlyOnce ? context.onlyOnce(work) : work();

@@ -3,6 +3,7 @@ import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.
 import { restsOn } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { namesFiles } from '../kinds/sync-kind.ts';
+import { phoneForm } from '../members/phone-facts.ts';
 import { bothKeepCompany, readHeld } from '../records/claims.ts';
 import { deviceNumberOf, vectorHolds } from '../records/read-wire.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -65,7 +66,7 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
 
   link.step = 'have';
   await link.inTurn(async () => {
-    const own = { seen: records.vector(), all: records.seen.all(), ...records.lastOf(link.peer) };
+    const own = { seen: records.vector(), all: records.seen.all(), ...records.lastOf(link.peer), form: phoneForm };
     records.toDisk();
     const { seen, all, inOrder, ...told } = asObject(await link.call('sync.have', own));
     link.theirs = readHeld(records, seen, link.peer);

@@ -72,7 +72,7 @@ export class CompanyGates implements SyncGates {
     if (!seats) return undefined;
     if (seats[1].isPc) return this.#outgoing(unit, to, seats);
     const sent = fitsOnPhone(unit, services.clock.now()) ? this.#outgoing(unit, to, seats) : undefined;
-    return sent && withPhoneFacts(services, sent);
+    return sent && withPhoneFacts(services, sent, unit.id);
   }
 
   #outgoing(unit: SyncUnitWire, to: SyncPeer, seats: [Seat, Seat]): SyncUnitWire | undefined {

@@ -1,6 +1,6 @@
 import { jsonObject, toJson } from '../../../common/columns.ts';
 import { companyRoomId } from '../../../common/ids.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { chatOrigin } from '../../../common/origin.ts';
 import type { ChatSettings } from '../../../common/records/conversation.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
@@ -15,6 +15,20 @@ export function chatOfCompany(chatId: string): string {
 
 export function chatForMembers(chatId: string): string {
   return chatId === companyRoomId ? roomForMembers : chatId;
+}
+
+/** A member's phone has the company room by the other name too: it asks by that, and is answered so. */
+export async function askedByMember(params: unknown, ask: (params: unknown) => unknown): Promise<unknown> {
+  const answer = await ask(withIds(params, roomForMembers, companyRoomId));
+  if (!isPlainObject(params) || ![params.id, params.conversationId].includes(roomForMembers)) return answer;
+  const named = (value: unknown) => withIds(value, companyRoomId, roomForMembers);
+  return Array.isArray(answer) ? answer.map(named) : named(answer);
+}
+
+function withIds(value: unknown, from: string, to: string): unknown {
+  if (!isPlainObject(value)) return value;
+  const { id, conversationId } = value;
+  return { ...value, ...(id === from && { id: to }), ...(conversationId === from && { conversationId: to }) };
 }
 
 export function withRoomForMembers(unit: SyncUnitWire): SyncUnitWire {

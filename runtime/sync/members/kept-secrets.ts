@@ -39,7 +39,7 @@ export function tellOfKeptSecrets(
     if (kept.length === 0 || !isForCompany(services, company, line.conversationId)) return;
     for (const id of kept) told.add(`${line.id} ${id}`);
     const text =
-      'The password or key in that line stays on this PC: the others read only its name, and the company’s agents cannot use it. The company’s owner can add it to the Secrets there.';
+      'The password or key in that line stays on your PC: the others read only its name, and the company’s agents cannot use it. The company’s owner can add it to the Secrets there.';
     guarded(log, 'a kept secret was not told', () => postNote(services, line.conversationId, text));
   };
   const stops = [bus.on('message.created', tell), bus.on('message.updated', tell)];

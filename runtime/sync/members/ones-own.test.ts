@@ -135,7 +135,7 @@ test('a member’s secret goes into no chat of the company, where its agents wou
   const lines = ({ services }: PlayedPc, chatId: string) => services.chats.messages(chatId).map(({ body }) => body);
   expect(lines(anns, own)).toHaveLength(2);
   expect(lines(home, id)).toEqual([expect.stringMatching(/^The password is secret:/)]);
-  expect(lines(anns, id)).toEqual([...lines(home, id), expect.stringContaining('stays on this PC')]);
+  expect(lines(anns, id)).toEqual([...lines(home, id), expect.stringContaining('stays on your PC')]);
 });
 
 test('a member’s own to-do goes into no task of the company, and their own agent to none of its PCs', async () => {

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
-import { humanId } from '../../../common/ids.ts';
+import { companyRoomId, humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { syncKinds } from '../kinds/sync-kinds.ts';
@@ -79,4 +80,29 @@ test('another CEO has the owner’s records on a PC, and on a phone what the pag
   const goes = (k: string) => pc && gates.outgoing({ k, id: open, v: '1.1.900', at: 1, s: {} }, pc) !== undefined;
   // What Carl reads and plans there is his.
   expect(['tasks', 'reads', 'calendar_events', 'tabs'].map(goes)).toEqual([true, false, false, false]);
+});
+
+test('a colleague’s phone has the company room by a name of its own, and writes there by that', async () => {
+  const { services, ann, say } = await testCompany();
+  services.sync.records = new SyncRecords(services, syncKinds(services));
+  services.chats.setMembers(companyRoomId, { add: [ann] }, humanId);
+  services.clock.advance(1000);
+  const user = services.numbers.userOf(ann)?.n ?? 0;
+  services.pcs.store.upsert(testDevice('Phone', { user, kind: 'phone', pairedAt: services.clock.now() }));
+  const phone = { id: 'Phone', device: services.numbers.deviceByRef('Phone')!.n, user };
+  const { createdAt } = say(companyRoomId, 'Hello');
+  const s = services.sync.records.kind('conversations')?.read(companyRoomId) as JsonObject;
+  const unit = { k: 'conversations', id: companyRoomId, v: '1.1.900', at: 1, s };
+  const room = new CompanyGates(services).outgoing(unit, phone);
+  expect(room).toMatchObject({ id: expect.not.stringMatching(companyRoomId), s: { last_message_at: createdAt } });
+
+  const asked = { conversationId: room?.id, body: 'Hi' };
+  const line = await callMethod(
+    services,
+    'messages.send',
+    asked,
+    callers.colleague(ann, 'member', { deviceId: 'Phone' }),
+  );
+  expect(line.conversationId).toBe(room?.id);
+  expect(services.chats.message(line.id)).toMatchObject({ conversationId: companyRoomId });
 });

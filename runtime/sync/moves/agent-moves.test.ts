@@ -635,9 +635,7 @@ test.each([
   await end;
   await timers.pass(hourMs);
   expect(attempts).toEqual([]);
-  const error = expect.stringMatching(
-    /^This PC fell asleep in the middle .* It goes on here once .* is back, or with your/,
-  );
+  const error = expect.stringMatching(/^The PC fell asleep in the middle .* It goes on once .* is back, or with your/);
   expect(answers(room)).toMatchObject([{ state: 'failed', body: '', meta: { error } }]);
 
   if (after.line) say(room, after.line);

@@ -59,5 +59,5 @@ export class SleptWork {
 
 export function sleptText({ id, name }: Device): string {
   const there = cleanName(name) || id;
-  return `This PC fell asleep in the middle of the answer. ${there} may have given it meanwhile, and can't be reached. It goes on here once ${there} is back, or with your next line.`;
+  return `This PC fell asleep in the middle of the answer. ${there} may have given it meanwhile, and can't be reached. It goes on once ${there} is back, or with your next line.`;
 }

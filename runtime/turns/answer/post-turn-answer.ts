@@ -1,6 +1,7 @@
 import { systemId } from '../../../common/ids.ts';
 import type { MessageMeta } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { seenFromElsewhere } from '../../../common/text/seen-from-elsewhere.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import { chatBlockTarget } from '../../org/chat-blocks/chat-block-target.ts';
@@ -100,7 +101,9 @@ export function postNoAnswer(
 ): void {
   const chatId = awaitingChat(services, turn) ?? (state === 'stopped' ? resumedChat(services, turn) : undefined);
   const body = keepsWords ? turn.draft.shown : '';
-  if (chatId) turn.draft.finish(chatId, { body, state, meta });
+  // The line is read on all devices, and by colleagues.
+  const error = meta.error && seenFromElsewhere(meta.error, undefined);
+  if (chatId) turn.draft.finish(chatId, { body, state, meta: { ...meta, ...(error && { error }) } });
   else turn.draft.withdraw();
   if (chatId) removeEarlierFailures(services, turn);
 }

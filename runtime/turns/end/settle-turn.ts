@@ -6,6 +6,7 @@ import { blockErrorLines } from '../../../common/blocks/message/block-error-line
 import type { ErrorData } from '../../../common/errors.ts';
 import type { MessageMeta } from '../../../common/records/message.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
+import { seenFromElsewhere } from '../../../common/text/seen-from-elsewhere.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
@@ -109,7 +110,8 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, b
   const notice = {
     kind: 'blocker',
     title: `${agent.name} could not finish its work`,
-    body: error.message,
+    // It is read on all of their devices.
+    body: seenFromElsewhere(error.message, undefined),
     tag: `turn-failed:${agent.id}`,
     conversationId,
     taskId,

@@ -161,6 +161,12 @@ test.each([1, 2, 3, 4, 5])('a phone that is cut off lists the company as its PC 
   ];
   const both = (method: Listing, params: object) =>
     Promise.all([answer(method, params, () => expect.unreachable()), callMethod(services, method, params)]);
+  for (const { id: conversationId } of store.chats) {
+    const asked = { conversationId, limit: 200 };
+    const told = await callMethod(services, 'messages.list', asked);
+    const held = await pages.read(asked, () => expect.unreachable());
+    expect(inOrder(held)).toEqual(inOrder(told.filter(({ createdAt }) => createdAt >= since)));
+  }
   for (const [method, params, shown] of listings) {
     const [held, told] = await both(method, params);
     expect(shown(held as never), method).toEqual(shown(told as never));

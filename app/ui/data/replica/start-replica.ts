@@ -124,7 +124,7 @@ function newestFirst(a: ChatSummary, b: ChatSummary): number {
 /** What the company's PC asks of a phone that it keeps up to date. */
 function serveReplica(units: UnitsStore): void {
   serve('sync.lists', () => ({ users: [], devices: [] }));
-  serve('sync.have', () => units.have());
+  serve('sync.have', (params) => units.have(params));
   serve('sync.units', (params) => units.take(params));
   serve('sync.seen', () => ({ ok: true }));
 }

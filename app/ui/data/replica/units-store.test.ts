@@ -38,7 +38,7 @@ test('a phone takes newer versions of what it keeps, tells of them, and has them
   ]);
   const again = newPhone(stored);
   expect(await again.units.open()).toMatchObject([{ id: 'm1', s: second }]);
-  expect(await again.units.have()).toEqual({ seen: { '1.2': 3 }, all: {} });
+  expect(await again.units.have({})).toEqual({ seen: { '1.2': 3 }, all: {} });
   await again.units.take({ units: [text(5, old)] });
   expect(again.told).toEqual([{ k: 'messages', id: 'm1', s: null }]);
 });
@@ -70,25 +70,37 @@ test('nor is what came beyond the limit of one request', async () => {
   expect(told).toHaveLength(20_000);
 });
 
-test('what an earlier version stored stays, and is taken once more', async () => {
-  const { v, at, s } = text(7);
-  const { units, told, stored } = newPhone(
-    new Map<string, unknown>([
-      ['units.seen', { '1.2': 9 }],
-      ['unit:messages/m1', { v, at, s }],
+test('a chat keeps the time of its last line once that has aged', async () => {
+  const line = (id: string, daysAgo: number, more = {}) =>
+    text(1, { conversation_id: 'c', created_at: now - daysAgo * dayMs, ...more }, id);
+  const { v, at } = text(1);
+  const chat = { v, at, s: { last_message_at: now - 30 * dayMs } };
+  const stored = new Map<string, unknown>([
+    ['unit:conversations/c', chat],
+    ...[line('old', 20), line('last', 15), line('quiet', 14.5, { silent: 1 })].map((unit): [string, unknown] => [
+      `unit:messages/${unit.id}`,
+      unit,
     ]),
-  );
-  expect(await units.open()).toMatchObject([{ id: 'm1', s }]);
-  expect(await units.have()).toMatchObject({ seen: {} });
+  ]);
+  // The lines are gone at the second start.
+  for (const phone of [newPhone(stored), newPhone(stored)])
+    expect(await phone.units.open()).toMatchObject([{ id: 'c', s: { last_message_at: now - 15 * dayMs } }]);
+});
+
+test('all is taken once more, and stays meanwhile, from a PC that says more with a record than the one before it', async () => {
+  const more = text(7, { ...text(7).s, more: 1 });
+  const { units, told, stored } = newPhone();
+  await units.take({ units: [text(7)], seen: { '1.2': 9 } });
+  expect(await units.have({})).toMatchObject({ seen: { '1.2': 9 } });
+  expect(await units.have({ form: 2 })).toMatchObject({ seen: {} });
   // It is closed before all has come.
   const again = newPhone(stored);
-  expect([
-    await UnitsStore.isFilled({ entries: async () => [...stored], write: async () => {} }),
-    await again.units.open(),
-  ]).toMatchObject([true, [{ s }]]);
-  await again.units.take({ units: [text(7, { ...s, more: 1 })], seen: { '1.2': 9 } });
-  expect([again.told, told]).toMatchObject([[{ s: { more: 1 } }], []]);
-  expect(await newPhone(stored).units.have()).toMatchObject({ seen: { '1.2': 9 } });
+  expect(await again.units.open()).toMatchObject([text(7)]);
+  expect(await again.units.have({ form: 2 })).toMatchObject({ seen: {} });
+  await again.units.take({ units: [more], seen: { '1.2': 9 } });
+  expect([told, again.told]).toMatchObject([[{ s: text(7).s }], [{ s: more.s }]]);
+  for (const form of [2, undefined])
+    expect(await newPhone(stored).units.have({ form })).toMatchObject({ seen: { '1.2': 9 } });
 });
 
 test('a phone that was removed keeps nothing', async () => {

@@ -1,17 +1,16 @@
 import { fitsOnPhone } from '../../../../common/devices/phone-copy.ts';
 import { errorText } from '../../../../common/errors.ts';
-import { asObject } from '../../../../common/json.ts';
+import { asNumber, asObject } from '../../../../common/json.ts';
 import { readVector } from '../../../../common/records/read-sync-unit.ts';
 import type { VersionVector } from '../../../../common/records/sync-unit.ts';
 import { compareUnits } from '../../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { parseStamp, stampSource } from '../../../../common/stamps.ts';
+import { letGo } from './let-go.ts';
 import { isHuge, readUnit, type Unit } from './unit.ts';
 
 const unitPrefix = 'unit:';
 const seenKey = 'units.seen';
-/** Raised when PCs say more with a record than before. What a phone holds then stays until its PC has sent it again. */
-const form = 2;
 /** Older than any version that a PC sends. */
 const outdated = { v: '0.0.1', at: 0 };
 const maxUnitsAtOnce = 20_000;
@@ -39,6 +38,8 @@ export class UnitsStore {
   readonly #queue = new SerialQueue();
   readonly #versions = new Map<string, Version>();
   #seen: VersionVector = {};
+  /** How much its PC said with each record: a higher one says more. */
+  #form = 1;
   #opened?: Promise<Unit[]>;
   /**
    * What could not be stored since the PC last asked what is held. Its claim comes with a later request, and must not
@@ -65,9 +66,17 @@ export class UnitsStore {
     return this.#opened;
   }
 
-  have(): Promise<{ seen: VersionVector; all: object }> {
+  /** A PC that says more with a record than the one before it sends all once more. What is held stays until then. */
+  have(params: unknown): Promise<{ seen: VersionVector; all: object }> {
+    const { form } = asObject(params);
     return this.#whenOpen(async () => {
       this.#missing.clear();
+      if (Number(form) > this.#form) {
+        // Stored with the PC's claim: it begins anew if it is cut off before.
+        this.#form = Number(form);
+        this.#seen = {};
+        for (const [key, version] of this.#versions) this.#versions.set(key, { ...version, ...outdated });
+      }
       return { seen: this.#seen, all: {} };
     });
   }
@@ -92,17 +101,17 @@ export class UnitsStore {
 
   async #read(): Promise<Unit[]> {
     const [stored, [seen]] = await Promise.all([this.storage.entries(unitPrefix), this.storage.entries(seenKey)]);
-    const isOutdated = seen !== undefined && asObject(seen[1]).form !== form;
-    this.#seen = isOutdated ? {} : readVector(seen?.[1]);
+    this.#seen = readVector(seen?.[1]);
+    this.#form = asNumber(asObject(seen?.[1]).form) ?? 1;
     const units = stored.flatMap(([key, value]) => {
       const [k = '', ...id] = key.slice(unitPrefix.length).split('/');
-      return readUnit({ ...asObject(value), ...(isOutdated && outdated), k, id: id.join('/') }) ?? [];
+      return readUnit({ ...asObject(value), k, id: id.join('/') }) ?? [];
     });
-    const now = this.now();
-    const kept = units.filter((unit) => fitsOnPhone(unit, now));
-    const aged = units.filter((unit) => !fitsOnPhone(unit, now));
-    const changes: Entries = aged.map((unit) => [keyOf(unit), undefined]);
-    if (isOutdated) changes.push(...kept.map(entryOf), [seenKey, { form }]);
+    const { kept, aged, changed } = letGo(units, this.now());
+    const changes: Entries = [
+      ...aged.map((unit): Entries[number] => [keyOf(unit), undefined]),
+      ...[...changed].map(entryOf),
+    ];
     // What is not stored now is done at the next start.
     if (changes.length > 0) await this.storage.write(changes).catch(() => {});
     for (const unit of kept) this.#versions.set(keyOf(unit), versionOf(unit));
@@ -132,7 +141,7 @@ export class UnitsStore {
     const entries: Entries = [...taken].map(([key, { unit, keeps }]) => {
       return keeps ? entryOf(unit) : [key, undefined];
     });
-    if (vector !== this.#seen) entries.push([seenKey, { ...vector, form }]);
+    if (vector !== this.#seen) entries.push([seenKey, { ...vector, form: this.#form }]);
     try {
       if (entries.length > 0) await this.storage.write(entries);
     } catch (error) {

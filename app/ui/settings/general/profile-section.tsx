@@ -39,7 +39,8 @@ export function ProfileSection({ profile }: { profile: Profile }) {
           onCommit={(company) => saveSettings({ profile: { company: company.trim() } })}
         />
       </SettingsRow>
-      <TimeZoneRow zone={profile.timezone} editable={editable} />
+      {/* The owner's. */}
+      {!colleague && <TimeZoneRow zone={profile.timezone} editable={editable} />}
     </SettingsGroup>
   );
 }

@@ -61,7 +61,7 @@ export function SkillsSection({ readable }: { readable: boolean }) {
       <FileRow
         key={skill.id}
         label={skillLabel(skill.name)}
-        hint={presentTexts([skillOwner(skill), skill.always && 'always', pcText(skill.description)]).join(' · ')}
+        hint={presentTexts([skillOwner(skill), skill.always && 'always', description(skill)]).join(' · ')}
         path={file}
         onOpen={every && (() => (readable ? openFileTab({ path: file }) : setViewed(skill)))}
         menu={readable && menu}
@@ -102,4 +102,9 @@ function skillOwner({ source, ownerAgentId }: SkillInfo): string {
   if (source === 'user' || !ownerAgentId) return 'Shared';
   const manages = activeAgentList.value.some(({ managerId }) => managerId === ownerAgentId);
   return `${manages ? 'Manager' : 'Own'} · ${authorName(ownerAgentId)}`;
+}
+
+/** The person's own skills, and those of agents, keep their authors' words. */
+function description({ source, description: text }: SkillInfo): string {
+  return source === 'builtin' ? pcText(text) : text;
 }
