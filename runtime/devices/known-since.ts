@@ -21,6 +21,8 @@ const knownSince = {
   ownTime: '0.3.49',
   /** A PC tells another that it was removed once both have proved who they are. */
   provenRemovals: '0.3.52',
+  /** Two colleagues call each other, and hear each other through the company's PC. */
+  colleagueCalls: '0.3.54',
 } as const;
 
 export type Knowledge = keyof typeof knownSince;

@@ -19,6 +19,8 @@ import { SignalRoad } from './signal-road.ts';
 
 const tellMs = 5 * secondMs;
 const windowKey = 'pc';
+/** A person has a few phones and browsers. All stand in the record, which is written with each line of the call. */
+const mostOfOnePc = 20;
 
 interface CallPeer {
   /** Its key in the call. */
@@ -136,7 +138,9 @@ export class CallPeers {
         throw new OstrelError('forbidden', message);
       }
       // It tells once more, until it hears that this one knows.
-      if (note.left && !isCallParticipant(found.record, callKey(note.device))) return { ok: true };
+      if (note.left !== isCallParticipant(found.record, callKey(note.device))) return { ok: true };
+      if (!note.left && callParticipants(found.record).filter(({ pc }) => pc === caller).length >= mostOfOnePc)
+        throw new OstrelError('rate_limited', `At most ${mostOfOnePc} devices of one PC are in a call.`);
       refuseFlood(services, services.pcs.store.get(caller)?.personId ?? '', 'changes');
       services.chats.send(joinNoteLine(conversationId, { ...note, device: this.#asKnown(note.device, caller) }));
       return { ok: true };

@@ -296,7 +296,7 @@ export class CallService {
   /** At start-up: closes what a killed runtime left open, and counts it. */
   endLeftOpen(): number {
     const { links } = this.services.sync;
-    this.#stops.push(links.join({ steady: () => this.#open.leaveAgain() }), this.lostPcs.follow());
+    this.#stops.push(links.join({ steady: () => this.#open.tellAgain() }), this.lostPcs.follow());
     return new LeftOpenCalls(this.services, this.rows, this.#open, this.lostPcs).close();
   }
 

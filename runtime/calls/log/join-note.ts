@@ -11,6 +11,8 @@ import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import type { Services } from '../../services.ts';
 
 const noteMs = 5 * secondMs;
+/** What a device of a PC goes by in calls. */
+const deviceForm = /^device:[^\s/]{1,128}$/;
 
 /** A device has joined or left a call. The PC that holds the call learns of it by this line in the chat. */
 export interface JoinNote {
@@ -54,7 +56,8 @@ export function joinNoteOf({ authorKind, kind, meta }: Message): JoinNote | unde
 export function readJoinNote(given: unknown): JoinNote | undefined {
   const { callId, device, left } = asObject(given);
   const { participant, name, pc, person, personId, memberId } = asObject(device);
-  if (typeof callId !== 'string' || typeof participant !== 'string' || typeof name !== 'string') return undefined;
+  if (typeof callId !== 'string' || typeof name !== 'string') return undefined;
+  if (typeof participant !== 'string' || !deviceForm.test(participant)) return undefined;
   return {
     callId,
     device: dropUndefined({

@@ -1,3 +1,4 @@
+import { callKey, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { withoutHolder, withoutOneOfTwo } from '../../../common/calls/record-devices.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
@@ -9,6 +10,7 @@ import type { CallSeat } from '../call-seat.ts';
 import { CallLeg } from './call-leg.ts';
 import type { CallRow, CallRows } from './call-rows.ts';
 import { sendJoinNote } from './join-note.ts';
+import { participantOf } from './participant.ts';
 
 const departuresKept = 50;
 const closedKept = 50;
@@ -131,20 +133,35 @@ export class OpenCalls {
   }
 
   /** Whom a colleague's PC takes for being in its call: it was out of reach as they left, or this one was killed. */
-  stillListed({ record, state }: Pick<CallRow, 'record' | 'state'>): CallParticipant[] {
-    const { pc, id, joined = [] } = record;
-    if (state !== 'running' || pc === undefined || this.isHere(record) || this.services.pcs.isOwn(pc)) return [];
+  stillListed(found: Pick<CallRow, 'record' | 'state'>): CallParticipant[] {
+    if (!this.#isColleagues(found)) return [];
+    const { id, joined = [] } = found.record;
     const legs = this.#calls.get(id)?.legs;
     return joined.filter((one) => this.isHere(one) && !legs?.has(one.participant.replace(/^device:/, '')));
   }
 
-  /** PCs have met again. */
-  leaveAgain(): void {
-    for (const found of this.rows.leftOpen().flatMap((rowId) => this.rows.byId(rowId) ?? []))
-      for (const device of this.stillListed(found)) {
-        const note = { callId: found.record.id, device, left: true };
-        sendJoinNote(this.services, found.row.conversationId, found.record, note);
-      }
+  /** Of whom a colleague's PC does not know that they are in its call: the link broke as they came. */
+  #notListed(found: Pick<CallRow, 'record' | 'state'>): CallParticipant[] {
+    const legs = this.#isColleagues(found) ? this.#calls.get(found.record.id)?.legs.values() : undefined;
+    const devices = [...(legs ?? [])].map(({ seat }) => participantOf(this.services, seat));
+    return devices.filter((device) => !isCallParticipant(found.record, callKey(device)));
+  }
+
+  /** It runs, and a colleague's PC holds it. */
+  #isColleagues({ state, record }: Pick<CallRow, 'record' | 'state'>): boolean {
+    const { pc } = record;
+    return state === 'running' && pc !== undefined && !this.isHere(record) && !this.services.pcs.isOwn(pc);
+  }
+
+  /** PCs have met again: one that holds a call may not have heard who came and who left. */
+  tellAgain(): void {
+    for (const found of this.rows.leftOpen().flatMap((rowId) => this.rows.byId(rowId) ?? [])) {
+      const { row, record } = found;
+      const tell = (left: boolean) => (device: CallParticipant) =>
+        sendJoinNote(this.services, row.conversationId, record, { callId: record.id, device, left });
+      this.stillListed(found).forEach(tell(true));
+      this.#notListed(found).forEach(tell(false));
+    }
   }
 
   removed(rowId: string): void {

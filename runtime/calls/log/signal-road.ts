@@ -9,8 +9,8 @@ import { RateLimiter } from '../../net/incoming/rate-limiter.ts';
 import type { Services } from '../../services.ts';
 
 const signalMs = 5 * secondMs;
-/** Whoever speaks in short words tells of one each second. */
-const passedAMinute = 300;
+/** From one person's PC to a window. Whoever speaks in short words tells of one each second. */
+const mostAMinute = 300;
 
 interface SentSignal {
   conversationId: string;
@@ -26,10 +26,10 @@ interface SentSignal {
  * holds their call, and passes on what they tell.
  */
 export class SignalRoad {
-  readonly #passed: RateLimiter;
+  readonly #taken: RateLimiter;
 
   constructor(private readonly services: Pick<Services, 'pcs' | 'devices' | 'clock' | 'bus'>) {
-    this.#passed = new RateLimiter(passedAMinute, minuteMs, services.clock);
+    this.#taken = new RateLimiter(mostAMinute, minuteMs, services.clock);
   }
 
   /** Resolves once the other window's PC has it. */
@@ -53,12 +53,15 @@ export class SignalRoad {
     const holds = record.pc === self;
     if (holds && ![from, to].every((key) => isCallParticipant(record, key))) refuse();
     const heard = { conversationId: asText(sent.conversationId), callId: record.id, from, data };
-    if (to === callKey({ pc: self, participant: 'device:pc' })) {
+    const isForHere = to === callKey({ pc: self, participant: 'device:pc' });
+    if (!isForHere && (!holds || pcOf(to) === self)) refuse();
+    // The one that passes them on calls for many: a flood must not keep the others' away.
+    if (!this.#taken.take(`${pcOf(from)} ${to}`))
+      throw new OstrelError('rate_limited', 'Too many call signals at once.');
+    if (isForHere) {
       bus.emit('calls.signal', heard);
       return { ok: true };
     }
-    if (!holds || pcOf(to) === self) refuse();
-    if (!this.#passed.take(caller)) throw new OstrelError('rate_limited', 'Too many call signals at once.');
     return this.#give(pcOf(to), { ...heard, to });
   }
 

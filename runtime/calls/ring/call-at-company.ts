@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { knows } from '../../devices/known-since.ts';
 import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
 import type { Services } from '../../services.ts';
 import { onceTaken } from '../../sync/members/await-taken.ts';
@@ -13,6 +14,7 @@ import { companyPcOf } from '../../visibility/company-chats.ts';
 import { notRungText, requireRingable, ringIntoCall } from './ring-into-call.ts';
 
 const answerMs = 10 * secondMs;
+const onceUpdated = 'It works once Tamsel there is updated.';
 
 /**
  * On a member's PC: has the company's open the call with the one other person of the chat, whom no ring from here reaches.
@@ -28,6 +30,8 @@ export async function callAtCompany(services: Services, conversationId: string):
   // Else all members' PCs choose the same one: two people who call each other at a time meet there.
   const pc = newAt ?? ofCompany.find(({ id }) => devices.isOnline(id))?.id;
   if (!pc) throw new OstrelError('unavailable', "The company's PC cannot be reached right now, so nobody was called.");
+  if (!knows(pcs.store.get(pc), 'colleagueCalls'))
+    throw new OstrelError('unavailable', `Nobody was called: the company's PC runs an older Tamsel. ${onceUpdated}`);
   const params = { op: 'begin', conversationId };
   const callId = asText(asObject(await devices.call(pc, 'calls.peer', params, { timeoutMs: answerMs })).callId);
   let unfollow = () => {};
@@ -52,7 +56,10 @@ export async function callForMember(services: Services, chatId: string, caller: 
     const current = calls.rings.current(chatId);
     return current?.state === 'running' ? current.callId : undefined;
   };
-  if (!running()) await requireRingable(services, [partner]);
+  if (!running()) {
+    requireHearing(services, partner);
+    await requireRingable(services, [partner]);
+  }
   // The other one may have called meanwhile.
   const known = running();
   if (known) return { callId: known };
@@ -65,4 +72,14 @@ export async function callForMember(services: Services, chatId: string, caller: 
     throw new OstrelError('unavailable', notRungText(services, partner, rung.why));
   }
   return { callId };
+}
+
+/** An older PC of theirs would ring, and neither of the two would hear the other. */
+function requireHearing(services: Services, partner: string): void {
+  const { devices, pcs } = services;
+  if (partner === humanId) return;
+  const theirs = pcs.linked().filter((pc) => pcs.memberAt(pc) === partner && devices.isOnline(pc.id));
+  if (theirs.length === 0 || theirs.some((pc) => knows(pc, 'colleagueCalls'))) return;
+  const text = notRungText(services, partner, 'their PC runs an older Tamsel');
+  throw new OstrelError('unavailable', `${text} ${onceUpdated}`);
 }

@@ -99,6 +99,16 @@ test('a call that comes to nothing says so by name, whoever is out of reach', as
   await company.timers.pass(45 * secondMs);
   await company.settle();
 
+  for (const [pc, old, why] of [
+    [home, bobs, 'Bob cannot be called now: their PC runs an older Tamsel.'],
+    [anns, home, "Nobody was called: the company's PC runs an older Tamsel."],
+  ] as const) {
+    const { store } = pc.services.pcs;
+    store.patch(old.id, { caps: { version: '0.3.53' } });
+    await expect(start(anns)).rejects.toThrow(why);
+    store.patch(old.id, { caps: {} });
+  }
+
   for (const pc of [home, office]) bobs.cut(pc);
   await expect(start(anns)).rejects.toThrow('Bob cannot be called now: none of their devices can be reached.');
   for (const pc of [home, office]) anns.cut(pc);
@@ -118,6 +128,18 @@ test('two who call each other at the same time are in one call', async () => {
   await company.settle();
   for (const pc of [anns, bobs]) expect(await peers(pc, hers?.callId ?? '')).toHaveLength(1);
   expect(said().filter((line) => /did not answer/.test(line))).toEqual([]);
+});
+
+test('who accepts as the link breaks is in the call once their PC has found the company’s again', async () => {
+  const { company, home, anns, bobs, start, state, said, peers } = await annAndBob();
+  const callId = await start(anns);
+  bobs.cutAfter(1, home);
+  await start(bobs, callId);
+  await company.meet();
+  await company.timers.pass(45 * secondMs);
+  await company.settle();
+  expect([state(callId), said().filter((line) => /^Bob/.test(line))]).toEqual(['running', ['Bob joined the call']]);
+  expect(await peers(bobs, callId)).toHaveLength(1);
 });
 
 test('their call is over for both once one of them is removed, or the company’s PC was killed', async () => {
@@ -172,6 +194,12 @@ test('an altered PC reaches nobody by calls that it is no part of', async () => 
   for (const change of [{ from: annsWindow }, { to: danas }, { to: `${home.id}/device:x` }, { data: { op: 'run' } }])
     await expect(ask({ ...theirs, ...change })).rejects.toThrow(wrong);
   expect(heard).toEqual([]);
+  const joins = (participant: string) =>
+    ask({ ...theirs, op: 'note', device: { participant, name: 'x', pc: bobs.id } });
+  await expect(joins(`device:${'x'.repeat(1000)}`)).rejects.toThrow("Only the device's own PC");
+  await Promise.allSettled(Array.from({ length: 30 }, (_, at) => joins(`device:${at}`)));
+  expect(services.calls.log.record(conversationId, theirs.callId)?.joined).toHaveLength(21);
+
   const many = await Promise.allSettled(Array.from({ length: 400 }, () => ask(theirs)));
   expect(many.filter(({ status }) => status === 'fulfilled')).toHaveLength(300);
   expect(heard).toHaveLength(300);

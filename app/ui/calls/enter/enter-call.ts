@@ -75,7 +75,7 @@ export async function startCallVoice(
   enter: () => CallPlace | Promise<CallPlace> = () => ({ conversationId, callId }),
 ): Promise<void> {
   if (isDemoCall({ conversationId, callId })) return;
-  await enterOnce(conversationId, async () => {
+  await enterOnce(conversationId, callId, async () => {
     const means = await openMeans();
     const place = await orClose(means, enter);
     await speak(place, means);
@@ -85,7 +85,7 @@ export async function startCallVoice(
 /** Beside the person's other devices, where only one of them has a live voice. */
 export async function joinCall(conversationId: string, callId: string): Promise<void> {
   if (isDemoCall({ conversationId, callId })) return;
-  await enterOnce(conversationId, async () => {
+  await enterOnce(conversationId, callId, async () => {
     const means = await openMeans();
     const call = await orClose(means, () => rpc.call('calls.start', { conversationId, callId, join: true }));
     if (!call.joined) return speak({ conversationId, callId }, means);
@@ -211,5 +211,5 @@ async function speakOn(place: Required<CallPlace>, reason?: string): Promise<voi
   if (!goesOn) return;
   // By now the person may be in another call.
   if (isTalking()) leaveCall(callId);
-  else await enterOnce(conversationId, () => speakFree(place));
+  else await enterOnce(conversationId, callId, () => speakFree(place));
 }
