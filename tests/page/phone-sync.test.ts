@@ -63,7 +63,10 @@ test('cut off, a phone shows the same chats, unread counts and people as the pag
   const { chatId, agentId } = await firstChat(home);
   const [ben, ida] = await Promise.all(['Ben', 'Ida'].map((name) => home.call('agents.create', { name })));
   const untitled = await home.call('chats.create', { agentIds: [ben!.id, ida!.id] });
+  const unread = async () => (await home.call('chats.list')).filter((chat) => chat.unread > 0);
   await home.call('messages.send', { conversationId: chatId, body: 'Good morning' });
+  // The team stands by who was talked with last.
+  await expect.poll(unread).toHaveLength(1);
   await home.call('messages.send', { conversationId: untitled.id, body: '@Ben Good morning' });
   const done = await home.call('tasks.create', { title: 'Sort the old bills', to: agentId });
   await home.call('chats.thread', { taskId: done.id });
@@ -73,7 +76,6 @@ test('cut off, a phone shows the same chats, unread counts and people as the pag
     db.run('UPDATE tasks SET updated_at = ?, completed_at = ? WHERE id = ?', [longAgo, longAgo, done.id]),
   );
   const atPc = await openPage(home, { route: '/chats', profile: await newProfile(phoneScreen) });
-  const unread = async () => (await home.call('chats.list')).filter((chat) => chat.unread > 0);
   await expect.poll(unread).toHaveLength(2);
 
   const pixel = phone();
