@@ -43,9 +43,7 @@ export function switchHint(mode: SecurityMode, key: SwitchKey, value: string): s
       value === 'team'
         ? pcText("This PC is the team's own machine: it sets it up and cleans it as it needs.")
         : pcText('You work on this PC too: the team treats your files, apps and windows as yours.');
-    return pcText(
-      `${meaning} This chooses the standard texts of "${permissionLabels.computer}" and "${permissionLabels.write}"; a text you wrote yourself stays.`,
-    );
+    return `${meaning} This chooses the standard texts of "${pcText(permissionLabels.computer)}" and "${permissionLabels.write}"; a text you wrote yourself stays.`;
   }
   if (mode === 'secure' && key === 'commands' && value === 'yes')
     return 'Open: commands run without asking and can read any file or send data anywhere this user can, including keys';
