@@ -75,7 +75,11 @@ test('instructions that changed since the edit began are not written over', asyn
 
 test('picture, PC and status are checked against what there is', async () => {
   const [image, pdf] = ['a'.repeat(64), 'b'.repeat(64)];
-  const files = { get: (id: string) => ({ mime: id === image ? 'image/png' : 'application/pdf' }) as StoredFile };
+  const stored = new Map([
+    [image, { name: 'ida.png', mime: 'image/png' } as StoredFile],
+    [pdf, { name: 'ida.pdf', mime: 'application/pdf' } as StoredFile],
+  ]);
+  const files = { get: (id: string) => stored.get(id) };
   const { services, call, hire, update } = await company({ files });
   const devices = services.pcs.store;
   const self = devices.self()!;
