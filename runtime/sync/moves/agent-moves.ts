@@ -87,16 +87,15 @@ export class AgentMoves {
       bus.on('agent.upserted', follow),
       bus.on('device.upserted', ({ id, kind, self, status }) => {
         if (kind === 'pc' && !self) this.#links[status === 'online' ? 'came' : 'went'](id);
-        // Removed, or somebody else's by now: it won't tell.
-        if (kind === 'pc' && !self && !pcs.isOwn(id)) this.#slept.heard(id);
       }),
+      bus.onMany('device.upserted', () => this.#slept.letGo()),
       host.onPower((event) => event === 'resume' && this.woke()),
       this.#relay.attach(),
       this.#leases.attach(),
       () => this.#links.stop(),
     ];
     this.#links.returned();
-    this.#slept.start();
+    this.#slept.letGo();
     for (const agent of agents.list({ includeArchived: true })) {
       this.#note(agent.id);
       follow(agent);

@@ -28,8 +28,8 @@ export class SleptWork {
     this.#startedAt = services.clock.now();
   }
 
-  /** Whoever was removed while this PC was off is not heard any more. */
-  start(): void {
+  /** Whoever was removed, or is somebody else's by now, won't tell. */
+  letGo(): void {
     const { kv, pcs } = this.services;
     for (const id of new Set(kv.list<string[]>(namespace).flatMap(({ value = [] }) => value)))
       if (!pcs.isOwn(id)) this.heard(id);
