@@ -145,7 +145,15 @@ export class ImapMailbox {
 
   /** Gives the new message's id, if the server tells it. */
   async append({ wire, name }: MailFolder, message: Buffer, flags: readonly string[]): Promise<string | undefined> {
-    const result = await this.run(['APPEND', imapString(wire), `(${flags.join(' ')})`, message]);
+    const connection = await this.imap();
+    const result = await saidNo(
+      connection.command(['APPEND', imapString(wire), `(${flags.join(' ')})`, message]).catch((error) => {
+        const isFull = error instanceof ImapCommandError && error.hasCode('OVERQUOTA');
+        if (isFull && !connection.has('QUOTA')) this.target.full?.set('The mailbox is full.');
+        throw error;
+      }),
+    );
+    if (!connection.has('QUOTA')) this.target.full?.set(undefined);
     const [, uidValidity, uid] = /^\S+ (\d+) (\d+)$/.exec(responseCode(result, 'APPENDUID') ?? '') ?? [];
     return uidValidity && uid ? mailId(name, uidValidity, uid) : undefined;
   }
