@@ -273,14 +273,16 @@ test('a calendar that cannot be read is reported at once, by its name to its own
 });
 
 test('an agent books no time that is taken, unless the person wants that', async () => {
-  const { json, given } = await open();
+  const { json, given, unread } = await open();
   const lunch = { action: 'create', title: 'Lunch', start: '2026-03-03 10:30' };
   await expect(json('calendar.meeting', lunch)).rejects.toThrow(
     'The person is busy then: Tue 3 Mar 2026, 10:00–11:30.',
   );
   expect(given).not.toHaveBeenCalled();
   await json('calendar.meeting', { ...lunch, overlaps: true });
-  await json('calendar.meeting', { ...lunch, start: '2026-03-03 11:30' });
+  unread.push('Posteo');
+  const later = await json('calendar.meeting', { ...lunch, start: '2026-03-03 11:30' });
+  expect(later.stale).toMatch('Can\'t be read now: "Posteo". ');
   expect(given).toHaveBeenCalledTimes(2);
 });
 

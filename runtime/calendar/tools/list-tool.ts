@@ -2,7 +2,6 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
-import { listText } from '../../../common/text/present-texts.ts';
 import { quoted } from '../../../common/text/wording.ts';
 import { longestDaysMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
@@ -15,13 +14,13 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { busyOfMany, freeSlotsOn, spanTexts } from '../free/free-slots.ts';
-import { someCalendar } from '../peers/calendar-request.ts';
 import { askOwnPcs } from '../peers/with-own-pcs.ts';
 import { readWindow as mirroredDays } from '../sources/source-reader.ts';
 import { type CalendarTarget, calendarWho } from '../who/calendar-who.ts';
 import { readWhoList } from '../who/read-who-list.ts';
 import { entriesElsewhere, entryView, isConnected, untrustedNote } from './entry-view.ts';
 import { soleReader } from './sole-reader.ts';
+import { staleText } from './stale-text.ts';
 
 interface Window {
   from: number;
@@ -84,15 +83,6 @@ export const listCalendarTool = defineTool({
     });
   },
 });
-
-/** Others than the owner don't hear what a calendar is called. */
-function staleText(unread: readonly string[], hearsNames: boolean): string | undefined {
-  if (unread.length === 0) return undefined;
-  const names = new Set(
-    unread.map((label) => (hearsNames && label !== someCalendar ? quoted(label, 60) : someCalendar)),
-  );
-  return `Can't be read now: ${listText([...names])}. Appointments may be missing or old here, and hours that look free may be taken. calendar.connect list says why.`;
-}
 
 /** Taken for free, days that were never read would be booked twice. */
 function missingDays({ calendarSources, clock }: Services, { from, to, zone }: Window): string | undefined {

@@ -26,6 +26,7 @@ import { type MeetingArgs, meetingFields } from './meeting-fields.ts';
 import { readMeetingTime } from './meeting-time.ts';
 import { calendarMaking, readOnline, wantedKind } from './online-meeting.ts';
 import { soleReader } from './sole-reader.ts';
+import { staleText } from './stale-text.ts';
 
 const noLinkNote =
   "This calendar made no meeting link. Take a join URL from the person's connected app (Zoom, Webex …) or their personal meeting link and pass it as online (action change).";
@@ -144,10 +145,13 @@ async function createMeeting(
   const { title = '', notes, where: location } = args;
   const time = readMeetingTime(args, hereAndNow(context));
   const sourceId = calendarFor(args, context.services);
-  if (!args.overlaps) await refuseTaken(time, context);
+  const unread = args.overlaps ? [] : await refuseTaken(time, context);
   const meeting = { title, ...time, notes, location, attendees: people.invite, online };
   const written = await calendarSources.meetings.put(humanId, meeting, sourceId);
-  return writtenMeeting(written, people.invite, people, online, context);
+  return dropUndefined({
+    ...writtenMeeting(written, people.invite, people, online, context),
+    stale: staleText(unread, soleReader(context) === humanId),
+  });
 }
 
 /** The calendar that takes a new entry. Before anybody is asked about one that none can take. */
@@ -158,14 +162,18 @@ function calendarFor({ calendar, online }: MeetingArgs, services: Services): str
   return 'source' in found ? found.source.id : throwBadRequest(found.reason);
 }
 
-/** By all of the person's calendars as they are now: hours that were offered may have been taken since. */
-async function refuseTaken({ startAt, endAt, allDay }: MeetingTime, { services, signal }: ToolContext): Promise<void> {
-  if (allDay) return;
+/**
+ * By all of the person's calendars as they are now: hours that were offered may have been taken since. Gives the names of
+ * those that could not be read.
+ */
+async function refuseTaken({ startAt, endAt, allDay }: MeetingTime, context: ToolContext): Promise<string[]> {
+  if (allDay) return [];
+  const { services, signal } = context;
   await services.calendarSources.freshen();
   const here = calendarHere(services, humanId, startAt, endAt);
-  const { fixed } = await withOwnPcs(services, here, { from: startAt, to: endAt, signal });
+  const { fixed, unread = [] } = await withOwnPcs(services, here, { from: startAt, to: endAt, signal });
   const taken = fixed.filter((span) => overlaps(span, { startAt, endAt }));
-  if (taken.length === 0) return;
+  if (taken.length === 0) return unread;
   const zone = personZone(services);
   const times = taken.slice(0, maxTaken).map((span) => whenText(span.startAt, span.endAt, zone));
   throw new OstrelError(

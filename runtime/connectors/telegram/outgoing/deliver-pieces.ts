@@ -5,7 +5,7 @@ import type { SendError } from '../bridge-states.ts';
 import { type Pause, pause } from '../polling/pause.ts';
 import type { TelegramBridge } from '../telegram-bridge.ts';
 
-const maxTries = 5;
+const maxMoves = 5;
 /** Half an hour and more: a text that Telegram can never take must not hold back the others for ever. */
 const maxServerTries = 70;
 
@@ -96,9 +96,9 @@ async function sendPiece(piece: string, { send, move, waits, sleep, signal }: Se
       if (error.isLater && (error.kind === 'network' || tries < maxServerTries)) {
         waits(error);
         await sleep(backoffDelay(tries, backoffTable.link), signal);
-      } else if (tries >= maxTries) throw error;
-      else if (error.migrateTo) move(error.migrateTo);
-      else if (error.kind === 'rate_limited') await sleep(error.retryAfterMs ?? secondMs, signal);
+      } else if (error.kind === 'rate_limited' && tries < maxServerTries) {
+        await sleep(error.retryAfterMs ?? secondMs, signal);
+      } else if (error.migrateTo && tries < maxMoves) move(error.migrateTo);
       else throw error;
       signal.throwIfAborted();
     }
