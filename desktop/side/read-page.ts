@@ -3,6 +3,7 @@ import type { SideAnswer } from '../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
 import { retold, toldLines } from '../../common/browser/told-text.ts';
 import type { OpenTab } from './guard/open-tab.ts';
+import { noteSeen } from './reading/as-read.ts';
 import { compareLooks } from './reading/compare-looks.ts';
 import { searchedLetters, takeSnapshot } from './reading/take-snapshot.ts';
 import type { SideWork } from './side-work.ts';
@@ -39,6 +40,7 @@ export async function findOnPage(open: OpenTab, { query = '' }: SideRequest): Pr
   };
   const none = () => `Nothing on the page matches ${JSON.stringify(query)}.`;
   const text = retold(find, toldLines(snapshot.lines)) || retold(none);
+  await noteSeen(open, text.match(/(?<=\[ref=)\w+/g) ?? []);
   return { ok: true, ...tabFacts(open), text, ...(human && { humanCheck: true }) };
 }
 

@@ -47,6 +47,7 @@ export async function enterStored(
   const { session, frame, objectId } = field;
   const hosts = await hand.until(session.callOn(objectId, formHosts));
   if (hostOf(field) !== secret.host || !isDeepStrictEqual(hosts, secret.formHosts)) throw new SideError(movedText);
+  await hand.checkGrounds();
   hand.acts();
   const covers = secret.care !== 'shown';
   if (covers) tab.hidden.learnStored(value, session.siteOf(frame));

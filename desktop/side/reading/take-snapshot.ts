@@ -2,6 +2,7 @@ import { isHumanCheckPage } from '../../../common/browser/human-check.ts';
 import { retold } from '../../../common/browser/told-text.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { OpenTab } from '../guard/open-tab.ts';
+import { noteRead } from './as-read.ts';
 import type { Look } from './compare-looks.ts';
 import { requireAnswering } from './dialog-error.ts';
 import { markSecrets } from './hidden-fields.ts';
@@ -38,7 +39,7 @@ export async function takeSnapshot(open: OpenTab, longest = longestSnapshot): Pr
 async function readOnce(open: OpenTab, longest: number): Promise<TakenSnapshot> {
   const { tab, view } = open;
   const { cdp, hidden, doc } = tab;
-  await tab.refreshHidden();
+  await Promise.all([tab.refreshHidden(), noteRead(open, longest === longestSnapshot ? 'page' : 'part')]);
   const tree = await readPageTree(open, longest);
   const doubtful = tree.root && (await markSecrets(tree.root, hidden));
   const tell = (text: string, { page }: ReadDocument) =>

@@ -160,9 +160,14 @@ export class PersonSteps {
   async #describe(step: SideStep): Promise<DescribedStep & { url: string; title: string }> {
     await this.#send();
     const asked = { ...this.place, action: 'describe' as const, steps: [step] };
-    const { step: described, tab, url = told``, title = told`` } = await this.line.ask(asked);
+    const answer = await this.line.ask(asked, 'steps');
+    const { step: described, tab, url = told``, title = told`` } = answer;
     this.#answer = { tab, url, title, ...this.#answer };
     if (described) return { ...described, url, title };
+    if (!answer.ok) {
+      this.#answer = { ...this.#answer, ...answer, done: this.#answer.done };
+      throw new Stopped();
+    }
     throw new OstrelError('unavailable', 'The step could not be looked at, so it was not taken.');
   }
 
