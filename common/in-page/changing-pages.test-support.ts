@@ -55,6 +55,12 @@ export const changingPages: Record<string, ChangingPage> = {
     button: 'Like 12',
     reaches: 'Trip to Rome, 1 minute ago: 3 answers Like 13',
   },
+  'what is in a folder is folded away': {
+    html: `<ul><li>Invoices <button ${press}>Rename</button> <ul id="inner"><li>January</li><li>February</li></ul></li></ul>`,
+    change: 'inner.remove()',
+    button: 'Rename',
+    reaches: 'Invoices Rename',
+  },
   'a button beside it changes, and a hint comes': {
     html: `<li><b>Newsletter</b> <button id="star">Star</button> <button ${press}>Archive</button></li>`,
     change: `star.textContent = 'Remove star'; document.querySelector('b').after(' (new)')`,

@@ -5,6 +5,7 @@ export type ThingWords = ReturnType<typeof thingWords>;
 /** By which words a person tells the things on a page apart. Runs in the page. */
 export function thingWords(nameOf: typeof elementName) {
   const longest = 400;
+  const rows = 'tr, li, article, [role=row], [role=listitem], [role=option], [role=article], [role=treeitem]';
   const silent = 'script, style, noscript, template';
   /** These say how things stand, not what they are. */
   const news = 'time, output, [role=status], [role=timer], [role=alert], [role=log], [aria-live]';
@@ -37,26 +38,30 @@ export function thingWords(nameOf: typeof elementName) {
   };
 
   /**
-   * The text of an element and of each within it, but for the names of buttons, which change as they are pressed. Where there
-   * is nothing else, those stand for it.
+   * The text of an element and of each within it, but for rows in it, which may be folded away, and the names of buttons,
+   * which change as they are pressed. Where there is nothing else, those stand for it.
    */
   const textsIn = (top: Element, most = longest): Map<Element, string> => {
     const texts = new Map<Element, string>();
     const read = (element: Element) => {
-      let [text, labels] = ['', ''];
+      let [text, inRows, labels] = ['', '', ''];
       for (const node of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes]) {
         if (node instanceof Text && text.length < most) text += ` ${node.data}`;
         if (!(node instanceof Element) || node.matches(silent)) continue;
         const inner = read(node);
         if (node.matches(news)) continue;
         if (node.matches(pressed)) labels += ` ${nameNow(node)}`;
-        else if (text.length < most) text += ` ${inner.text}`;
-        if (!node.matches(pressed)) labels += inner.labels;
+        else {
+          if (node.matches(rows)) inRows += ` ${inner.text}`;
+          else if (text.length < most) text += ` ${inner.text}`;
+          inRows += inner.inRows;
+          labels += inner.labels;
+        }
       }
+      [text, inRows, labels] = [text, inRows, labels].map((part) => part.slice(0, 2 * most)) as [string, string, string];
       text = text.replace(/\s+/g, ' ').trim().slice(0, most);
-      labels = labels.slice(0, most);
-      texts.set(element, text || labels.trim());
-      return { text, labels };
+      texts.set(element, text || (inRows.trim() || labels.trim()).replace(/\s+/g, ' ').slice(0, most));
+      return { text, inRows, labels };
     };
     read(top);
     return texts;
@@ -64,6 +69,7 @@ export function thingWords(nameOf: typeof elementName) {
 
   return {
     longest,
+    rows,
     textsIn,
     nameNow,
     textNow: (element: Element, most?: number) => textsIn(element, most).get(element) ?? '',

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { changingPages } from '../../../common/in-page/changing-pages.test-support.ts';
 import { agentBrowsers, ownBrowser, webSites } from '../browser.test-support.ts';
-import type { BrowserStep } from './browser-step.ts';
 
 const mara = ownBrowser('mara');
 const withLog = (html: string) => `<script>log = []</script><h1>Today</h1>${html}`;
