@@ -16,6 +16,14 @@ const row = (tag: string, text: string, button = 'Delete') =>
 const write = (...texts: string[]) =>
   `[...document.querySelectorAll('span')].forEach((one, at) => { one.textContent = ${JSON.stringify(texts)}[at] })`;
 
+const list = (...texts: string[]) => texts.map((text) => row('li', text)).join('');
+
+/** A list that is drawn anew, with a letter on top, and what the second "Delete" of what the agent read would do now. */
+export const redrawnList = {
+  html: `<ul>${list('Price list', 'Newsletter')}</ul>`,
+  change: `document.querySelector('ul').innerHTML = ${JSON.stringify(list('Holiday photos', 'Price list', 'Newsletter'))}`,
+};
+
 /** Pages that change between an agent's look and its press. The first button with the name is meant. */
 export const changingPages: Record<string, ChangingPage> = {
   'a letter comes, and the rows are used again': {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { changingPages } from '../../../common/in-page/changing-pages.test-support.ts';
+import { changingPages, redrawnList } from '../../../common/in-page/changing-pages.test-support.ts';
+import { findOnPage } from '../read-page.ts';
 import { takePicture } from '../reading/take-picture.ts';
 import { openActingTab } from './acting-tab.test-support.ts';
 
@@ -23,6 +24,18 @@ test('a press in the person’s tab meets what the agent read, or nothing', asyn
     });
   }
 }, 120_000);
+
+test('a place in a list is that of what the agent read there', async () => {
+  const page = await openActingTab({ '/': `<script>log = []</script>${redrawnList.html}` });
+  const { open, run, evaluate, refOf } = page;
+  await refOf('Delete');
+  await evaluate(redrawnList.change);
+  const asked = { action: 'find', agent: { id: 'ann', name: 'Ann' }, query: 'button Delete', forStep: true } as const;
+  const [, ref] = [...((await findOnPage(open, asked)).text ?? '').matchAll(/\[ref=(\w+)\]/g)].map(([, one]) => one);
+  expect(await run({ action: 'click', ref, named: 'place' })).toMatch(changed);
+  expect(await run({ action: 'click', ref, named: 'words' })).toBe('done');
+  expect(await evaluate('log')).toEqual(['Price list Delete']);
+}, 60_000);
 
 test('a point of a picture is pressed while the same lies there', async () => {
   const bin = (what: string) => `<p><button onclick="log.push('${what}')">Delete</button> ${what}</p>`;

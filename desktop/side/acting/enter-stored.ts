@@ -23,12 +23,12 @@ const noFieldText = 'A stored secret goes into a field that takes text, and this
 /** The hosts that get what the step enters; empty when nobody can say, as while the page asks something itself. */
 export async function receiverOf(
   { open, group }: Pick<StepContext, 'open' | 'group'>,
-  { ref }: Pick<SideStep, 'ref'>,
+  { ref, named }: Pick<SideStep, 'ref' | 'named'>,
 ): Promise<Pick<DescribedStep, 'host' | 'formHosts'>> {
   const { tab } = open;
   const nobody = { host: '', formHosts: [] };
   if (tab.dialog) return nobody;
-  const field = ref === undefined ? await touchedBy(tab.cdp, {}, group) : await elementOf(open, ref, group);
+  const field = ref === undefined ? await touchedBy(tab.cdp, {}, group) : await elementOf(open, ref, group, named);
   if (!field) return nobody;
   return { host: hostOf(field), formHosts: await field.session.callOn(field.objectId, formHosts) };
 }

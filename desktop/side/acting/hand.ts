@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { NamedBy } from '../../../common/in-page/read-things.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
 import { requirePictured } from '../reading/as-read.ts';
@@ -24,6 +25,8 @@ export class PageAsks extends Error {
 export class Hand {
   /** All that the step has to do to the page is on its way. */
   isDone = false;
+  /** How the agent named the step's element. */
+  named: NamedBy = 'ref';
   /** The pointer's last move has reached the page. */
   arrived: Promise<unknown> = Promise.resolve();
   readonly #gone: string | undefined;
@@ -88,7 +91,7 @@ export class Hand {
   }
 
   element(ref: string): Promise<PageElement> {
-    const find = () => elementOf(this.context.open, ref, this.context.group);
+    const find = () => elementOf(this.context.open, ref, this.context.group, this.named);
     this.#grounds.push(find);
     return find();
   }

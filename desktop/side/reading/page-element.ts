@@ -1,3 +1,4 @@
+import type { NamedBy } from '../../../common/in-page/read-things.ts';
 import { asObject } from '../../../common/json.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import type { OpenTab } from '../guard/open-tab.ts';
@@ -19,10 +20,15 @@ export interface PageElement {
 }
 
 /** The element that a ref of the last outlines names, if it is still what the agent read. There is no other way to one. */
-export async function elementOf(open: OpenTab, ref: string, objectGroup: string): Promise<PageElement> {
+export async function elementOf(
+  open: OpenTab,
+  ref: string,
+  objectGroup: string,
+  named: NamedBy = 'ref',
+): Promise<PageElement> {
   const element = await elementNow(open, ref, objectGroup);
   const { session, objectId } = element;
-  if (await session.callOn(objectId, usesThing, open.agentId)) return element;
+  if (await session.callOn(objectId, usesThing, open.agentId, named)) return element;
   throw outdated(`at ${ref}`);
 }
 
@@ -54,8 +60,8 @@ export async function elementNow(open: OpenTab, ref: string, objectGroup: string
 }
 
 /** Runs in the page. */
-function usesThing(element: Element | null, reader: string): boolean {
-  return element === null || (globalThis as unknown as { __otSide: SidePage }).__otSide.uses(reader, element);
+function usesThing(element: Element | null, reader: string, named: NamedBy): boolean {
+  return element === null || (globalThis as unknown as { __otSide: SidePage }).__otSide.uses(reader, element, named);
 }
 
 /** Runs in the page. */

@@ -15,6 +15,8 @@ export const searchedLetters = 300_000;
 const mostRefs = 20_000;
 const attempts = 3;
 
+type Reads = 'page' | 'part' | 'nothing';
+
 export interface TakenSnapshot {
   snapshot: Snapshot;
   look: Look;
@@ -22,12 +24,17 @@ export interface TakenSnapshot {
   human: boolean;
 }
 
-export async function takeSnapshot(open: OpenTab, longest = longestSnapshot): Promise<TakenSnapshot> {
+/** `reads`: how much of it the agent gets to read. */
+export async function takeSnapshot(
+  open: OpenTab,
+  longest = longestSnapshot,
+  reads: Reads = 'page',
+): Promise<TakenSnapshot> {
   const { tab } = open;
   for (let left = attempts; ; left--) {
     requireAnswering(open);
     const { doc } = tab;
-    const taken = await readOnce(open, longest).catch((error: unknown) => {
+    const taken = await readOnce(open, longest, reads).catch((error: unknown) => {
       if (tab.doc === doc || left === 1) throw error;
       return undefined;
     });
@@ -36,10 +43,10 @@ export async function takeSnapshot(open: OpenTab, longest = longestSnapshot): Pr
   }
 }
 
-async function readOnce(open: OpenTab, longest: number): Promise<TakenSnapshot> {
+async function readOnce(open: OpenTab, longest: number, reads: Reads): Promise<TakenSnapshot> {
   const { tab, view } = open;
   const { cdp, hidden, doc } = tab;
-  await Promise.all([tab.refreshHidden(), noteRead(open, longest === longestSnapshot ? 'page' : 'part')]);
+  await Promise.all([tab.refreshHidden(), reads !== 'nothing' && noteRead(open, reads)]);
   const tree = await readPageTree(open, longest);
   const doubtful = tree.root && (await markSecrets(tree.root, hidden));
   const tell = (text: string, { page }: ReadDocument) =>
