@@ -1,6 +1,6 @@
-import type { NamedBy } from '../in-page/read-things.ts';
 import type { MotionStyle } from '../pointer/timed-point.ts';
 import type { AgreedFacts, PageFacts } from './element-facts.ts';
+import type { NamedBy } from './element-target.ts';
 import type { OpenWeb } from './open-web.ts';
 
 // What the runtime asks of the websites in the app's window.

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { NamedBy } from '../../../common/in-page/read-things.ts';
+import type { NamedBy } from '../../../common/browser/element-target.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
 import { requirePictured } from '../reading/as-read.ts';

@@ -1,4 +1,4 @@
-import type { NamedBy } from '../../../common/in-page/read-things.ts';
+import type { NamedBy } from '../../../common/browser/element-target.ts';
 import { asObject } from '../../../common/json.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import type { OpenTab } from '../guard/open-tab.ts';

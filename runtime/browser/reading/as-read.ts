@@ -1,8 +1,9 @@
 import type { ElementHandle, Locator, Page, Selectors } from 'playwright-core';
+import type { NamedBy } from '../../../common/browser/element-target.ts';
 import { elementName } from '../../../common/in-page/element-name.ts';
 import { guardPress } from '../../../common/in-page/guard-press.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
-import { type NamedBy, readThings } from '../../../common/in-page/read-things.ts';
+import { readThings } from '../../../common/in-page/read-things.ts';
 import { readThingsEngine } from '../../../common/in-page/read-things-engine.ts';
 import { thingWords } from '../../../common/in-page/thing-words.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
@@ -37,9 +38,16 @@ export function asRead(found: Locator, by: NamedBy): Locator {
 }
 
 /** Takes a step on the element. False when it became another thing before the press began, which the page then swallows. */
-export async function whileAsRead(element: ElementHandle, by: NamedBy, act: () => Promise<void>): Promise<boolean> {
-  await element.$(`${engine}=guard ${by}`);
-  const isRefused = async () => (await element.$(`${engine}=refused`).catch(() => null)) !== null;
+export async function whileAsRead(
+  element: ElementHandle,
+  by: NamedBy,
+  timeoutMs: number,
+  act: () => Promise<void>,
+): Promise<boolean> {
+  await answerWithin(timeoutMs, element.$(`${engine}=guard ${by}`));
+  // The step may have left the page, and the guard with it.
+  const isRefused = async () =>
+    (await answerWithin(timeoutMs, element.$(`${engine}=refused`)).catch(() => null)) !== null;
   try {
     await act();
   } catch (error) {

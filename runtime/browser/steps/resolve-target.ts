@@ -1,7 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
-import type { ElementTarget } from '../../../common/browser/element-target.ts';
+import type { ElementTarget, NamedBy } from '../../../common/browser/element-target.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import type { NamedBy } from '../../../common/in-page/read-things.ts';
 import { splitWords } from '../../../common/text/fold-text.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import { asRead, whileAsRead } from '../reading/as-read.ts';
@@ -50,7 +49,7 @@ export async function actAsRead(
   act: () => Promise<void>,
 ): Promise<void> {
   const element = await (await resolveTarget(page, target, timeoutMs)).elementHandle({ timeout: timeoutMs });
-  if (element && !(await whileAsRead(element, namedBy(target), act))) throw new ChangedElement(target);
+  if (element && !(await whileAsRead(element, namedBy(target), timeoutMs, act))) throw new ChangedElement(target);
 }
 
 export function goneError(target?: ElementTarget): OstrelError {
