@@ -54,14 +54,14 @@ export function thingWords(nameOf: typeof elementName) {
         else {
           if (node.matches(rows)) inRows += ` ${inner.text}`;
           else if (text.length < most) text += ` ${inner.text}`;
-          inRows += inner.inRows;
-          labels += inner.labels;
+          inRows += ` ${inner.inRows}`;
+          labels += ` ${inner.labels}`;
         }
       }
-      [text, inRows, labels] = [text, inRows, labels].map((part) => part.slice(0, 2 * most)) as [string, string, string];
-      text = text.replace(/\s+/g, ' ').trim().slice(0, most);
-      texts.set(element, text || (inRows.trim() || labels.trim()).replace(/\s+/g, ' ').slice(0, most));
-      return { text, inRows, labels };
+      const cut = (part: string) => part.replace(/\s+/g, ' ').trim().slice(0, most);
+      const words = { text: cut(text), inRows: cut(inRows), labels: cut(labels) };
+      texts.set(element, words.text || words.inRows || words.labels);
+      return words;
     };
     read(top);
     return texts;

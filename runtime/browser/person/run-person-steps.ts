@@ -92,7 +92,10 @@ export class PersonSteps {
   async #find(words: NonNullable<ReturnType<typeof wordsOf>>): Promise<string> {
     if (!this.#waiting.every(({ sent }) => quiet.includes(sent.action))) await this.#send();
     const find = async () =>
-      refIn((await this.line.ask({ ...this.place, action: 'find', forStep: true, query: queryOf(words) })).text ?? '', words);
+      refIn(
+        (await this.line.ask({ ...this.place, action: 'find', forStep: true, query: queryOf(words) })).text ?? '',
+        words,
+      );
     return find().catch(async (error: unknown) => {
       if (this.#waiting.length === 0) throw error;
       // It may come with what is filled in before.
