@@ -1,4 +1,4 @@
-import { isPersonId } from '../../../../common/ids.ts';
+import { isHumanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { isOpenTask, isQuest } from '../../../../common/tasks/task-state.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
@@ -52,7 +52,7 @@ function questState(head: string, quest: TaskView, reader: TaskReader, lineOf: (
     mine.length > 0 ? 'Me:' : 'Me: –',
     ...stepLines(mine),
     ...[...others].flatMap(([owner, steps]) => [
-      `${reader.nameOf(owner)}${isPersonId(owner) ? ' (person)' : ''}:`,
+      `${reader.nameOf(owner)}${isHumanId(owner) ? ' (person)' : ''}:`,
       ...stepLines(steps),
     ]),
   ];
