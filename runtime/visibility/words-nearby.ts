@@ -14,6 +14,12 @@ export function goesFurther(
   return account !== undefined && (!staysNearby(account) || catalog.get(model)?.caps.passedOn === true);
 }
 
+/** What it was told is for no model elsewhere: its own was pinned or picked at home. Of older turns only the bond was noted. */
+export function isHomeTurn(run: Pick<Run, 'route'> | undefined): boolean {
+  const { home, apart, bound } = run?.route ?? {};
+  return home === true || apart === true || bound === 'nearby';
+}
+
 export function isNearbyTurn(run: Run | undefined): boolean {
   return run?.route?.apart === true;
 }
