@@ -3,6 +3,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { countOf, oneLine } from '../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
+import { hearsHomeWords } from '../../../models/home/home-notes.ts';
 import { isNearbyLine } from '../../../models/home/nearby-line.ts';
 import type { Services } from '../../../services.ts';
 import { contextChatId, requireToolChat } from '../../../tools/chat-context.ts';
@@ -12,7 +13,6 @@ import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { keepWhole, textResult } from '../../../tools/tool-result.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
-import { goesFurther } from '../../../visibility/words-nearby.ts';
 import type { LineContext } from '../../agent-texts/lines/line-context.ts';
 import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';
@@ -22,7 +22,7 @@ import { firstAtOrAfter, messageAt } from './find-message.ts';
 
 const windowDays = 2;
 const budgetChars = 12_000;
-const nearbyOnly = 'said to a model on this PC or in its network alone, and I run on another now';
+const nearbyOnly = 'said to a model on this PC or in its network alone, and my context may go to others';
 
 export const readChatTool = defineTool({
   name: 'chat.read',
@@ -81,7 +81,7 @@ export const readChatTool = defineTool({
 });
 
 function isClosedTo({ services, agent, runId }: ToolContext, line: Message): boolean {
-  return goesFurther(services, runId) && isNearbyLine(services, agent.id, line);
+  return isNearbyLine(services, agent.id, line) && !hearsHomeWords(services, { agentId: agent.id, runId });
 }
 
 function wholeMessage(context: ToolContext, chatId: string, seq: number): ToolCallResult {

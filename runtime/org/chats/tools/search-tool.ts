@@ -2,13 +2,13 @@ import { is } from '../../../../common/fields/is.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../common/text/wording.ts';
+import { hearsHomeWords } from '../../../models/home/home-notes.ts';
 import { isNearbyLine } from '../../../models/home/nearby-line.ts';
 import { requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
-import { goesFurther } from '../../../visibility/words-nearby.ts';
 import type { LineContext } from '../../agent-texts/lines/line-context.ts';
 import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';
@@ -35,7 +35,7 @@ export const searchChatsTool = defineTool({
     const view = colleagueView(services, runId);
     const conversationId = chatId ? requireToolChat(context, chatId) : undefined;
     const reader = lineContext(services, agent.id);
-    const isHosted = goesFurther(services, runId);
+    const isHosted = !hearsHomeWords(services, { agentId: agent.id, runId });
     const mayRead = (line: Message) =>
       (!view || view.reads(line)) && !(isHosted && isNearbyLine(services, agent.id, line));
     const found = services.chats.search(query, {

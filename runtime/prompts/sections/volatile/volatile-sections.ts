@@ -105,7 +105,7 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
     environment: { forAll: (reader) => liveEnvironment(services, agent, tools, reader) },
     models: { forAll: () => modelsSection(services, request, tools) },
     'work-nearby': { forOwner: () => workNearbySection(services, agent) },
-    chats: { forOwner: () => myChatsSection(services, agent.id, conversationId) },
+    chats: { forOwner: () => myChatsSection(services, agent.id, conversationId, request.runId) },
     told: { forOwner: () => toldLatelySection(services, agent.id) },
     splits: { forOwner: () => (reachesParts ? splitsSection(services, request) : '') },
     'part-lines': {
@@ -123,7 +123,9 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
     quests: { forOwner: () => myQuestsSection(services, agent.id, zone) },
     calendar: { forOwner: () => myCalendarSection(services, agent.id, zone) },
     task: { forAll: () => taskId && currentTaskSection(services, taskId, agent.id, zone, conversationId) },
-    related: { forOwner: () => conversationId && relatedWorkSection(services, agent.id, conversationId, zone) },
+    related: {
+      forOwner: () => conversationId && relatedWorkSection(services, agent.id, conversationId, zone, request.runId),
+    },
     memory: { forAll: () => fromMyMemorySection(services, agent.id, thread, request.runId) },
     context: { forAll: () => contextSizeSection(services, { agentId: agent.id, thread }) },
   };

@@ -7,6 +7,7 @@ import { lastChars } from '../../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../../common/text/wording.ts';
 import { addDays, localDate, localInstant } from '../../../../../common/time/local-time.ts';
 import { parseWhen } from '../../../../../common/time/parse-when.ts';
+import { hearsHomeWords } from '../../../../models/home/home-notes.ts';
 import type { Services } from '../../../../services.ts';
 import { personZone } from '../../../../storage/person-zone.ts';
 import { defineTool } from '../../../../tools/define-tool.ts';
@@ -15,7 +16,7 @@ import { reversibleEffect } from '../../../../tools/tool-effect.ts';
 import { agentActivityLog } from '../../../../turns/journal/agent-activity-log.ts';
 import { colleagueView } from '../../../../visibility/colleague-turn.ts';
 import { agentsFor, readerOfTurn } from '../../../../visibility/company-lists.ts';
-import { goesFurther, isNearbyTurn } from '../../../../visibility/words-nearby.ts';
+import { isNearbyTurn } from '../../../../visibility/words-nearby.ts';
 import { logLines } from './log-lines.ts';
 
 const maxItems = 300;
@@ -47,7 +48,7 @@ export const agentLogTool = defineTool({
     const itemsOf = (run: Run) => page.items.filter(({ runId }) => runId === run.id);
     const isOthers = id !== context.agent.id;
     const view = colleagueView(services, context.runId);
-    const isHosted = goesFurther(services, context.runId);
+    const isHosted = !hearsHomeWords(services, { agentId: context.agent.id, runId: context.runId });
     const log = page.runs
       .flatMap((run) =>
         (isOthers && isAlone(services, run)) || (view && !view.seesRun(run)) || (isHosted && isNearbyTurn(run))
