@@ -7,10 +7,11 @@ import { atOnce, inTurns, type Turns } from '../../../machine/in-turns.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { questSteps } from '../../org/agent-texts/tasks/quest-steps.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
-import { othersBehind } from '../../org/agent-texts/tasks/task-reader.ts';
+import { othersBehind } from '../../org/agent-texts/tasks/task-words.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { byPeople } from '../../turns/input/words-of.ts';
+import { TurnReader } from '../../turns/reader/turn-reader.ts';
 import { DueTimer } from '../due-timer.ts';
 import { hasTried, newsOf, statesOf, tellStuck, turnsThatGotOn } from './gets-on.ts';
 
@@ -142,9 +143,12 @@ function morningNotes(services: Services, agentId: string, today: string, zone: 
     if (!told.has(stuck)) tellStuck(services, task, agentId);
     return false;
   };
+  const reader = new TurnReader(services, agentId);
   const section = (head: string, unplanned: Task[]) => {
-    const older = services.tasks.views(unplanned.filter(({ createdAt }) => createdAt < midnight)).filter(isNews);
-    const lines = older.slice(0, maxListed).flatMap((task) => ['', ...taskFocusLines(services, task, agentId, zone)]);
+    const older = reader
+      .tasks(services.tasks.views(unplanned.filter(({ createdAt }) => createdAt < midnight)))
+      .filter(isNews);
+    const lines = older.slice(0, maxListed).flatMap((task) => ['', ...taskFocusLines(services, task, reader, zone)]);
     if (older.length > maxListed) lines.push('', `… and ${older.length - maxListed} more (tasks.list).`);
     return lines.length > 0 ? [[head, ...lines].join('\n')] : [];
   };

@@ -33,7 +33,7 @@ export async function withHomeAndCloud() {
   /** The next turn that reads this chat, once the others have ended. */
   const turnIn = async (chatId: string) => {
     for (;;) {
-      for (let round = 0; round < 20 && attempts.length === 0; round++) await settled();
+      while (attempts.length === 0) await settled();
       const turn = await company.next();
       if (services.runs.get(turn.runId)?.conversationId === chatId) return turn;
       await turn.end('<idle/>');

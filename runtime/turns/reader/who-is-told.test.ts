@@ -16,10 +16,10 @@ const readers: Record<string, { asks: Place; mayHear: readonly Place[]; leaks: s
   'the owner, in the cloud': {
     asks: 'cloudq',
     mayHear: ['cloudq', 'piaq', 'kimq'],
-    leaks: ['agents.log', 'files.read', 'files.search', 'tasks.list'],
+    leaks: [],
   },
-  'a colleague': { asks: 'piaq', mayHear: ['piaq'], leaks: ['prompt', 'tasks.add'] },
-  'somebody outside': { asks: 'kimq', mayHear: ['kimq'], leaks: ['prompt', 'tasks.add'] },
+  'a colleague': { asks: 'piaq', mayHear: ['piaq'], leaks: [] },
+  'somebody outside': { asks: 'kimq', mayHear: ['kimq'], leaks: [] },
 };
 const records = 'answer chat file line name note pad remind task title why'.split(' ');
 

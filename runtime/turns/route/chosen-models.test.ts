@@ -102,7 +102,8 @@ test('what waits for a model at home, or was said to it, is for no turn whose co
   say(room, 'Hello');
   const hosted = await next();
   expect(hosted.model).toBe('cloud');
-  expect(hosted.system.volatile).toMatch(/1 new · newest .*: \(for a model at home\)/);
+  expect(hosted.system.volatile).toContain(`${side} · `);
+  expect(hosted.system.volatile).not.toContain('gout');
   await hosted.end('Hi');
   await server('on');
   await (await next()).end('Eat no offal.');

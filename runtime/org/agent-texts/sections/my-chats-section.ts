@@ -2,10 +2,9 @@ import { isStamp } from '../../../../common/stamps.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import { dotted, quoted, section } from '../../../../common/text/wording.ts';
 import { dayAndTime } from '../../../../common/time/format-time.ts';
-import { hearsHomeWords } from '../../../models/home/home-notes.ts';
-import { isNearbyLine } from '../../../models/home/nearby-line.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import type { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
 import { memberChats } from '../../chats/stores/member-chats.ts';
 import { lookUp } from '../look-up.ts';
@@ -21,16 +20,15 @@ const linesRead = 2 * maxCounted;
  * Ordered by id, so that the list stays the same from turn to turn. When not all fit, chats with news go first. Over the
  * years an agent comes to be in thousands of chats, so only those shown are read.
  */
-export function myChatsSection(services: Services, agentId: string, currentChatId?: string, runId?: string): string {
-  const hearsAll = hearsHomeWords(services, { agentId, runId });
+export function myChatsSection(services: Services, reader: TurnReader, currentChatId?: string): string {
+  const { agentId } = reader;
   const chats = (lookUp(services, () => memberChats(services.db, agentId)) ?? [])
     .map((chat) => ({ ...chat, key: sortKey(chat.id) }))
     .sort((a, b) => compareText(b.key, a.key));
   const news = new Map<string, string>();
   for (const { id, hasNews } of chats) {
     if (news.size === maxChats) break;
-    const unread =
-      hasNews && id !== currentChatId && lookUp(services, () => unreadPart(services, id, agentId, hearsAll));
+    const unread = hasNews && id !== currentChatId && lookUp(services, () => unreadPart(services, id, reader));
     if (unread) news.set(id, unread);
   }
   const others = chats.filter(({ id }) => !news.has(id)).slice(0, maxChats - news.size);
@@ -53,13 +51,14 @@ function sortKey(id: string): string {
   return id.replace(/\d+/g, (digits) => (isStamp(id) ? digits.padStart(16, '0') : digits));
 }
 
-function unreadPart(services: Services, chatId: string, agentId: string, hearsAll: boolean): string {
-  const last = services.chats.messages(chatId, { limit: linesRead });
+function unreadPart(services: Services, chatId: string, reader: TurnReader): string {
+  const { agentId } = reader;
+  const last = reader.lines(services.chats.messages(chatId, { limit: linesRead }));
   const news = last.filter((line) => isNewsFor(agentId, line)).filter(unreadTest(services, agentId, chatId));
   const newest = news.at(-1);
   if (!newest) return '';
   const name = knownMemberName(services, newest.authorId) ?? 'someone';
   const time = dayAndTime(newest.createdAt, personZone(services), services.clock.now());
   const count = news.length >= maxCounted ? `${maxCounted}+` : news.length;
-  return `${count} new · newest ${name} ${time}: ${hearsAll || !isNearbyLine(services, agentId, newest) ? quoted(newest.body.trim() || '(no text)', 100) : '(for a model at home)'}`;
+  return `${count} new · newest ${name} ${time}: ${quoted(newest.body.trim() || '(no text)', 100)}`;
 }
