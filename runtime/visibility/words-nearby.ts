@@ -20,6 +20,11 @@ export function isHomeTurn(run: Pick<Run, 'route'> | undefined): boolean {
   return home === true || apart === true || bound === 'nearby';
 }
 
+/** The model that the person picked for the words of this turn alone, because it is at home. */
+export function pickedHome(run: Run | undefined): string | undefined {
+  return run?.route?.apart === true ? run.model : undefined;
+}
+
 export function isNearbyTurn(run: Run | undefined): boolean {
   return run?.route?.apart === true;
 }

@@ -4,6 +4,7 @@ import type { Agent } from '../../../common/records/agent.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Run } from '../../../common/records/run.ts';
+import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { assigneeOf, assignerOf, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { worksAtHome } from '../../models/home/home-chats.ts';
@@ -37,6 +38,13 @@ export class TurnReader implements Reader {
     /** Without one, the text is written ahead for one of the agent's later turns. */
     readonly runId?: string,
   ) {}
+
+  /** For what is written ahead for a turn that runs at home. */
+  static atHome(services: ColleagueTurnNeeds & HomeNeeds, agentId: string): TurnReader {
+    const reader = new TurnReader(services, agentId);
+    reader.#hearsHome = true;
+    return reader;
+  }
 
   /** The others for whom the turn works. */
   get people(): ColleagueView | undefined {
@@ -82,6 +90,12 @@ export class TurnReader implements Reader {
     return (steps?.length === task.steps?.length ? task : { ...task, steps }) as Shown<One>;
   }
 
+  /** Without the rooms of tasks that are not for the reader: a room is called as its task. */
+  chats<One extends { id: string }>(found: readonly One[]): Shown<One>[] {
+    const isRoom = ({ id }: One) => this.services.tasks.repo.get(id) !== undefined;
+    return found.filter((chat) => this.seesAll || !isRoom(chat) || this.seesTaskOf(chat.id)) as Shown<One>[];
+  }
+
   lines(found: readonly Message[]): Shown<Message>[] {
     return found.filter((line) => this.seesLine(line));
   }
@@ -101,6 +115,12 @@ export class TurnReader implements Reader {
   /** Theirs to read, were it not for the model. */
   isKeptHome(line: Message): boolean {
     return this.people?.reads(line) !== false && this.#isClosedLine(line);
+  }
+
+  schedules<One extends Schedule>(found: readonly One[]): Shown<One>[] {
+    const isHome = ({ ownerId, payload }: One) =>
+      payload.toldAtHome !== undefined || (ownerId !== this.agentId && this.#worksAtHome(ownerId));
+    return found.filter((schedule) => this.#hears || !isHome(schedule)) as Shown<One>[];
   }
 
   seesRun(run: Run): run is Shown<Run> {
@@ -135,9 +155,11 @@ export class TurnReader implements Reader {
   }
 
   #isHomeWork(task: Task): boolean {
-    // What it gave away or was given it knows already, and its turn's own work could not be done unseen.
-    if ([assignerOf(task), task.createdBy, assigneeOf(task)].includes(this.agentId)) return false;
+    // The turn's own work could not be done unseen.
     if (rootTaskId(task) === this.#ownRoot) return false;
+    if (task.ledger.toldAtHome) return true;
+    // What it gave away or was given it knows already.
+    if ([assignerOf(task), task.createdBy, assigneeOf(task)].includes(this.agentId)) return false;
     return this.#worksAtHome(task.assigneeKind === 'agent' ? assigneeOf(task) : task.createdBy);
   }
 

@@ -5,6 +5,7 @@ import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfChat } from '../input/words-of.ts';
+import { homeOfWork, letWorkLeaveHome } from './home-of-work.ts';
 
 const linesLookedAt = 200;
 
@@ -23,6 +24,9 @@ export function letOtherModel(services: Services, agentId: string, conversationI
   const waiting = lines.filter(
     (line) => (line.seq > dealtWith || line.seq === newest) && messageModelHint(services, line, agentId)?.pin,
   );
+  const told = wakes
+    .waiting([agentId])
+    .filter((wake) => [wake.conversationId, undefined].includes(conversationId) && homeOfWork(services, wake));
   const bond = ownBond(services, agent);
   db.tx(() => {
     for (const line of waiting) {
@@ -30,7 +34,8 @@ export function letOtherModel(services: Services, agentId: string, conversationI
       chats.messageStore.update(freed);
       publishMessage(services, freed, 'message.updated');
     }
-    if (waiting.length === 0 && bond) allowStandIn(kv, agentId, bond, clock.now());
+    for (const wake of told) letWorkLeaveHome(services, wake);
+    if (waiting.length + told.length === 0 && bond) allowStandIn(kv, agentId, bond, clock.now());
     // After a failure the work may rest for a while, which ends with this.
     if (!conversationId) return;
     const wokenBy = wordsOfChat(services, agentId, conversationId);

@@ -34,14 +34,17 @@ export function myChatsSection(services: Services, reader: TurnReader, currentCh
   const others = chats.filter(({ id }) => !news.has(id)).slice(0, maxChats - news.size);
   const shown = new Set([...news.keys(), ...others.map(({ id }) => id)]);
   const ids = chats.flatMap(({ id }) => (shown.has(id) ? id : []));
-  const lines = (lookUp(services, () => services.chats.summaries(ids)) ?? []).map((chat) =>
-    dotted([
-      chat.id,
-      chatLabel(services, chat, agentId),
-      chat.archivedAt !== undefined && 'archived',
-      news.get(chat.id),
-    ]),
-  );
+  const found = lookUp(services, () => services.chats.summaries(ids)) ?? [];
+  const lines = reader
+    .chats(found)
+    .map((chat) =>
+      dotted([
+        chat.id,
+        chatLabel(services, chat, agentId),
+        chat.archivedAt !== undefined && 'archived',
+        news.get(chat.id),
+      ]),
+    );
   if (chats.length > maxChats) lines.push(`(+${chats.length - maxChats} more – chat.list)`);
   return section('## My chats', lines);
 }

@@ -188,7 +188,7 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
     }).id;
   remind(1, { ownerId: ben });
   remind(1, { active: false });
-  expect(myCalendarSection(services, mara, zone)).toBe('');
+  expect(myCalendarSection(services, new TurnReader(services, mara), zone)).toBe('');
 
   const post = remind(0, {
     kind: 'message',
@@ -206,7 +206,7 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
   });
   remind(4);
   remind(5);
-  expect(myCalendarSection(services, mara, zone).split('\n')).toEqual([
+  expect(myCalendarSection(services, new TurnReader(services, mara), zone).split('\n')).toEqual([
     '## My calendar',
     `- Mon 2 Mar 11:00 · my note ${note}: Call`,
     expect.stringContaining('- Mon 2 Mar 12:00 · my check-in: the last resort'),
@@ -215,5 +215,7 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
     expect.stringContaining('15:00'),
   ]);
   remind(6);
-  expect(myCalendarSection(services, mara, zone).split('\n').slice(5)).toEqual(['- (+2 more – tasks.remind list)']);
+  expect(myCalendarSection(services, new TurnReader(services, mara), zone).split('\n').slice(5)).toEqual([
+    '- (+2 more – tasks.remind list)',
+  ]);
 });

@@ -10,6 +10,8 @@ import { nextReminder, questLine } from './quest-line.ts';
 import { giverText, planProgress, type TaskWords, taskAgeText, taskWords, todoStatus } from './task-words.ts';
 
 const maxOther = 5;
+/** Some of them may be for models at home alone. */
+const maxLookedThrough = 100;
 const maxGiven = 500;
 const maxStuck = 3;
 
@@ -20,14 +22,16 @@ export function myQuestsSection(services: Services, reader: TurnReader, zone: st
     .tasks(ownQuestIds(services.db, agentId).flatMap((id) => services.tasks.get(id) ?? []))
     .filter(isOpenTask)
     .sort((a, b) => b.priority - a.priority || a.createdAt - b.createdAt);
-  const other = looseTodos(services.db, agentId, maxOther);
-  const otherLines = reader.tasks(other.first).map((todo) => todoLine(todo, wording, withAge));
+  const loose = looseTodos(services.db, agentId, reader.seesAll ? maxOther : maxLookedThrough);
+  const open = reader.tasks(loose.first);
+  const count = loose.count - (loose.first.length - open.length);
+  const otherLines = open.slice(0, maxOther).map((todo) => todoLine(todo, wording, withAge));
   return asLines([
     '## My quests',
     ...quests.map((quest) => questLine(quest, wording, nextReminder(services, quest), withAge)),
-    quests.length + other.count === 0 && 'Nothing open of mine.',
+    quests.length + count === 0 && 'Nothing open of mine.',
     section('Other:', otherLines),
-    other.count > maxOther && `(+${other.count - maxOther} more – tasks.list)`,
+    count > maxOther && `(+${count - maxOther} more – tasks.list)`,
     givenAway(services, reader, wording, new Set(quests.map(({ id }) => id))),
   ]);
 }

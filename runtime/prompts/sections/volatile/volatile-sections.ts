@@ -122,7 +122,7 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
     },
     pinned: { forAll: () => pinnedSection(services, request, zone) },
     quests: { forOwner: (reader) => myQuestsSection(services, reader, zone) },
-    calendar: { forOwner: () => myCalendarSection(services, agent.id, zone) },
+    calendar: { forOwner: (reader) => myCalendarSection(services, reader, zone) },
     task: { forAll: (reader) => taskId && currentTaskSection(services, taskId, reader, zone, conversationId) },
     related: { forOwner: (reader) => conversationId && relatedWorkSection(services, reader, conversationId, zone) },
     memory: { forAll: () => fromMyMemorySection(services, agent.id, thread, request.runId) },
