@@ -59,10 +59,7 @@ export const listTasksTool = defineTool({
     const wording = taskWords(services, agent.id, personZone(services));
     const { isOwner } = context.reader;
     if (given && isOwner)
-      return (
-        workLines(services, wording, context.reader.tasks(givenAway(context))) ||
-        'I gave away nothing that is still open.'
-      );
+      return workLines(services, wording, givenAway(context)) || 'I gave away nothing that is still open.';
 
     const words = search.trim();
     const whose = who?.trim() || (words ? 'all' : 'me');
@@ -90,9 +87,9 @@ function seenWork({ services, agent, reader }: ToolContext, filter: TaskFilter):
   );
 }
 
-function givenAway({ services, agent }: ToolContext): TaskView[] {
+function givenAway({ services, agent, reader }: ToolContext): Shown<TaskView>[] {
   const ownQuests = new Set(ownQuestIds(services.db, agent.id));
-  const given = services.tasks.list({ givenBy: agent.id, includeSteps: true, limit: maxOpen });
+  const given = reader.tasks(services.tasks.list({ givenBy: agent.id, includeSteps: true, limit: maxOpen }));
   return given.filter((task) => !ownQuests.has(rootTaskId(task)));
 }
 
@@ -109,9 +106,9 @@ function endedWork(
   search: string,
 ): string {
   const completedSince = clock.now() - endedDays * dayMs;
-  const ended = tasks.repo.list({ heldBy, search, completedSince, includeSteps: true, limit: maxEnded });
+  const ended = reader.tasks(tasks.repo.list({ heldBy, search, completedSince, includeSteps: true, limit: maxEnded }));
   return asLines(
-    reader.tasks(ended).map((task) => {
+    ended.map((task) => {
       const line = joined(' – ', [taskLine(task, wording, false), brief(task.result?.summary ?? '', 160)]);
       return dotted([line, taskAgeText(task, wording)]);
     }),

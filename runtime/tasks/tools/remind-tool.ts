@@ -77,8 +77,8 @@ export const remindTool = defineTool({
 });
 
 function listNotes(context: ToolContext, all = false): string {
-  const found = context.services.scheduler.list({ active: !all }).filter((note) => mayTouch(context, note));
-  const notes = context.reader.schedules(found);
+  const { services, reader } = context;
+  const notes = reader.schedules(services.scheduler.list({ active: !all })).filter((note) => mayTouch(context, note));
   return (
     asLines(notes.map((note) => reminderLine(context, note))) || `No notes or posts${all ? '' : ' that still run'}.`
   );

@@ -22,7 +22,7 @@ export function taskCardView({ services, agent, reader }: ToolContext, task: Sho
   const root = quest ?? task;
   const linesOf = (roomId: string) =>
     messageLines(
-      lineContext(services, agent.id),
+      lineContext(services, agent.id, reader),
       reader.linesOfRoom(services.chats.messages(roomId, { limit: threadLength })),
     ).lines;
   const thread = linesOf(root.id);

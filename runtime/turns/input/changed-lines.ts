@@ -12,7 +12,7 @@ import type { Services } from '../../services.ts';
 import { type ContextItem, refTarget } from '../ledger/context-item.ts';
 import { readEntry } from '../ledger/read-entry.ts';
 import { headerOf } from '../ledger/record/input-pieces.ts';
-import { saidToTurn } from '../reader/turn-reader.ts';
+import { saidToTurn, TurnReader } from '../reader/turn-reader.ts';
 import type { Turn } from '../run/turn.ts';
 import { belongToTurn, speakersOf } from './speakers.ts';
 
@@ -75,9 +75,11 @@ export function changedLineText(
   const agentId = work.agent.id;
   const note = noteOfChange(services, line);
   if (!note || !belongToTurn(services, runId, speakersOf(services, agentId, [line]))) return '';
-  return messageLines({ ...lineContext(services, agentId), isApart: () => isApart }, saidToTurn([note])).lines.join(
-    '\n',
-  );
+  const context = {
+    ...lineContext(services, agentId, new TurnReader(services, agentId, runId)),
+    isApart: () => isApart,
+  };
+  return messageLines(context, saidToTurn([note])).lines.join('\n');
 }
 
 function noteOfChange({ chats }: Services, { id, conversationId }: Message): Message | undefined {

@@ -34,7 +34,7 @@ export function myChatsSection(services: Services, reader: TurnReader, currentCh
   const others = chats.filter(({ id }) => !news.has(id)).slice(0, maxChats - news.size);
   const shown = new Set([...news.keys(), ...others.map(({ id }) => id)]);
   const ids = chats.flatMap(({ id }) => (shown.has(id) ? id : []));
-  const found = lookUp(services, () => services.chats.summaries(ids)) ?? [];
+  const found = lookUp(services, () => reader.chats(services.chats.summaries(ids))) ?? [];
   const lines = reader
     .chats(found)
     .map((chat) =>

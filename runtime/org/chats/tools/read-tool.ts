@@ -58,7 +58,7 @@ export const readChatTool = defineTool({
     const kept = found.filter((line) => reader.isKeptHome(line)).length;
     const recent = start === undefined && beforeSeq === undefined ? withinWindow(page) : page;
     const forward = start !== undefined && beforeSeq === undefined;
-    const as = lineContext(services, context.agent.id);
+    const as = lineContext(services, context.agent.id, reader);
     const lines = recent.flatMap((message) => lineWithFiles(as, message) || []);
     const shown = forward ? fitToBudget(lines) : fitToBudget(lines.toReversed()).reverse();
     const left = lines.length - shown.length;
@@ -83,7 +83,8 @@ function wholeMessage(context: ToolContext, chatId: string, seq: number): ToolCa
   const { services, agent, reader } = context;
   const message = messageAt(services, chatId, seq);
   if (message && reader.isKeptHome(message)) return textResult(`Message #${seq} is left out: ${nearbyOnly}.`);
-  const text = message && reader.seesLine(message) && lineWithFiles(lineContext(services, agent.id), message, true);
+  const text =
+    message && reader.seesLine(message) && lineWithFiles(lineContext(services, agent.id, reader), message, true);
   return text ? keepWhole(textResult(text)) : textResult(`No message #${seq} in this chat.`);
 }
 

@@ -31,7 +31,7 @@ export const searchChatsTool = defineTool({
   run({ query, chatId, limit = 10 }, context) {
     const { services, agent, reader } = context;
     const conversationId = chatId ? requireToolChat(context, chatId) : undefined;
-    const as = lineContext(services, agent.id);
+    const as = lineContext(services, agent.id, reader);
     const found = services.chats.search(query, {
       conversationId,
       memberId: agent.id,
