@@ -65,6 +65,11 @@ test('a paid model in the cloud gets no word of an agent whose model is at home,
   const looksUp = [
     { tool: 'memory.browse', args: { folder: 'company' } },
     { tool: 'knowledge.find', args: { query: 'person moves' } },
+    { tool: 'tasks.list', args: { who: 'all' } },
+    { tool: 'tasks.list', args: { search: 'book the flight' } },
+    { tool: 'tasks.add', args: { title: 'Book the flight', for: 'me', quest: 'none' } },
+    { tool: 'agents.log', args: { agentId } },
+    { tool: 'files.read', args: { path: join(runtime.data, 'agents', agentId, 'last-run.md') } },
   ];
   cloud.respond = ({ raw }) => (isLook(raw) ? '{}' : (looksUp.shift() ?? 'I do not know.'));
   const room = await page.call('chats.create', { title: 'Trips', agentIds: [cleo.id] });

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
@@ -92,6 +92,23 @@ test('such work waits for its model, holds up nothing else, and leaves home afte
   callMethod(services, 'models.letOther', { agentId: ben });
   const freed = await next();
   expect([freed.model, freed.text]).toEqual(['cloud', expect.stringContaining('homeqremind')]);
+});
+
+test('an agent at home asks before it hands work to one that works elsewhere', async () => {
+  const company = await withHomeAndCloud();
+  const { services, mara, ben, chat, say, turnIn } = company;
+  services.agents.update(ben, { modelPolicy: { pin: 'compatible:llama' } });
+  const room = chat([ben]);
+  say(room, 'I have gout.');
+  const { runId } = await turnIn(room);
+  const tools = toolsOf(services, ben, { runId, conversationId: room });
+  const given = tools('tasks.add', { title: 'Find a doctor for gout', for: mara, quest: 'none' });
+  await vi.waitFor(() => expect(services.security.requests()).toHaveLength(1));
+  const [request] = services.security.requests();
+  expect(JSON.stringify(request)).toContain('hand this on to Mara');
+  services.security.answer(request!.id, 'decline');
+  expect((await given).isError).toBe(true);
+  expect(services.tasks.list({})).toEqual([]);
 });
 
 test('an agent that the owner moves from home to the cloud takes its work along', async () => {
