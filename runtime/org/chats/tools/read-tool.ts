@@ -20,7 +20,7 @@ import { firstAtOrAfter, messageAt } from './find-message.ts';
 
 const windowDays = 2;
 const budgetChars = 12_000;
-const nearbyOnly = 'said to a model on this PC or in its network alone, and I run on another now';
+const nearbyOnly = 'said to a model on this PC or in its network alone, and what I read may go on to another';
 
 export const readChatTool = defineTool({
   name: 'chat.read',
