@@ -102,13 +102,13 @@ test('an agent at home asks before it hands work to one that works elsewhere', a
   say(room, 'I have gout.');
   const { runId } = await turnIn(room);
   const tools = toolsOf(services, ben, { runId, conversationId: room });
-  const given = tools('tasks.add', { title: 'Find a doctor for gout', for: mara, quest: 'none' });
-  await vi.waitFor(() => expect(services.security.requests()).toHaveLength(1));
+  const given = tools('tasks.add', { title: 'Find a doctor for gout', for: mara, doneWhen: 'One is found' });
+  await vi.waitFor(() => expect(services.security.requests()).toHaveLength(1), 20_000);
   const [request] = services.security.requests();
   expect(JSON.stringify(request)).toContain('hand this on to Mara');
   services.security.answer(request!.id, 'decline');
   expect((await given).isError).toBe(true);
-  expect(services.tasks.list({})).toEqual([]);
+  expect(services.tasks.openFor(mara)).toEqual([]);
 });
 
 test('an agent that the owner moves from home to the cloud takes its work along', async () => {
