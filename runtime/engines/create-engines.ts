@@ -1,3 +1,5 @@
+import { maskKeys } from '../models/accounts/keys/mask-keys.ts';
+import { refusalOfModel } from '../models/http/refused-model.ts';
 import { modelFetch } from '../net/outgoing/model-fetch.ts';
 import type { Services } from '../services.ts';
 import { AcpEngine } from './acp/acp-engine.ts';
@@ -16,6 +18,10 @@ export function createEngines(services: Services, { fake }: { fake: boolean }): 
     apiKey: async ({ id }) => services.accounts.apiKey(id),
     fetch: modelFetch(outside),
     clock,
+    refused({ account, model }, error) {
+      const why = maskKeys(services, refusalOfModel(error) ?? error.message);
+      services.catalog.refuse(account, model, why, error.retryAfterMs);
+    },
   };
   const factories = {
     codex: () => createCodexEngine(services),

@@ -61,7 +61,7 @@ test.each<[number, unknown, Record<string, string>, object]>([
   ],
 ])('status %i with %j and %j', async (status, body, headers, error) => {
   const response = new Response(JSON.stringify(body), { status, headers });
-  expect(await errorFromResponse(response, undefined, now)).toMatchObject(error);
+  expect(await errorFromResponse(response, { now })).toMatchObject(error);
 });
 
 test.each<[unknown, object]>([
@@ -71,12 +71,12 @@ test.each<[unknown, object]>([
   [{ object: 'error', code: 'insufficient_quota' }, { retryAfterMs: dayMs }],
   [{ error: 'Something.' }, { message: 'The model could not complete this turn.' }],
 ])('the error %j within an answer', (data, error) => {
-  expect(errorInAnswer(data, undefined, now)).toMatchObject(error);
+  expect(errorInAnswer(data, { now })).toMatchObject(error);
 });
 
 test('an endless error body is read only at its start', async () => {
   const body = new ReadableStream({ pull: (controller) => controller.enqueue(new Uint8Array(1000)) });
-  expect((await errorFromResponse(new Response(body, { status: 500 }), 'vllm')).code).toBe('internal');
+  expect((await errorFromResponse(new Response(body, { status: 500 }), { kind: 'vllm' })).code).toBe('internal');
 });
 
 test.each<[LocalServerKind, unknown, string]>([
