@@ -1,5 +1,3 @@
-import { maskKeys } from '../models/accounts/keys/mask-keys.ts';
-import { refusalOfModel } from '../models/http/refused-model.ts';
 import { modelFetch } from '../net/outgoing/model-fetch.ts';
 import type { Services } from '../services.ts';
 import { AcpEngine } from './acp/acp-engine.ts';
@@ -18,10 +16,7 @@ export function createEngines(services: Services, { fake }: { fake: boolean }): 
     apiKey: async ({ id }) => services.accounts.apiKey(id),
     fetch: modelFetch(outside),
     clock,
-    refused({ account, model }, error) {
-      const why = maskKeys(services, refusalOfModel(error) ?? error.message);
-      services.catalog.refuse(account, model, why, error.retryAfterMs);
-    },
+    failed: ({ account, model }, error) => services.catalog.hearRefusal(account, model, error),
   };
   const factories = {
     codex: () => createCodexEngine(services),

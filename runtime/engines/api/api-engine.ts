@@ -10,7 +10,6 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { accountHeaders } from '../../models/http/account-headers.ts';
 import { discardBody, readModelJson } from '../../models/http/read-body.ts';
-import { refusalOfModel } from '../../models/http/refused-model.ts';
 import { statusError } from '../../models/http/status-error.ts';
 import type { ModelFetch } from '../../net/outgoing/stream-fetch.ts';
 import type { AccountCheck, Engine, EngineId, ListedModel, SteerHaste } from '../contract/engine.ts';
@@ -32,8 +31,8 @@ export interface ApiEngineOptions {
   apiKey(account: Account): Promise<string | undefined>;
   fetch: ModelFetch;
   clock: Clock;
-  /** Hears of every model that an account's service refuses, whatever it was asked for. */
-  refused(request: Pick<EngineRequest, 'account' | 'model'>, error: ErrorData): void;
+  /** Hears of every failure, whatever the model was asked for. */
+  failed(request: Pick<EngineRequest, 'account' | 'model'>, error: ErrorData): void;
 }
 
 export type ListingEntry = JsonObject & { id: string };
@@ -70,7 +69,7 @@ export abstract class ApiEngine implements Engine {
       const result = await loop.run(() => this.startConversation(asked, connection));
       // An attempt that was given up may end after the next attempt of its run has begun.
       if (this.#running.get(runId) === loop) this.#running.delete(runId);
-      if (result.error && refusalOfModel(result.error)) this.options.refused(request, result.error);
+      if (result.error) this.options.failed(request, result.error);
       return result;
     });
   }

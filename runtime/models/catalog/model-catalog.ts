@@ -1,12 +1,15 @@
 import { Held } from '../../../common/held.ts';
+import { asNumber, asObject } from '../../../common/json.ts';
 import { accountReady } from '../../../common/models/accounts/blocked.ts';
 import { isCliProvider, isLocalAccount } from '../../../common/models/providers.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
-import { guardedAsync } from '../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { keyTwins } from '../accounts/keys/key-twins.ts';
+import { maskKeys } from '../accounts/keys/mask-keys.ts';
+import { refusalOfModel } from '../http/refused-model.ts';
 import { AccountListings } from './account-listings.ts';
 import { buildCatalog } from './build-catalog.ts';
 import { CatalogIndex } from './catalog-index.ts';
@@ -108,11 +111,17 @@ export class ModelCatalog {
     return this.#looks[which].get();
   }
 
-  /** A service has refused to run the model for that account, though its list offers it. */
-  refuse(account: Account, model: string, why: string, forMs?: number): void {
-    if (this.#stopper.signal.aborted) return;
+  /**
+   * Whoever calls a model tells its failures here. Where the account's service refuses the model, though its list offers
+   * it, the account is left out for that model alone, and the list read anew.
+   */
+  hearRefusal(account: Account, model: string, failure: unknown): void {
+    const { details, retryAfterMs } = asObject(failure);
+    const refusal = refusalOfModel({ details: asObject(details) });
+    if (!refusal || this.#stopper.signal.aborted) return;
+    const why = maskKeys(this.services, refusal);
     for (const refused of [account, ...keyTwins(this.services, account)]) {
-      this.#refused.add(refused, model, why, forMs);
+      this.#refused.add(refused, model, why, asNumber(retryAfterMs));
       this.#collect().accountIds.add(refused.id);
     }
     this.services.log.info('model refused', { account: account.id, model, why });
@@ -121,8 +130,8 @@ export class ModelCatalog {
   }
 
   /** The person asks for it again: what was refused may be allowed by now. */
-  askAgain(): void {
-    if (this.#refused.forget()) this.#rebuild();
+  askAgain(accountId?: string): void {
+    if (this.#refused.forget(accountId)) this.#rebuild();
   }
 
   /** Lists every account anew; unless forced, at most every ten minutes. Never fails. */
@@ -218,7 +227,8 @@ export class ModelCatalog {
     clearTimeout(this.#asking);
     const { nextEnd } = this.#refused;
     if (nextEnd === undefined) return;
-    this.#asking = setTimeout(() => this.#rebuild(), nextEnd - this.services.clock.now()).unref();
+    const rebuild = () => guarded(this.services.log, 'catalog rebuild failed', () => this.#rebuild());
+    this.#asking = setTimeout(rebuild, nextEnd - this.services.clock.now()).unref();
   }
 
   async #refreshFeeds(): Promise<void> {

@@ -2,7 +2,7 @@ import { clamp } from '../../../common/clamp.ts';
 import type { ErrorData } from '../../../common/errors.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import type { ProviderError } from './provider-error.ts';
-import { cannotLoad, noSuchModel, refusedModel } from './refused-model.ts';
+import { cannotLoad, noSuchModel, notForThisKey, refusedModel } from './refused-model.ts';
 import { creditUsedUpError } from './status-error.ts';
 
 /** A server of the person's own: what it said may be shown, where it said anything. */
@@ -108,11 +108,9 @@ const refusals: [RegExp, (match: RegExpExecArray, told: Told) => ErrorData][] = 
   [
     noSuchModel,
     (_, { own }) =>
-      refusedModel(
-        own
-          ? 'its server no longer has it. Download or load it there, or choose another model'
-          : 'its provider does not offer it to this key. Allow it there, or choose another model',
-      ),
+      own
+        ? refusedModel('its server no longer has it. Download or load it there, or choose another model')
+        : notForThisKey(),
   ],
 ];
 

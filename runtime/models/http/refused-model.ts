@@ -29,6 +29,11 @@ export function refusedModel(why: string, retryAfterMs?: number): ErrorData {
   return dropUndefined({ code: 'bad_request', message, retryAfterMs, details: { refused: why } });
 }
 
+/** The provider has no such model, or has it for others. */
+export function notForThisKey(): ErrorData {
+  return refusedModel('its provider does not offer it to this key. Allow it there, or choose another model');
+}
+
 /** Why, where the failure is one of the model on that account. */
 export function refusalOfModel(error: Pick<ErrorData, 'details'> | undefined): string | undefined {
   return asText(error?.details?.refused) || undefined;
