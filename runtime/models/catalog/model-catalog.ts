@@ -129,8 +129,9 @@ export class ModelCatalog {
     void this.flush();
   }
 
-  /** The person asks for it again: what was refused may be allowed by now. */
+  /** The person asks for it again: what was refused may be allowed by now, and what was gone be back. */
   askAgain(accountId?: string): void {
+    for (const look of Object.values(this.#looks)) look.end();
     if (this.#refused.forget(accountId)) this.#rebuild();
   }
 

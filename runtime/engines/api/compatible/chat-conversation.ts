@@ -150,7 +150,9 @@ export class ChatConversation implements ApiConversation {
     try {
       return await this.#post({ ...body, model });
     } catch (thrown) {
-      if (!mayRepeat || model === request.model || modelErrorData(thrown)?.code !== 'bad_request') throw thrown;
+      const { code, retryAfterMs } = modelErrorData(thrown) ?? {};
+      const mayBeGone = code === 'bad_request' && retryAfterMs === undefined;
+      if (!mayRepeat || model === request.model || !mayBeGone) throw thrown;
       this.#sizer.forget(connection, model);
       return this.#postToSizedModel(body, false);
     }

@@ -31,7 +31,7 @@ export function setChatModel(settings: ChatSettings, agentId: string, modelId?: 
 
 export function modelDetail({ source, id, available, refused }: CatalogModel): string {
   const why = refused ? 'Refused by its service' : 'Unavailable';
-  return presentTexts([source, id, !available && why]).join(' · ');
+  return presentTexts([!available && why, source, id]).join(' · ');
 }
 
 /** Older versions are found only by a search, and stand last. */
