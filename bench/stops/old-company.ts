@@ -22,6 +22,7 @@ export async function fillOldCompany(services: Services): Promise<OldCompany> {
   const { db, clock, chats, paths, secrets } = services;
   const company = fillBigCompany(db, { agents: 200, chats: 1000, messages: 100_000, tasks: 10_000 }, clock.now());
   fillJournal(db, company.agents, clock.now());
+  fillContexts(db, clock.now());
   writeNotes(paths.data, 10_000);
   const values = Array.from(
     { length: secretCount },
@@ -52,4 +53,15 @@ export function fillJournal(db: Database, agents: string[], now: number): void {
       { count: size.runs * size.itemsOfEach, each: size.itemsOfEach, bytes: size.itemBytes, now: size.now },
     );
   });
+}
+
+/** Every step stands in its agent's context, folded long ago. */
+function fillContexts(db: Database, now: number): void {
+  db.run(
+    `INSERT INTO context_items (agent_id, conversation_id, item_id, kind, run_id, "order", created_at, tokens, bytes, title, state, applied, ref)
+     SELECT agent_id, 'main', 't' || place, 'tool', run_id, place, :now, 400, 800, 'files.read', 'hidden', 'hidden', 'item:' || id
+     FROM (SELECT i.id, i.run_id, r.agent_id, row_number() OVER (PARTITION BY r.agent_id ORDER BY r.id, i.seq) AS place
+       FROM run_items i JOIN runs r ON r.id = i.run_id WHERE i.id LIKE 'item_old%')`,
+    { now },
+  );
 }
