@@ -66,7 +66,8 @@ export const scenes: Record<string, Scene> = {
     await say(call('agents.split', { goal: 'All', parts }), ...manySteps(2000), last, last);
   },
   'the person forgets a note': async ({ page, data }) => {
-    const text = '---\ntitle: Spare key\n---\nThe neighbour Zebulon keeps the spare key beside the quokka in the garden.\n';
+    const text =
+      '---\ntitle: Spare key\n---\nThe neighbour Zebulon keeps the spare key beside the quokka in the garden.\n';
     writeFileSync(join(data, 'memory', 'company', 'spare-key.md'), text);
     await page.call('knowledge.forget', { id: 'company:spare-key.md', confirm: true });
   },

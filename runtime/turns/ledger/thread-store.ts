@@ -112,6 +112,25 @@ export class ThreadStore {
     return this.#select(`${condition} AND ${within}`, { key: `${this.#key}|`, text, from, to });
   }
 
+  /**
+   * From a place on, oldest first, with all that is stored of each item's text. Without a text, only reading the item
+   * tells it: the rest is in a file or beside it in the journal.
+   */
+  storedTexts(after: number, limit: number): { item: ContextItem; text?: string }[] {
+    const sql = `SELECT c.*, concat_ws(char(10), c.condensed, w.value, i.data, made.data) AS text,
+        w.value ->> '$.text' IS NOT NULL OR (ref LIKE 'item:%' AND CASE i.kind
+          WHEN 'tool_call' THEN FALSE
+          WHEN 'tool_result' THEN made.id IS NOT NULL AND NOT instr(i.data, '"outputBlob"')
+          ELSE TRUE END) AS is_whole
+      FROM context_items c
+      LEFT JOIN kv w ON w.ns = '${wordings}' AND w.key = :key || c.item_id
+      LEFT JOIN run_items i ON i.id = substr(c.ref, 6)
+      LEFT JOIN run_items made ON made.id = w.value ->> '$.callItemId'
+      WHERE ${inThread} AND "order" > :after ORDER BY "order" LIMIT +:limit`;
+    const rows = this.services.db.all(sql, { ...this.#scope(), key: `${this.#key}|`, after, limit });
+    return rows.map((row) => ({ item: itemFromRow(row), text: row.is_whole ? String(row.text) : undefined }));
+  }
+
   /** The calls that show or reword other items, from a script too. */
   contextCalls({ from, to }: Places): ContextItem[] {
     const condition = `kind = 'tool' AND EXISTS (
