@@ -1,6 +1,6 @@
 import { newId } from '../../../common/ids.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
-import { inTurns } from '../../../machine/in-turns.ts';
+import { inTurns, type Turns } from '../../../machine/in-turns.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { emptyWriteAheadLog } from '../../storage/log-thread/empty-write-ahead-log.ts';
@@ -56,20 +56,23 @@ function note({ kv, clock }: Services, forgotten: Forgotten): string {
   return key;
 }
 
-/** All but the agents' contexts is done at once. These can be large, and no turn begins before they are done. */
 async function forgetCopies(services: Services, key: string, { versions, copies }: Forgotten): Promise<number> {
   const { ledger, pcs, sync, log, kv, db } = services;
   const isCopy = copyTest(copies);
-  const inContexts = ledger.forget({ isCopy, mayBeCopy: mayBeCopyTest(copies) });
-  guarded(log, "forget: the last turns' files were not removed", () => removeLastTurnFiles(services, isCopy));
-  forgetInCompanions(services, versions, copies);
+  const items = ledger.forget(
+    { isCopy, mayBeCopy: mayBeCopyTest(copies) },
+    (function* () {
+      yield* forgetInCompanions(services, versions, copies);
+      yield* removeLastTurnFiles(services, isCopy);
+    })(),
+  );
   if (versions.length > 0)
     guarded(log, 'forget: not sent to my other PCs', () => pcs.own().length > 0 && sync.ledger.forgets.send(copies));
-  const items = await inContexts;
+  const count = await items;
   if (!db.isOpen) return 0;
-  if (items !== undefined) kv.delete(forgettingNotes, key);
+  if (count !== undefined) kv.delete(forgettingNotes, key);
   emptyWriteAheadLog(services);
-  return items ?? 0;
+  return count ?? 0;
 }
 
 /**
@@ -82,7 +85,7 @@ export async function forgetForAgent(services: Services, path: string): Promise<
   const copies = await knownCopies(services, versions);
   const { removed } = knowledge.memoryForget(path);
   if (removed) {
-    forgetInCompanions(services, versions, copies);
+    await inTurns(forgetInCompanions(services, versions, copies));
     emptyWriteAheadLog(services);
   }
   return removed;
@@ -94,12 +97,11 @@ async function knownCopies({ knowledge }: Services, versions: readonly Knowledge
   return inTurns(copiesOf(versions, others));
 }
 
-function forgetInCompanions(services: Services, versions: KnowledgeItem[], copies: KnownCopies): void {
+function* forgetInCompanions(services: Services, versions: KnowledgeItem[], copies: KnownCopies): Turns<void> {
   const isCopy = copyTest(copies);
+  if (versions.length > 0)
+    yield* forgetThoughts(services, (thought) => isCopy(thought) || isExcerpt(thought, versions, copies));
+  // Last: a companion may have looked at its thoughts meanwhile.
   forgetLinesUntilNow(services, versions[0] ?? { scope: 'global' });
   services.subconscious.forget(isCopy);
-  if (versions.length === 0) return;
-  guarded(services.log, "forget: the companions' thoughts were not cleared", () =>
-    forgetThoughts(services, (thought) => isCopy(thought) || isExcerpt(thought, versions, copies)),
-  );
 }

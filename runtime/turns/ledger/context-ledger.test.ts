@@ -91,5 +91,5 @@ test('what a service wants back with its calls stays with them, but for a secret
 
 function forgetWords({ ledger }: Services, words: string) {
   const holds = (text: string) => text.includes(words);
-  return ledger.forget({ isCopy: holds, mayBeCopy: holds });
+  return ledger.forget({ isCopy: holds, mayBeCopy: holds }, (function* () {})());
 }

@@ -148,10 +148,17 @@ export class ContextLedger {
     });
   }
 
-  /** Drops every item of every agent that holds a copy of the words. Gives their number, and nothing after a failure. */
-  async forget(words: WordsToForget): Promise<number | undefined> {
+  /**
+   * Drops every item of every agent that holds a copy of the words, and carries out what else forgets them: no turn begins
+   * before both are done. Gives the number of items, and nothing after a failure.
+   */
+  forget(words: WordsToForget, beside: Turns<void>): Promise<number | undefined> {
+    const { services } = this;
     this.#noteDeletion();
-    return this.#clear(() => forgetCopies(this.services, words));
+    return this.#clear(function* () {
+      yield* beside;
+      return yield* forgetCopies(services, words);
+    });
   }
 
   /** Drops the copies of a deleted line, those that quote it among them. */

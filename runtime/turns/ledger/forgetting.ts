@@ -31,8 +31,9 @@ export function* forgetCopies(services: Services, { isCopy, mayBeCopy }: WordsTo
     for (let after = 0; ; ) {
       const stored = store.storedTexts(after, itemsAtOnce);
       const found: ContextItem[] = [];
-      for (const { item, text } of stored) {
-        if (text !== undefined && !mayBeCopy(text)) continue;
+      for (const { place, text } of stored) {
+        const item = text === null || mayBeCopy(text) ? store.at(place) : undefined;
+        if (!item) continue;
         if (holds(services, store, item, isCopy)) found.push(item);
         yield;
       }
@@ -41,7 +42,7 @@ export function* forgetCopies(services: Services, { isCopy, mayBeCopy }: WordsTo
       count += found.filter((item) => !isLive(item)).length;
       yield;
       if (stored.length < itemsAtOnce) break;
-      after = stored.at(-1)?.item.order ?? after;
+      after = stored.at(-1)?.place ?? after;
     }
   }
   return count;

@@ -113,22 +113,25 @@ export class ThreadStore {
   }
 
   /**
-   * From a place on, oldest first, with all that is stored of each item's text. Without a text, only reading the item
-   * tells it: the rest is in a file or beside it in the journal.
+   * From a place on, oldest first: all that is stored of each item's text. Without a text, only reading the item tells it,
+   * for the rest is in a file or elsewhere in the journal.
    */
-  storedTexts(after: number, limit: number): { item: ContextItem; text?: string }[] {
-    const sql = `SELECT c.*, concat_ws(char(10), c.condensed, w.value, i.data, made.data) AS text,
-        w.value ->> '$.text' IS NOT NULL OR (ref LIKE 'item:%' AND CASE i.kind
-          WHEN 'tool_call' THEN FALSE
-          WHEN 'tool_result' THEN made.id IS NOT NULL AND NOT instr(i.data, '"outputBlob"')
-          ELSE TRUE END) AS is_whole
+  storedTexts(after: number, limit: number): { place: number; text: string | null }[] {
+    const sql = `SELECT "order" AS place, CASE
+        WHEN w.value ->> '$.text' IS NOT NULL THEN concat_ws(char(10), condensed, w.value)
+        WHEN ref NOT LIKE 'item:%' OR i.kind = 'tool_call' THEN NULL
+        WHEN i.kind = 'tool_result' AND (made.id IS NULL OR instr(i.data, '"outputBlob"')) THEN NULL
+        ELSE concat_ws(char(10), condensed, w.value, made.data, i.data) END AS text
       FROM context_items c
       LEFT JOIN kv w ON w.ns = '${wordings}' AND w.key = :key || c.item_id
       LEFT JOIN run_items i ON i.id = substr(c.ref, 6)
       LEFT JOIN run_items made ON made.id = w.value ->> '$.callItemId'
       WHERE ${inThread} AND "order" > :after ORDER BY "order" LIMIT +:limit`;
-    const rows = this.services.db.all(sql, { ...this.#scope(), key: `${this.#key}|`, after, limit });
-    return rows.map((row) => ({ item: itemFromRow(row), text: row.is_whole ? String(row.text) : undefined }));
+    return this.services.db.all(sql, { ...this.#scope(), key: `${this.#key}|`, after, limit });
+  }
+
+  at(place: number): ContextItem | undefined {
+    return this.#select('"order" = :place', { place })[0];
   }
 
   /** The calls that show or reword other items, from a script too. */
@@ -304,8 +307,8 @@ export class ThreadStore {
     return this.#lastPlace() + 1;
   }
 
-  isFree(order: number): boolean {
-    return this.#select('"order" = :order', { order }).length === 0;
+  isFree(place: number): boolean {
+    return this.at(place) === undefined;
   }
 
   /** Leaves its place and id to a row that came from another PC. */
