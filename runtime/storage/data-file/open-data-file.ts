@@ -129,6 +129,7 @@ function copyFirst(db: Database, from: number, { file, dataDir, version, now, lo
     const { id, schema } = makePreUpgradeCopy(db, { dataDir, file, version, from, now });
     log.info('pre-update copy ready', { id, schema, to: currentSchema });
   } catch (cause) {
+    if (cause instanceof UpgradeError) throw cause;
     refuseKnown(cause, file, from);
     const message = `The safety copy before the update could not be made: ${reasonOf(cause)}`;
     throw new UpgradeError('backup_failed', message, { dataSchema: from, cause });
