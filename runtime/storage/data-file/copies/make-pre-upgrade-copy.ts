@@ -28,7 +28,7 @@ interface CopyOptions {
  * hold half-upgraded data.
  */
 export function makePreUpgradeCopy(db: Database, options: CopyOptions): DataCopy {
-  const { dataDir, file, version, from, now = Date.now, keep = 2 } = options;
+  const { dataDir, version, from, now = Date.now, keep = 2 } = options;
   const folder = copiesDir(dataDir);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const id = `${version.replace(/[^\w.-]/g, '_').slice(0, 40) || 'unknown'}-s${from}`;
