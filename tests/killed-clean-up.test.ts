@@ -1,11 +1,11 @@
-import { statSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { statSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { dayMs } from '../common/time/durations.ts';
 import { databaseFile } from '../runtime/storage/data-paths.ts';
 import type { Database } from '../runtime/storage/database.ts';
 import { firstChat } from './page/chat-page.ts';
+import { writeFiles } from './support/folder-files.ts';
 import { launchRuntime } from './support/runtime.ts';
 
 const steps = 15_000;
@@ -59,7 +59,7 @@ test('what a kill cuts off is carried on: forgetting a note, deleting old steps,
   runtime = await launchRuntime({ data });
 
   const known = () => number("SELECT count(*) FROM kv WHERE instr(value, 'Zebulon')");
-  writeFileSync(join(data, 'memory/company/key.md'), `---\ntitle: Spare key\n---\n${said}.\n`);
+  writeFiles(data, { 'memory/company/key.md': `---\ntitle: Spare key\n---\n${said}.\n` });
   const forgetting = runtime.call('knowledge.forget', { id: 'company:key.md', confirm: true }).catch(() => 'killed');
   await until(() => number("SELECT count(*) FROM kv WHERE ns = 'memory.forgetting'") > 0);
   await runtime.stop('SIGKILL');
@@ -83,5 +83,5 @@ test('what a kill cuts off is carried on: forgetting a note, deleting old steps,
   await workOn();
   await expect.poll(() => number('PRAGMA freelist_count'), { timeout: 60_000 }).toBeLessThanOrEqual(2100);
   expect(runtime.withData((db) => db.get('PRAGMA integrity_check'))).toEqual({ integrity_check: 'ok' });
-  expect(size()).toBeLessThan(full / 2);
+  await expect.poll(size, { timeout: 20_000 }).toBeLessThan(full / 2);
 });

@@ -19,6 +19,8 @@ export async function giveBackSpace(db: Database): Promise<void> {
     if (freeDiskBytes(dirname(db.raw.name)) < leastFreeBytes) return;
     db.exec(`PRAGMA incremental_vacuum(${pagesAtOnce})`);
     await sleep(restMs, undefined, { ref: false });
+    // The file gets shorter once all of the log was copied into it.
+    if (db.isOpen && freePages(db) <= keptPages) db.raw.pragma('wal_checkpoint(PASSIVE)');
   }
 }
 
