@@ -1,7 +1,7 @@
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { RunItem } from '../../../common/records/run.ts';
-import { inTurns, type Turns } from '../../../machine/in-turns.ts';
+import { atOnce, inTurns, type Turns } from '../../../machine/in-turns.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { threadOfTurn } from '../../visibility/colleague-turn.ts';
@@ -55,14 +55,18 @@ export class ContextLedger {
 
   /** All of them, the hidden ones too. A turn reads `entries` instead, whose cost does not grow with age. */
   items(agentId: string, thread: string): ContextItem[] {
+    return atOnce(this.itemsInTurns(agentId, thread));
+  }
+
+  *itemsInTurns(agentId: string, thread: string): Turns<ContextItem[]> {
     const { secrets } = this.services;
-    return this.store(agentId, thread)
-      .all()
-      .map((item) => ({
-        ...item,
-        title: secrets.redact(item.title),
-        condensed: item.condensed && secrets.redact(item.condensed),
-      }));
+    const items: ContextItem[] = [];
+    for (const item of this.store(agentId, thread).all()) {
+      const condensed = item.condensed && secrets.redact(item.condensed);
+      items.push({ ...item, title: secrets.redact(item.title), condensed });
+      yield;
+    }
+    return items;
   }
 
   /** What the context is to hold now. The texts are masked on their way into an engine. */
