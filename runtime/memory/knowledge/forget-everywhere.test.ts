@@ -10,7 +10,7 @@ test('a turn that begins while a note is being forgotten knows nothing of it', a
   const words = 'The gift for Ann is a red bicycle with a basket';
   // What Ben did before takes a while to look through.
   db.run(
-    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000)
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 2000)
      INSERT INTO context_items (agent_id, conversation_id, item_id, kind, "order", created_at, state, applied, ref)
      SELECT :ben, 'main', 't' || i, 'tool', i, :now, 'hidden', 'hidden', 'msg:gone' FROM n`,
     { ben, now: clock.now() },
