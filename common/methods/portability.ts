@@ -26,5 +26,8 @@ export const portabilityMethods = {
         ),
     },
   ),
+  'system.deleteReplaced': method().takesOnly('Deletes the data that a restore has replaced.', {
+    path: path.about('The absolute path of a before-restore folder of the company.'),
+  }),
   'system.cancelRestore': method().takesOnly('Gives up the restore that waits for a restart.'),
 };

@@ -24,6 +24,8 @@ export interface RestoreStatus {
   };
   /** What the newest restore replaced, which can be restored itself. */
   kept?: { path: string; at: number };
+  /** What all restores replaced and is still there, the newest first. */
+  replaced: { path: string; at: number; bytes: number }[];
   /** Those in the company's own folder for them, the newest first. */
   backups: CompanyBackup[];
   canRestart: boolean;

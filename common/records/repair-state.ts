@@ -14,6 +14,12 @@ export type RepairCode =
   | 'keyring_unavailable'
   | 'keyring_locked';
 
+/** In bytes. */
+export interface DiskRoom {
+  needed: number;
+  free: number;
+}
+
 export interface RepairProblem {
   code: RepairCode;
   /** The app's version that did not start. */
@@ -25,6 +31,8 @@ export interface RepairProblem {
   attempts?: number;
   dataSchema?: number;
   appSchema?: number;
+  /** Of a disk that is too full for the copy before an update. */
+  room?: DiskRoom;
   /** The data still lies in the folder of the app's former name. */
   legacyFolder?: true;
   /** This PC's key is gone for good, and the company can open with a new one. */

@@ -32,7 +32,7 @@ import { backUp, contentOf, withDatabase, writtenCompany } from './company.test-
 import { companyBackups } from './company-backups.ts';
 import { copyTree } from './copy/copy-tree.ts';
 import { applyStagedRestore } from './restore/apply-staged-restore.ts';
-import { keptCopy } from './restore/kept-copy.ts';
+import { deleteSpareCopies, keptCopy } from './restore/kept-copy.ts';
 import { stageRestore } from './restore/restore-marker.ts';
 import { writeBackup } from './write-backup.ts';
 
@@ -213,6 +213,13 @@ describe('a restore', () => {
     stageRestore(paths.data, back.path, 2);
     await applyStagedRestore(paths, memoryLog());
     expect(contentOf(paths)).toEqual({ ...later, 'agents/1.1.2/inner': '-> notes' });
+
+    // It was put back, so a backup has it.
+    const newest = keptCopy(paths.data)!.path;
+    writeFiles(paths.data, { 'deleted.part/before-restore-1/ostrel.db': 'x' });
+    await deleteSpareCopies(paths.data);
+    const left = readdirSync(paths.data).filter((name) => /^(before|deleted)/.test(name));
+    expect([newest === kept, left]).toEqual([false, [basename(newest)]]);
   });
 
   test('takes the last backup for the newest, also after one from while the clock was ahead', async () => {
@@ -230,6 +237,9 @@ describe('a restore', () => {
       stageRestore(paths.data, path, 1);
       await applyStagedRestore(paths, log, { now: at });
     }
+    // Nothing else has what was done before the first of the two restores.
+    await deleteSpareCopies(paths.data);
+    expect(readdirSync(paths.data).filter((name) => name.startsWith('before-'))).toHaveLength(2);
     const kept = { data: keptCopy(paths.data)!.path };
     expect(withDatabase(kept, (db) => db.get("SELECT value FROM kv WHERE ns = 'test'")?.value)).toBe(String(now));
   });

@@ -1,4 +1,3 @@
-import { statSync } from 'node:fs';
 import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { damagedText } from '../../common/error-data.ts';
@@ -19,6 +18,7 @@ import { innerLinkText } from './copy/link-text.ts';
 import { copyDatabase } from './database-program.ts';
 import { newBackupFolder } from './new-backup-folder.ts';
 import { agentSkills, backupEntries, companyEntries, placeOf } from './places.ts';
+import { endOf } from './restore/kept-copy.ts';
 
 interface BackupSource {
   paths: DataPaths;
@@ -77,7 +77,7 @@ function madeAt({ data }: DataPaths, now: number): Made {
 
 /** What a restore replaced ends where the company was closed for it, and not with this copy. */
 function keptAt(kept: string, now: number): Made {
-  return { createdAt: Math.min(now, Math.floor(statSync(databaseFile({ data: kept })).mtimeMs)) };
+  return { createdAt: Math.min(now, endOf(kept)) };
 }
 
 function failureOf(cause: unknown): OstrelError {
