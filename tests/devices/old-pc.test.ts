@@ -26,11 +26,15 @@ const lacking = (pc: RuntimeProcess, ids: string[]) =>
 
 test('a new PC has the photos of the old one before that is removed, though it was killed in between', async () => {
   const [old, bought] = (await pcsOfOneNetwork(['Dana', 'New'])) as [RuntimeProcess, RuntimeProcess];
-  process.stderr.write(`begin ${performance.now()}\n`);const photos = await sendPhotos(old, 60); process.stderr.write(`sent ${performance.now()}\n`);
-  await joinAs('owner', old, bought, 'New');process.stderr.write(`joined ${performance.now()}\n`);
+  process.stderr.write(`begin ${performance.now()}\n`);
+  const photos = await sendPhotos(old, 60);
+  process.stderr.write(`sent ${performance.now()}\n`);
+  await joinAs('owner', old, bought, 'New');
+  process.stderr.write(`joined ${performance.now()}\n`);
   await expect.poll(() => lacking(bought, photos).length, { interval: 5, timeout: 30_000 }).toBeLessThan(60);
   await bought.stop('SIGKILL');
   process.stderr.write(`left ${lacking(bought, photos).length} ${performance.now()}\n`);
   const again = await launchRuntime({ data: bought.data, env: bought.env, peer: 'lan' });
-  await expect.poll(() => lacking(again, photos).length, { timeout: 30_000 }).toBe(0);process.stderr.write(`all ${performance.now()}\n`);
+  await expect.poll(() => lacking(again, photos).length, { timeout: 30_000 }).toBe(0);
+  process.stderr.write(`all ${performance.now()}\n`);
 });

@@ -1,14 +1,16 @@
 import { useState } from 'preact/hooks';
-import type { CompanyBackup } from '../../../../common/records/repair-state.ts';
+import type { BackupMade, CompanyBackup } from '../../../../common/records/company-backup.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { shortTime } from '../../controls/time-texts.ts';
+import { withoutText } from '../../data/files/photos-and-files.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canPickFolder, pickFolder } from './folder-choice.ts';
 import { openPcPath } from './open-pc-path.ts';
 
+const running = 'Backing up, with the photos and files that your other PCs have';
 const contents =
   'A restorable snapshot with encrypted secrets and agents’ website logins, but no AI sign-ins and no files from the agents’ workspace; keep it private';
 
@@ -18,7 +20,7 @@ interface BackupRowProps {
 }
 
 export function BackupRow({ newest, onSaved }: BackupRowProps) {
-  const [saved, setSaved] = useState<{ path: string; bytes: number; leftOut: string; at: number }>();
+  const [saved, setSaved] = useState<BackupMade & { at: number }>();
   const [busy, run] = useBusyAction();
 
   const shown = saved?.path ?? newest?.path;
@@ -36,11 +38,13 @@ export function BackupRow({ newest, onSaved }: BackupRowProps) {
     <SettingsRow
       label="Back up"
       hint={
-        saved
-          ? `Saved ${shortTime(saved.at)} · ${byteSizeText(saved.bytes)} · without the agents’ files in ${saved.leftOut}`
-          : newest
-            ? `Last backup ${shortTime(newest.createdAt)} · ${contents}`
-            : contents
+        busy
+          ? running
+          : saved
+            ? `Saved ${shortTime(saved.at)} · ${byteSizeText(saved.bytes)} · ${lacksText(saved)}without the agents’ files in ${saved.leftOut}`
+            : newest
+              ? `Last backup ${shortTime(newest.createdAt)} · ${lacksText(newest)}${contents}`
+              : contents
       }
     >
       <Button variant="ghost" disabled={!shown} onClick={() => shown && openPcPath(shown)}>
@@ -56,4 +60,8 @@ export function BackupRow({ newest, onSaved }: BackupRowProps) {
       </Button>
     </SettingsRow>
   );
+}
+
+function lacksText({ lacks }: Pick<CompanyBackup, 'lacks'>): string {
+  return lacks ? `${withoutText(lacks)} · ` : '';
 }

@@ -73,14 +73,19 @@ export class FilesElsewhere {
     });
   }
 
+  /** What one of these PCs has. */
+  on(pcIds: readonly string[]): string[] {
+    return this.#rowsOn(pcIds).map(({ id }) => id);
+  }
+
   /** Those to fetch now that one of these PCs has, the newest first. */
   due(pcIds: readonly string[], limit: number): string[] {
-    return this.#on(pcIds, { now: this.services.clock.now(), limit }).map(({ id }) => id);
+    return this.#rowsOn(pcIds, { now: this.services.clock.now(), limit }).map(({ id }) => id);
   }
 
   /** When the next one is due. */
   nextAt(pcIds: readonly string[]): number | undefined {
-    const times = this.#on(pcIds).map(({ at }) => at);
+    const times = this.#rowsOn(pcIds).map(({ at }) => at);
     return times.length > 0 ? times.reduce((first, at) => Math.min(first, at)) : undefined;
   }
 
@@ -95,18 +100,18 @@ export class FilesElsewhere {
   /** Those that are lost with that PC. */
   aloneOn(pcId: string): string[] {
     const staying = new Set(this.services.pcs.own(({ id }) => id !== pcId).map(({ id }) => id));
-    return this.#on([pcId]).flatMap(({ id, on }) => (on.some((other) => staying.has(other)) ? [] : id));
+    return this.#rowsOn([pcId]).flatMap(({ id, on }) => (on.some((other) => staying.has(other)) ? [] : id));
   }
 
   /** What the person's other PCs have, and this one lacks. */
   missing(): { files: number; pcs: string[] } {
     const own = this.services.pcs.own();
-    const rows = this.#on(own.map(({ id }) => id));
+    const rows = this.#rowsOn(own.map(({ id }) => id));
     const on = new Set(rows.flatMap((row) => row.on));
     return { files: rows.length, pcs: own.flatMap(({ id, name }) => (on.has(id) ? name : [])) };
   }
 
-  #on(pcIds: readonly string[], { now = Number.MAX_SAFE_INTEGER, limit = -1 } = {}) {
+  #rowsOn(pcIds: readonly string[], { now = Number.MAX_SAFE_INTEGER, limit = -1 } = {}) {
     const rows = this.services.db.all(
       `SELECT kv.key, kv.updated_at, kv.value ->> '$.on' AS pcs FROM kv LEFT JOIN files ON files.id = kv.key
        WHERE kv.ns = :ns AND kv.updated_at <= :now
