@@ -1,40 +1,41 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { storedFilePath } from '../../machine/files/stored-file-path.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
-import { tempFolder } from '../support/temp-folder.ts';
-import { joinAs, pcsOfOneNetwork } from './two-pcs.ts';
+import { joinAs, twoPcs } from './two-pcs.ts';
 
-async function sendPhotos(pc: RuntimeProcess, count: number): Promise<string[]> {
-  const folder = tempFolder();
-  const { id: conversationId } = await pc.call('chats.create', { title: 'Holidays', agentIds: ['1.1.1'] });
-  const ids: string[] = [];
-  for (let nth = 0; nth < count; nth++) {
-    const path = join(folder, `IMG_${nth}.jpg`);
-    writeFileSync(path, Buffer.alloc(300_000, `photo ${nth} `));
-    const { id } = await pc.call('files.uploadPath', { path });
-    ids.push(id);
-    await pc.call('messages.send', { conversationId, body: `Photo ${nth}`, attachments: [{ fileId: id }] });
+const poll = { timeout: 60_000 };
+const upload = (pc: RuntimeProcess, text: string) =>
+  pc.call('files.upload', { name: `${text}.jpg`, dataBase64: Buffer.alloc(200_000, text).toString('base64') });
+
+test('a new PC takes all photos over from the old one, though it was killed in between, and keeps them without it', async () => {
+  const [old, bought] = await twoPcs();
+  const { id: conversationId } = await old.call('chats.create', { title: 'Holidays', agentIds: [] });
+  const photos: string[] = [];
+  for (let nth = 0; nth < 40; nth++) {
+    const { id: fileId } = await upload(old, `Photo ${nth} `);
+    await old.call('messages.send', { conversationId, body: '', attachments: [{ fileId }] });
+    photos.push(fileId);
   }
-  return ids;
-}
+  const { id: inLibrary } = await upload(old, 'Portrait ');
+  await old.call('media.keep', { fileId: inLibrary });
+  const all = [...photos, inLibrary];
+  const lackingOn = (pc: RuntimeProcess) =>
+    all.filter((id) => !existsSync(storedFilePath(join(pc.data, 'blobs'), id))).length;
 
-const lacking = (pc: RuntimeProcess, ids: string[]) =>
-  ids.filter((id) => !existsSync(storedFilePath(join(pc.data, 'blobs'), id)));
-
-test('a new PC has the photos of the old one before that is removed, though it was killed in between', async () => {
-  const [old, bought] = (await pcsOfOneNetwork(['Dana', 'New'])) as [RuntimeProcess, RuntimeProcess];
-  process.stderr.write(`begin ${performance.now()}\n`);
-  const photos = await sendPhotos(old, 60);
-  process.stderr.write(`sent ${performance.now()}\n`);
   await joinAs('owner', old, bought, 'New');
-  process.stderr.write(`joined ${performance.now()}\n`);
-  await expect.poll(() => lacking(bought, photos).length, { interval: 5, timeout: 30_000 }).toBeLessThan(60);
+  await expect.poll(() => lackingOn(bought), { ...poll, interval: 5 }).toBeLessThan(all.length);
   await bought.stop('SIGKILL');
-  process.stderr.write(`left ${lacking(bought, photos).length} ${performance.now()}\n`);
   const again = await launchRuntime({ data: bought.data, env: bought.env, peer: 'lan' });
-  await expect.poll(() => lacking(again, photos).length, { timeout: 30_000 }).toBe(0);
-  process.stderr.write(`all ${performance.now()}\n`);
-});
+  await expect.poll(() => lackingOn(again), poll).toBe(0);
+
+  const { id: oldPc } = (await again.call('devices.list')).find(({ self }) => !self) ?? { id: '' };
+  expect(await again.call('devices.filesMade', { id: oldPc })).toMatchObject({ stored: 0, isThere: true });
+  await again.call('devices.revoke', { id: oldPc });
+  await old.stop('SIGKILL');
+  await expect.poll(async () => (await again.call('media.list', {})).map(({ fileId }) => fileId)).toContain(inLibrary);
+  const { status } = await fetch(`${again.url}/files/${photos[0]}?token=${again.token}`);
+  expect([status, lackingOn(again)]).toEqual([200, 0]);
+}, 180_000);

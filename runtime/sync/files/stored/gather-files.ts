@@ -46,6 +46,7 @@ export class FileGatherer {
 
   start(): () => void {
     const { sync, bus, log } = this.services;
+    this.#goOnLater();
     const stops = [
       sync.links.join({ told: () => this.#wake(), offline: (id) => void this.#asked.delete(id) }),
       bus.on('device.upserted', ({ id, status }) => {
