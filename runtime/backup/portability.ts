@@ -63,9 +63,9 @@ export class Portability {
     const { paths, clock, log, files } = this.services;
     const write = async () => {
       const lacks = kept ? undefined : await this.#bringMissing();
-      return writeBackup({ paths, now: clock.now(), log, kept, lacks }, dir);
+      return files.keepAll(() => writeBackup({ paths, now: clock.now(), log, kept, lacks }, dir));
     };
-    const backup = files.keepAll(write);
+    const backup = write();
     this.#backingUp = backup;
     try {
       const { path, bytes, manifest } = await backup;

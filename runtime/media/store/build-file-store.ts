@@ -25,6 +25,7 @@ export function buildFileStore(services: FetchStoredFileNeeds & Pick<Services, '
       services.sync.elsewhere.forget(id);
       services.media.onFileRemoved(id);
     },
+    isComing: (id) => services.sync.elsewhere.has(id),
     named: (ids) => services.sync.gatherer.named(ids),
     async readNotes() {
       await scanMemoryBlobs(db, services.knowledge.memory.root, clock.now());

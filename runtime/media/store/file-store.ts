@@ -37,6 +37,7 @@ export interface FileStoreOptions {
   /** Fetches an absent blob from the linked PCs. */
   missing?(id: string, by?: OpenedBy): Promise<boolean>;
   readNotes?(): Promise<void>;
+  isComing?(id: string): boolean;
   /** Hears of every `put`, whether the content is new or not. */
   stored?(file: StoredFile): void;
   /** Hears of every file that is gone. */

@@ -5,12 +5,12 @@ import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { shortTime } from '../../controls/time-texts.ts';
+import { deviceList } from '../../data/devices.ts';
 import { withoutText } from '../../data/files/photos-and-files.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canPickFolder, pickFolder } from './folder-choice.ts';
 import { openPcPath } from './open-pc-path.ts';
 
-const running = 'Backing up, with the photos and files that your other PCs have';
 const contents =
   'A restorable snapshot with encrypted secrets and agents’ website logins, but no AI sign-ins and no files from the agents’ workspace; keep it private';
 
@@ -22,6 +22,7 @@ interface BackupRowProps {
 export function BackupRow({ newest, onSaved }: BackupRowProps) {
   const [saved, setSaved] = useState<BackupMade & { at: number }>();
   const [busy, run] = useBusyAction();
+  const hasOthers = deviceList.use().some(({ kind, self, status }) => kind === 'pc' && !self && status === 'online');
 
   const shown = saved?.path ?? newest?.path;
   const backUp = (dir?: string) =>
@@ -38,8 +39,8 @@ export function BackupRow({ newest, onSaved }: BackupRowProps) {
     <SettingsRow
       label="Back up"
       hint={
-        busy
-          ? running
+        busy && hasOthers
+          ? 'Photos and files that only your other PCs have are copied here first'
           : saved
             ? `Saved ${shortTime(saved.at)} · ${byteSizeText(saved.bytes)} · ${lacksText(saved)}without the agents’ files in ${saved.leftOut}`
             : newest

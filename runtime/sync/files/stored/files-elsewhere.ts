@@ -35,9 +35,13 @@ export class FilesElsewhere {
     return ids.filter((id) => !existsSync(files.path(id)) && isFile(id) && this.#add(id));
   }
 
+  has(id: string): boolean {
+    return this.#kv.has(ns, id);
+  }
+
   /** Its bytes are here, or nothing needs them any more. */
   forget(id: string): void {
-    if (this.#kv.has(ns, id)) this.#kv.delete(ns, id);
+    if (this.has(id)) this.#kv.delete(ns, id);
   }
 
   /** For what changed on the disk or by a restore. Not again within the hour. */
@@ -129,7 +133,7 @@ export class FilesElsewhere {
   /** Until a PC was asked, the one where the file was stored is taken to have it. */
   #add(id: string): boolean {
     const { db, numbers, clock, pcs } = this.services;
-    if (this.#kv.has(ns, id)) return false;
+    if (this.has(id)) return false;
     const source = db.get("SELECT src FROM sync_units WHERE kind = 'files' AND key = ?", [id])?.src;
     const maker = numbers.device(Number(String(source).split('.')[1]))?.ref;
     const on = maker && !pcs.isThisPc(maker) ? [maker] : [];

@@ -9,7 +9,6 @@ import { FileRepo } from '../../../media/store/file-repo.ts';
 import { ownPcs } from '../harness/own-pcs.test-support.ts';
 import { copyFromPc } from './bring-here.ts';
 import { FileGatherer } from './gather-files.ts';
-import { keepLibraryOf } from './library-there.ts';
 import { StandBack } from './stand-back.ts';
 
 /** The laptop has photos in a chat, of which this PC has the lines alone. */
@@ -80,7 +79,10 @@ test('what was added to the library of the other PC lies here too, until it goes
   await here.files.reclaimer.idle();
   expect([kept, dropped].map(isHere)).toEqual([true, false]);
   expect(here.media.library.get(kept.id)).toBeUndefined();
-  keepLibraryOf(here, 'pc-2');
+  here.db.run(
+    "INSERT INTO devices (id, name, kind, role, fingerprint, status) VALUES ('pc-2', 'PC 2', 'pc', 'home', '2', 'revoked')",
+  );
+  here.pcs.emit('pc-2');
   expect(here.media.library.get(kept.id)).toMatchObject({ name: 'kept.jpg' });
 });
 

@@ -13,7 +13,7 @@ import { freeDiskBytes } from '../../../storage/free-disk-bytes.ts';
 import { type FetchStoredFileNeeds, fetchStoredFile } from '../../fetch-stored-file.ts';
 import { Soon } from '../mirror/soon.ts';
 import { askForPiece } from '../pieces/ask-together.ts';
-import { keepLibraryOf, noteLibraryOf } from './library-there.ts';
+import { keepLibrariesOfRemoved, noteLibraryOf } from './library-there.ts';
 
 type Needs = FetchStoredFileNeeds & Pick<Services, 'bus' | 'kv'>;
 
@@ -46,13 +46,12 @@ export class FileGatherer {
 
   start(): () => void {
     const { sync, bus, log } = this.services;
+    const keep = () => guarded(log, "a removed PC's library not kept", () => keepLibrariesOfRemoved(this.services));
+    keep();
     this.#goOnLater();
     const stops = [
       sync.links.join({ told: () => this.#wake(), offline: (id) => void this.#asked.delete(id) }),
-      bus.on('device.upserted', ({ id, status }) => {
-        if (status === 'revoked')
-          guarded(log, "a removed PC's library not kept", () => keepLibraryOf(this.services, id));
-      }),
+      bus.on('device.upserted', ({ status }) => void (status === 'revoked' && keep())),
     ];
     return () => {
       this.#isStopped = true;

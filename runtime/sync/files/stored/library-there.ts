@@ -53,8 +53,14 @@ export async function noteLibraryOf(services: Needs, pcId: string): Promise<void
   sync.elsewhere.named([...ids]);
 }
 
-/** That PC was removed: what had been added to the library there goes on in this one. */
-export function keepLibraryOf({ kv, files, media }: Needs, pcId: string): void {
+/** What had been added to the library of a PC that was removed goes on in this one. */
+export function keepLibrariesOfRemoved(services: Needs & Pick<Services, 'pcs'>): void {
+  const { kv, pcs } = services;
+  for (const pcId of kv.keys(libraryOfOthers))
+    if (pcs.store.get(pcId)?.status === 'revoked') keepLibraryOf(services, pcId);
+}
+
+function keepLibraryOf({ kv, files, media }: Needs, pcId: string): void {
   for (const { id, chatId } of keptBy(kv, pcId)) {
     const file = files.get(id);
     if (!file || !existsSync(files.path(id))) continue;
