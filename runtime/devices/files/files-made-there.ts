@@ -20,16 +20,16 @@ export async function filesMadeThere(services: Needs, pcId: string): Promise<Fil
   const { pcs, devices, sync } = services;
   if (!pcs.isOwn(pcId)) return { files: [], stored: 0, isThere: false };
   const isOnline = devices.isOnline(pcId);
-  const found = isOnline ? await filesThere(services, pcId).catch(() => undefined) : undefined;
-  const look = found ? sync.gatherer.ask(pcId) : sync.elsewhere.lookThrough();
-  await waitAtMost(
-    answerMs,
-    look.catch(() => {}),
-  );
+  const look = isOnline ? sync.gatherer.ask(pcId) : sync.elsewhere.lookThrough();
+  const [found] = await Promise.all([
+    isOnline ? filesThere(services, pcId).catch(() => undefined) : undefined,
+    waitAtMost(
+      answerMs,
+      look.catch(() => {}),
+    ),
+  ]);
   const stored = sync.elsewhere.aloneOn(pcId).length;
-  return found
-    ? { files: found, stored, isThere: true }
-    : { files: writtenThere(services, pcId), stored, isThere: false };
+  return { files: found ?? writtenThere(services, pcId), stored, isThere: found !== undefined };
 }
 
 async function filesThere({ devices, agents, agentCore }: Needs, pcId: string): Promise<FilesMade['files']> {

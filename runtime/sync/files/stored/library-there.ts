@@ -20,7 +20,8 @@ interface Kept {
   chatId?: string;
 }
 
-const maxListBytes = 32 * mebibyte;
+/** A stolen PC may say anything. */
+const [maxListBytes, mostKept] = [16 * mebibyte, 20_000];
 
 /** Tells the person's other PCs what was added to the library here. */
 export function libraryServer({ db }: Pick<Services, 'db'>): PieceServer {
@@ -38,7 +39,8 @@ export async function noteLibraryOf(services: Needs, pcId: string): Promise<void
   const pieces: Buffer[] = [];
   for await (const piece of readPieces({ get, most: maxListBytes })) pieces.push(piece);
   const kept: Kept[] = [];
-  for (const { fileId, conversationId, name, mime, size } of asObjects(tryParseJson(String(Buffer.concat(pieces))))) {
+  const listed = asObjects(tryParseJson(String(Buffer.concat(pieces)))).slice(0, mostKept);
+  for (const { fileId, conversationId, name, mime, size } of listed) {
     if (!isFileId(fileId)) continue;
     kept.push({ id: fileId, chatId: asText(conversationId) || undefined });
     // This PC may have cleaned it away before.

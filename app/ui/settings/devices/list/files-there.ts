@@ -1,14 +1,17 @@
 import { signal } from '@preact/signals';
 import type { FilesCopied, FilesMade } from '../../../../../common/records/device.ts';
+import { secondMs } from '../../../../../common/time/durations.ts';
+import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
 import { confirmDialog } from '../../../controls/layers/ask.ts';
 import { photosAndFiles } from '../../../data/files/photos-and-files.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+
+const answerMs = 5 * secondMs;
 
 /** What only a PC holds that may be removed. Its photos and other stored files are copied here as soon as it is known. */
 export class FilesThere {
   readonly made = signal<FilesMade | undefined>(undefined);
   readonly copied = signal<FilesCopied | undefined>(undefined);
-  /** Fails when nobody can say. */
   readonly #asked: Promise<void>;
 
   constructor(private readonly pc: { id: string; name: string }) {
@@ -27,14 +30,22 @@ export class FilesThere {
   /** The person has said yes: perhaps before they could read what is lost, or before all was copied. */
   async mayGo(): Promise<boolean> {
     const wasTold = this.made.value?.isThere === false || this.copied.value?.isOver === true;
-    await this.#asked.catch(() => {});
-    if (this.left === 0 || wasTold) return true;
+    // A stolen PC may take its time.
+    await waitAtMost(
+      answerMs,
+      this.#asked.catch(() => {}),
+    );
     const { name } = this.pc;
-    const why = this.made.value?.isThere === false ? `${name} cannot be reached` : 'They are not copied yet';
+    const made = this.made.value;
+    if (made && (this.left === 0 || wasTold)) return true;
+    const what = made ? photosAndFiles(this.left) : 'photos and files';
+    const why = !made
+      ? `${name} has not said yet whether there are any that only it has.`
+      : `Only ${name} has them. ${made.isThere ? 'They are not copied yet.' : 'It cannot be reached.'}`;
     return confirmDialog({
-      title: `Lose ${photosAndFiles(this.left)}?`,
-      body: `Only ${name} has them. ${why}. For a PC that was lost or stolen, remove it all the same.`,
-      confirmLabel: 'Remove and lose them',
+      title: `Lose ${what}?`,
+      body: `${why} If it was lost or stolen, remove it all the same.`,
+      confirmLabel: 'Remove now',
       danger: true,
       careful: true,
     });

@@ -15,8 +15,9 @@ const named = 6;
 async function lossWith(devices: readonly DeviceView[]): Promise<string[]> {
   const pcs = devices.filter((device) => device.kind === 'pc' && mayCall(device, 'devices.filesMade'));
   const texts = pcs.map(async ({ id, name }) => {
-    const { stored } = await rpc.call('devices.filesMade', { id });
-    return stored > 0 ? [`${photosAndFiles(stored)} are lost with ${name}: only it has them.`] : [];
+    const made = await rpc.call('devices.filesMade', { id }).catch(() => undefined);
+    if (!made) return [`Whether only ${name} has photos and files is not known.`];
+    return made.stored > 0 ? [`${photosAndFiles(made.stored)} are lost with ${name}: only it has them.`] : [];
   });
   return (await Promise.all(texts)).flat();
 }
