@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorText, OstrelError } from '../../common/errors.ts';
 import { isFileId } from '../../common/ids.ts';
@@ -82,6 +83,11 @@ async function pullStoredFile(
   try {
     const part = join(services.paths.blobs, 'tmp', `${id}.part`);
     await pullFile(part, { sha: id, size: services.files.get(id)?.size }, holders);
+    if (by === 'nobody' && !services.files.get(id) && !isNeeded(services, id)) {
+      // It was deleted meanwhile.
+      await rm(part, { force: true });
+      return false;
+    }
     if (!services.files.get(id) && isWanted) await storeUnknown(services, id, part);
     else realDisk.place(part, path, { mtime: services.clock.now(), mode: 0o600 });
     services.sync.elsewhere.forget(id);
