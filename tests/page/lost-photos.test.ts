@@ -41,7 +41,6 @@ test('a backup says which photos it lacks, and nobody removes a PC without readi
     .toBe(true);
   await ask();
   await dialog.getByText('2 photos and files are lost with Laptop: only it has them').waitFor();
-  await page.screenshot({ path: '/tmp/photos-off.png' });
   await dialog.getByRole('button', { name: 'Cancel' }).click();
 
   rmSync(parts);
@@ -51,7 +50,6 @@ test('a backup says which photos it lacks, and nobody removes a PC without readi
     .toBe(true);
   await ask();
   await dialog.getByText('2 photos and files that only Laptop had are copied here.').waitFor();
-  await page.screenshot({ path: '/tmp/photos-copied.png' });
   await dialog.getByRole('button', { name: 'Remove', exact: true }).click();
   await expect.poll(async () => (await home.call('devices.list')).map(({ name }) => name)).not.toContain('Laptop');
 }, 180_000);

@@ -1,4 +1,5 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { attachmentOf } from '../../../../common/records/message.ts';
@@ -62,6 +63,21 @@ test('of a full disk nothing is taken, but it is known what goes with the other 
   link.isUp = true;
   expect(await copyFromPc(here, 'pc-2')).toEqual({ left: 0, isOver: true });
   expect(here.sync.elsewhere.aloneOn('pc-2')).toEqual([]);
+});
+
+test('what came of a file before a cut is still there after a long while, and goes when nothing needs it', async () => {
+  const { here, disk, photos, pass } = await laptopWithPhotos(['one']);
+  disk.free = 0;
+  await pass(hourMs);
+  const parts = [photos.one, '0'.repeat(64)].map((id) => join(here.paths.blobs, 'tmp', `${id}.part`));
+  mkdirSync(join(here.paths.blobs, 'tmp'), { recursive: true });
+  for (const part of parts) {
+    writeFileSync(part, 'Half');
+    utimesSync(part, 1, 1);
+  }
+  here.files.reconcileOrphans();
+  await here.files.reclaimer.idle();
+  expect(parts.map((part) => existsSync(part))).toEqual([true, false]);
 });
 
 test('what was added to the library of the other PC lies here too, until it goes there, and in this one once that PC is removed', async () => {
