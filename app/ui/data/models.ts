@@ -1,7 +1,9 @@
 import { signal } from '@preact/signals';
+import { useEffect } from 'preact/hooks';
 import type { Account, UsageSummary } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { canCall } from '../foundation/link/session.ts';
 
 export const accountList = signal<Account[]>([]);
 export const usageList = signal<UsageSummary[]>([]);
@@ -12,6 +14,13 @@ export const signInFailures = signal<Record<string, { message: string; at: numbe
 export async function reloadModels(refresh = false): Promise<CatalogModel[]> {
   modelList.value = await rpc.call('models.list', refresh ? { refresh } : undefined);
   return modelList.peek();
+}
+
+/** For whoever is about to choose one. What has changed comes as an event. */
+export function useNewestModels(isChoosing = true): void {
+  useEffect(() => {
+    if (isChoosing && canCall('models.list')) rpc.call('models.list', { look: true }).catch(() => {});
+  }, [isChoosing]);
 }
 
 export function clearSignInFailure(accountId: string): void {

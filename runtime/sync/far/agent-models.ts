@@ -31,13 +31,15 @@ export async function changeModelsIfInReach(services: Services, agentId: string,
 
 /** The peer method "agents.models". */
 export function takeModelStep(services: Services, given: unknown): { ok: true } {
-  const { kv, clock, agents, accounts } = services;
+  const { kv, clock, agents, accounts, catalog } = services;
   const { step, ...params } = asObject(given);
   const { id: agentId } = agents.require(asText(params.agentId));
   const [conversationId, modelId, accountId] = [params.conversationId, params.modelId, params.accountId].map(asText);
   if (step === 'let-other') letOtherModel(services, agentId, conversationId || undefined);
   else if (step === 'go-over' && modelId) setNextRoute(kv, agentId, { modelId, now: true, at: clock.now() });
-  else if (step === 'try-account' && accountId) accounts.tryAgain(accountId);
-  else throwBadRequest('Unknown step.');
+  else if (step === 'try-account' && accountId) {
+    accounts.tryAgain(accountId);
+    catalog.askAgain(accountId);
+  } else throwBadRequest('Unknown step.');
   return { ok: true };
 }

@@ -13,13 +13,22 @@ import { pcText } from '../../../foundation/pc-text.ts';
 import { quotaLines } from '../accounts/limit-readings.ts';
 import { isWatchedPlan, planLabel } from '../accounts/plans.ts';
 
+const maxRefusedLines = 3;
 const qwenTokenPlanHosts = ['dashscope-intl.aliyuncs.com', 'dashscope.aliyuncs.com'];
 
 export function modelsOfAccount({ id, enabled, state }: Account, models: readonly CatalogModel[]): CatalogModel[] {
   if (enabled && state === 'unreachable') return [];
   return models
-    .filter(({ accounts }) => accounts.includes(id))
+    .filter((model) => model.accounts.includes(id) && !model.refused?.[id])
     .sort((a, b) => a.name.localeCompare(b.name, 'en', { numeric: true }));
+}
+
+/** The account is connected, and yet these cannot run on it. */
+export function refusedLines({ id, enabled }: Account, models: readonly CatalogModel[]): string[] {
+  const refused = enabled ? models.filter((model) => model.refused?.[id]) : [];
+  const more = refused.length - maxRefusedLines;
+  const lines = refused.slice(0, maxRefusedLines).map((model) => `${model.name}: ${model.refused?.[id]}.`);
+  return more > 0 ? [...lines, `${countOf(more, 'more model')} refused`] : lines;
 }
 
 interface LineFacts {

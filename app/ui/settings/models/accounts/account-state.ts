@@ -36,9 +36,10 @@ export function stateTone(account: Account, now: number): Tone {
 }
 
 export function notAnsweringText(account: Account): string | undefined {
-  const { enabled, state, auth } = account;
+  const { enabled, state, auth, checkMessage } = account;
   if (isOutOfReach(account)) return 'Not reachable right now';
   if (!enabled || !['needs_login', 'error', 'unreachable'].includes(state)) return undefined;
+  if (state === 'error' && checkMessage) return checkMessage;
   return `Not answering – check the ${auth === 'local' || auth === 'none' ? 'server' : 'key'}`;
 }
 
