@@ -1,5 +1,5 @@
 import { isPaidApiAccount } from '../../../../../common/models/accounts/billing-class.ts';
-import { isOutOfReach } from '../../../../../common/models/accounts/blocked.ts';
+import { isOutOfReach, lacksCredit } from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { catalogueEntryOf, mayBeOwnServer } from '../../../../../common/models/provider-catalog.ts';
 import { isCliProvider, isLocalProvider, providerName } from '../../../../../common/models/providers.ts';
@@ -37,6 +37,8 @@ export function accountLines(account: Account, facts: LineFacts): string[] {
     email && `Login: ${email}`,
     hintLine(account, service, facts),
     !enabled && hold?.reason === 'billing' && billingText(hold),
+    lacksCredit(account) &&
+      'Its credit is used up. Top it up with the provider, then write to an agent: that tries it at once.',
     state === 'needs_login' && facts.signInFailure,
     mayBeOwnServer(account) &&
       account.ownServer &&
