@@ -91,7 +91,7 @@ function keyProblem({ enabled, state, provider, auth, envVar }: Account): string
     return `The key in ${envVar} is missing or was rejected – set a valid key and restart Tamsel, or remove this connection`;
   return auth === 'local'
     ? 'The server rejected this connection – fix its access settings, then remove it and add it again'
-    : 'The key is missing or was rejected – remove this connection and add it again with a valid key';
+    : 'The key is missing or was rejected. Enter a new one below';
 }
 
 function billingText({ message }: AccountHold): string {
