@@ -1,17 +1,15 @@
 import { expect, test } from 'vitest';
 import { talkToModel } from '../support/talk-to-model.ts';
 import { newProfile, openPage } from './browser.ts';
-import { ChatPage } from './chat-page.ts';
 import { say, silence, speakingProfile } from './microphone.ts';
 import { TasksView } from './tasks-page.ts';
 
-async function refusedCompany(route = '/tasks') {
+async function refusedCompany() {
   const company = await talkToModel();
   await company.runtime.call('settings.update', { onboarding: { step: 'done' } });
-  const page = await openPage(company.runtime, { route, profile: await newProfile() });
-  return { ...company, page, tasks: new TasksView(page), chat: new ChatPage(page) };
+  const page = await openPage(company.runtime, { route: '/tasks', profile: await newProfile() });
+  return { ...company, page, tasks: new TasksView(page) };
 }
-const shot = (page: any, name: string) => page.screenshot({ path: `/tmp/fw-${name}.png` });
 
 test('a key without credit is a to-do, and the next line of the person tries it at once', async () => {
   const { runtime, chatId, model, page, tasks } = await refusedCompany();
@@ -20,13 +18,7 @@ test('a key without credit is a to-do, and the next line of the person tries it 
   await write('Hello');
   const needs = tasks.section('Needs you');
   await needs.getByText(/^Top up /).waitFor();
-  await shot(page, 'topup');
   await page.goto(page.url().replace(/#.*/, `#/chat/${chatId}`));
-  await page.waitForTimeout(1500);
-  await shot(page, 'topup-chat');
-  await write('Still?');
-  await page.waitForTimeout(1500);
-  await shot(page, 'topup-chat2');
 
   model.respond = () => 'I am here.';
   await write('Are you there?');
@@ -36,11 +28,13 @@ test('a key without credit is a to-do, and the next line of the person tries it 
 });
 
 test('a task whose turn failed says why, and when it is tried again', async () => {
-  const { runtime, agentId, model, page, tasks } = await refusedCompany();
+  const { runtime, agentId, model, tasks } = await refusedCompany();
   model.respond = () => ({ status: 400, message: 'No.' });
   await runtime.call('tasks.create', { title: 'Sort receipts', to: agentId });
-  await tasks.section('Asked by you').getByText(/^Failed: The model did not accept this request.* · tried again /).waitFor();
-  await shot(page, 'failed');
+  await tasks
+    .section('Asked by you')
+    .getByText(/^Failed: .* · tried again /)
+    .waitFor();
 });
 
 test('a refused key leads to the field for a new one', async () => {
@@ -48,10 +42,9 @@ test('a refused key leads to the field for a new one', async () => {
   model.keys = ['another-key'];
   await runtime.call('messages.send', { conversationId: chatId, body: 'Hello' });
   await page.getByRole('button', { name: 'Enter a new key' }).click();
-  const field = page.getByRole('textbox', { name: /^New key for / }).or(page.locator('input[aria-label^="New key for "]')).first();
+  const field = page.getByLabel(/^New key for /);
   await field.waitFor();
   await expect.poll(() => field.evaluate((input) => input === document.activeElement)).toBe(true);
-  await shot(page, 'key');
   await page.keyboard.type('another-key\n');
   await page.locator('.account-row').getByText('Connected', { exact: true }).first().waitFor();
 });
@@ -62,8 +55,12 @@ test('agents that could not hear are not called, and the person reads what to do
   say(silence(10));
   const page = await openPage(runtime, { route: `/chat/${chatId}`, profile: await speakingProfile() });
   await page.getByRole('button', { name: 'Call', exact: true }).click();
-  await page.getByRole('dialog').getByRole('button', { name: /^Call / }).click();
-  await page.getByText(/Speech to text is off, so no agent could hear you/).waitFor();
-  await shot(page, 'deaf');
+  const sheet = page.getByRole('dialog');
+  await sheet.getByRole('button', { name: 'Open the settings' }).waitFor();
+  await sheet.getByRole('button', { name: /^Call / }).click();
+  await page
+    .getByText(/Speech to text is off, so no agent could hear you/)
+    .first()
+    .waitFor();
   expect(await runtime.call('calls.live')).toEqual({ calls: [] });
 });

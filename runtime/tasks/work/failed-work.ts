@@ -1,7 +1,6 @@
 import { setFields } from '../../../common/columns.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
-import { countOf } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 
 interface Failure {
@@ -19,18 +18,12 @@ export function noteNextTry(services: Services, taskId: string, { agentId, why }
 }
 
 /** Nobody goes on with it by itself: it waits for the person, among all else that needs them. */
-export function giveUpWork(
-  services: Services,
-  taskId: string,
-  { agentId, runId, why }: Failure,
-  { tries, who }: { tries: number; who: string },
-): void {
-  const { tasks, agents } = services;
+export function giveUpWork(services: Services, taskId: string, { agentId, runId, why }: Failure, who: string): void {
+  const { tasks } = services;
   const task = tasks.repo.get(taskId);
   if (task?.status !== 'open' || agentOwnerOf(task) !== agentId) return;
-  const reason = `${why} ${agents.get(agentId)?.name} gave up after ${countOf(tries, 'try', 'tries')}.`;
   const parked = tasks.mutate(taskId, (draft, since) => {
-    setFields(draft, { status: 'waiting', waitingOn: { on: 'who', who, why: reason, since, gaveUp: runId } });
+    setFields(draft, { status: 'waiting', waitingOn: { on: 'who', who, why, since, gaveUp: runId } });
     delete draft.ledger.failed;
   });
   tasks.emit(parked);
