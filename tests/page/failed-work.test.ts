@@ -22,7 +22,7 @@ test('a key without credit is a to-do, and the next line of the person tries it 
 
   model.respond = () => 'I am here.';
   await write('Are you there?');
-  await page.getByText('I am here.').waitFor();
+  await page.getByRole('region', { name: 'Messages' }).getByText('I am here.').waitFor();
   await page.goto(page.url().replace(/#.*/, '#/tasks'));
   await needs.getByText(/^Top up /).waitFor({ state: 'detached' });
 });
