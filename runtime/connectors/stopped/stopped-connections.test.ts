@@ -38,6 +38,16 @@ const kinds: Record<string, () => Promise<Played>> = {
       mend: () => (played.refuse = () => undefined),
     };
   },
+  async 'Make room in Shop'() {
+    const { services, played } = await playedCompany({ mail: { Shop: mailbox } });
+    await services.apps.idle();
+    return {
+      services,
+      refuse: () => played.mailTarget().full?.set('The mailbox is full.'),
+      // The watch of each new connection asks the server.
+      mend: () => (played.refuse = (target) => void (target.kind === 'mail' && target.full?.set(undefined))),
+    };
+  },
   async 'Connect Tasks again'() {
     const { services, played, call } = await playedCompany({ mcp: { Tasks: server } });
     await services.apps.idle();
