@@ -42,6 +42,7 @@ export async function writeBackup({ paths, now, log, kept, lacks }: BackupSource
   const made = kept ? keptAt(kept, now) : madeAt(paths, now);
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
+    await requireWritable(folder);
     const schemaVersion = await copyDatabase(
       paths,
       databaseFile({ data: kept ?? paths.data }),
@@ -81,6 +82,20 @@ function madeAt({ data }: DataPaths, now: number): Made {
 /** What a restore replaced ends where the company was closed for it, and not with this copy. */
 function keptAt(kept: string, now: number): Made {
   return { createdAt: Math.min(now, endOf(kept)) };
+}
+
+/** SQLite, which writes first, only says that it cannot open its file. */
+async function requireWritable(folder: string): Promise<void> {
+  const probe = join(folder, `${manifestName}.tmp`);
+  try {
+    await writeFile(probe, '', { flag: 'wx', mode: 0o600 });
+    await rm(probe);
+  } catch (cause) {
+    if (!['EACCES', 'EPERM', 'EROFS'].includes(systemErrorCode(cause) ?? '')) throw cause;
+    throw new OstrelError('forbidden', `Tamsel may not write into ${folder}. Choose another folder for the backup.`, {
+      cause,
+    });
+  }
 }
 
 function failureOf(cause: unknown): OstrelError {
