@@ -62,6 +62,7 @@ test.each(Object.keys(readers))('what tools and the prompt tell %s', { timeout: 
   }
   for (const path of [data, join(data, 'agents')]) await call('files.search', { query: 'gout', content: true, path });
   await call('tasks.add', { title: 'Find a doctor', for: 'me', quest: 'none' });
+  await call('tasks.remind', { list: true, all: true });
 
   const isClosed = (word: string) => !mayHear.some((place) => word.startsWith(place));
   const found = [...told].flatMap(([from, words]) =>
