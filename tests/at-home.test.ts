@@ -35,7 +35,11 @@ test('a paid model in the cloud gets no word of an agent whose model is at home,
   await connectScriptedModel(runtime, cloud, 'openai');
   const [home] = (await runtime.call('models.list')).filter(({ model: name }) => name === 'home-model');
   await runtime.call('models.setPolicy', { agentId, policy: { pin: home?.id } });
-  model.respond = ({ raw, input }) => (isLook(raw) ? keepIt(input) : 'Zanzibar it is.');
+  model.respond = ({ raw, input }) => {
+    if (!isLook(raw)) return 'Zanzibar it is.';
+    // It also looks for agents that work elsewhere.
+    return secret.test(input) ? keepIt(input) : '{}';
+  };
   cloud.respond = ({ raw }) => (isLook(raw) ? '{}' : 'Fine.');
   const attach = async (bytes: Buffer, name: string) => {
     const path = join(tempFolder(), name);
