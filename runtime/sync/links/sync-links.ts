@@ -190,11 +190,14 @@ export class SyncLinks {
     };
   }
 
-  /** To all but the device that has it already. */
-  push(unit: SyncUnit, from?: SyncPeer): void {
-    for (const link of this.#links.values()) {
-      if (link.peer.id !== from?.id) link.pending.add(unit);
-    }
+  /**
+   * The record changed, and `from` has that already. It goes to the others as it stands here now: one that was stamped anew
+   * since may have been told of before.
+   */
+  push({ kind, key }: Named, from?: SyncPeer): void {
+    const links = [...this.#links.values()].filter(({ peer }) => peer.id !== from?.id);
+    const unit = links.length > 0 ? this.services.sync.records.units.get(kind, key) : undefined;
+    if (unit) for (const link of links) link.pending.add(unit);
   }
 
   /** Sends what waits, and resolves once it has gone out, files too. */

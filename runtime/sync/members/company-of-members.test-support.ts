@@ -72,9 +72,9 @@ export class CompanyOfMembers {
     const home = await company.#add('home');
     const ann = home.services.people.save({ name: 'Ann' }).id;
     const bob = home.services.people.save({ name: 'Bob' }).id;
-    const office = await company.#join(home, 'office');
-    const anns = await company.#join(home, 'anns', ann);
-    const bobs = await company.#join(home, 'bobs', bob);
+    const office = await company.join(home, 'office');
+    const anns = await company.join(home, 'anns', ann);
+    const bobs = await company.join(home, 'bobs', bob);
     return { company, home, office, anns, bobs, ann, bob };
   }
 
@@ -185,7 +185,8 @@ export class CompanyOfMembers {
     return pc;
   }
 
-  async #join(home: PlayedPc, name: string, personId?: string): Promise<PlayedPc> {
+  /** One more PC, of the owner or of that colleague. */
+  async join(home: PlayedPc, name: string, personId?: string): Promise<PlayedPc> {
     const pc = await this.#add(name);
     const { numbers } = home.services;
     home.know(pc, { personId, user: personId ? numbers.userOf(personId)?.n : 1 });

@@ -4,6 +4,7 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { writeChatNotes } from '../../../storage/chats/chat-notes.ts';
+import { CompanyOfMembers } from '../../members/company-of-members.test-support.ts';
 import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 test.each([
@@ -76,4 +77,23 @@ test('a thread that one PC deletes and opens anew is the same on both, though th
   for (const { chats } of [home, laptop])
     expect(chats.messages(room).flatMap(({ kind, body }) => (kind === 'text' ? body : []))).toEqual(['By train']);
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+});
+
+test('what two PCs write at once in a task without a thread reaches a third one that only one of them sees', async () => {
+  const { company, home, office } = await CompanyOfMembers.start();
+  const attic = await company.join(home, 'attic');
+  const task = home.services.tasks.create({ title: 'Ship', createdBy: humanId }).id;
+  await company.meet(home, office, attic);
+  home.cut(attic);
+  for (const { name, services } of [office, attic]) {
+    const room = ensureTaskRoom(services, task).id;
+    services.chats.send({ conversationId: room, authorId: humanId, body: `From ${name}`, deliver: false });
+    company.clock.advance(1);
+  }
+  await company.settle();
+  for (const { services } of [home, office, attic])
+    expect(services.chats.messages(task).flatMap(({ kind, body }) => (kind === 'text' ? body : [])).toSorted()).toEqual([
+      'From attic',
+      'From office',
+    ]);
 });
