@@ -23,6 +23,7 @@ import { shutdownSteps } from '../../start/shutdown-steps.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { WorkStopSwitch } from '../../work-stop/work-stop-switch.ts';
 import { syncKinds } from '../kinds/sync-kinds.ts';
+import { removeLeftThreads } from '../kinds/tables/task-threads.ts';
 import { syncMethods } from '../links/peer-methods.ts';
 import { SyncLinks } from '../links/sync-links.ts';
 import { SyncRecords } from '../records/sync-records.ts';
@@ -297,6 +298,7 @@ export class PlayedPc {
     this.gates = new CompanyGates(services);
     sync.gates = this.gates;
     sync.links = new SyncLinks(services, this.timers);
+    sync.links.join({ told: () => removeLeftThreads(services) });
     this.#methods = syncMethods(services);
     new CatchUp(services, this.gates, this.timers).attach();
     sync.records.attach();
