@@ -137,12 +137,14 @@ test('a workspace that is gone is never replaced by an empty one, and moves alon
   expect([place(first), place(first)]).toEqual([disk, disk]);
 });
 
-test('links to files are followed after the home folder was renamed', async () => {
+test('links to files are followed after the home folder was renamed, and chosen folders stay open', async () => {
   const { home, first, start } = pc();
   const before = await start(first);
   const { paths } = before.services;
   writeFiles(paths.workspace, { 'plan.md': 'By train' });
   writeFiles(home, { 'Pictures/cat.txt': 'Cat' });
+  const chosen = [join(home, 'Pictures'), '/elsewhere'];
+  before.services.settings.update({ security: { mode: 'secure', writeFolders: chosen } });
   await before.shutdown('quit');
   const renamed = `${home}-2`;
   renameSync(home, renamed);
@@ -159,5 +161,6 @@ test('links to files are followed after the home folder was renamed', async () =
   expect(services.paths.workspace).toBe(named(paths.workspace));
   for (const path of [join(paths.workspace, 'plan.md'), join(home, 'Pictures/cat.txt')])
     expect(pathHere(services, path)).toBe(named(path));
+  expect(services.settings.get().security?.writeFolders).toEqual(chosen.map(named));
   expect(pathHere(services, join(home, 'gone.md'))).toBe(join(home, 'gone.md'));
 });
