@@ -116,6 +116,16 @@ test('a workspace that is gone is never replaced by an empty one, and moves alon
   rmSync(shared, { recursive: true });
   const missing = expect.objectContaining({ stage: 'workspace_missing', message: expect.stringContaining(shared) });
   expect(() => place(first)).toThrow(missing);
+  expect(alone(first)).toBe(shared);
+  // Moved while the company was at work.
+  const moved = join(home, 'Work');
+  const running = await start(first);
+  renameSync(shared, moved);
+  await running.shutdown('update');
+  expect(() => alone(first)).toThrow(missing);
+  renameSync(moved, shared);
+  await (await start(first)).shutdown('quit');
+  rmSync(shared, { recursive: true });
   await expect(start(first)).rejects.toEqual(missing);
   expect(alone(first)).toBe(shared);
   // Emptied by the person.
