@@ -185,13 +185,15 @@ export class NumbersExchange {
 
   /** Gives the devices that came with the lists. */
   #settle(id: string, lists: unknown, came: ReadonlySet<string>): string[] {
-    const { numbers, pcs, devices: mesh, sync, clock } = this.services;
+    const { db, numbers, pcs, devices: mesh, sync, clock } = this.services;
     const here = pcs.store.list({ includeRevoked: true }).map((device) => device.id);
     const known = new Set(here.filter((ref) => !came.has(ref)));
     const key = this.#keyOf(id);
     const told = readLists(lists);
-    if (ceoDevice(numbers, key)) settleToldVouchers(numbers, key, told, ({ ref }) => !known.has(ref));
-    else enterDevicesLetInAt(numbers, key, told, { now: clock.now(), isRemoved: this.#isRemoved });
+    if (ceoDevice(numbers, key)) {
+      for (const n of settleToldVouchers(numbers, key, told, ({ ref }) => !known.has(ref)))
+        db.afterCommit(() => void sync.links.agreeAnew(numbers.device(n)?.ref ?? ''));
+    } else enterDevicesLetInAt(numbers, key, told, { now: clock.now(), isRemoved: this.#isRemoved });
     sync.records.agree({ id });
     const counts = ceoDevice(numbers, key) !== undefined || numbers.deviceByKey(key)?.user === numbers.self()?.user;
     const reached = new Map(asObjects(asObject(lists).devices).map(({ ref, addresses }) => [ref, addresses]));
