@@ -3,7 +3,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import { chatFileIds } from '../../../org/chats/files/line-files.ts';
 import { blockStateNamespace } from '../../../org/chats/stores/chat-dependents.ts';
 import type { Services } from '../../../services.ts';
-import { companyPcOf } from '../../../visibility/company-chats.ts';
+import { companyPcOf, originOf } from '../../../visibility/company-chats.ts';
 import type { Arrival } from '../sync-kind.ts';
 
 /**
@@ -44,7 +44,8 @@ export function removeLeftThreads(services: Pick<Services, 'db' | 'kv' | 'chats'
      WHERE task.gone = 1 AND NOT EXISTS (SELECT 1 FROM tasks WHERE id = chat.id)`,
   );
   for (const { id, endedAt } of left) {
-    if (!chats.get(id) || companyPcOf(services, id)) continue;
+    // What a member wrote to the company stays with them, and says that nobody there reads it.
+    if (!chats.get(id) || companyPcOf(services, id) || originOf(services, 'tasks', id)) continue;
     const remove = () => {
       chats.remove(id);
       db.run("UPDATE sync_marks SET at = ? WHERE kind = 'conversations' AND key = ?", [endedAt, id]);
