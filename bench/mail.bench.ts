@@ -54,7 +54,7 @@ async function fetching(dovecot: Dovecot, size: number): Promise<void> {
   dovecot.fill(user, [Buffer.from(`Subject: Large\r\n\r\n${`${'x'.repeat(70)}\r\n`.repeat((size * mebibyte) / 72)}`)]);
   const { target } = testMailTarget(dovecot.imap, { login: async () => dovecot.login(user), onNewMail: undefined });
   const mailbox = new ImapMailbox(target);
-  await mailbox.select(await mailbox.folder('INBOX'));
+  await mailbox.search('INBOX', []);
   const bare = await bareSession(dovecot, user);
   const ours = () => mailbox.fetch([1], 'BODY.PEEK[]');
   const theirs = () => bare.ask('UID FETCH 1 (UID BODY.PEEK[])');

@@ -31,6 +31,8 @@ export interface ConnectedApp {
   toolNames: readonly string[];
   /** Only with "signin" or "error". */
   error?: string;
+  /** Of a mailbox that works but has no room for more letters: what the person is to know of it. */
+  full?: string;
   /** Only with "signin", and only for the person: it may quote such values. */
   waits?: AppWaits;
   /** Of a mailbox: the id of the agent that new mail wakes, if it wakes one. */

@@ -105,6 +105,8 @@ export interface MessageMeta {
   plannedAt?: number;
   call?: LineCall;
   bridge?: LineBridge;
+  /** On a line of a chat that goes on in Telegram, which has not taken it yet, or never will. */
+  unsent?: 'waits' | 'refused';
   /** On the person's answer to an ask. `byApp`: a mini-app wrote it. `byAgent`: that agent gave it in their name. */
   answer?: { blockKey: string; taskId?: string; summary: string; question?: string; byApp?: true; byAgent?: string };
   /** On a person's line: somebody else wrote it. */

@@ -58,13 +58,8 @@ export class CalendarService {
       tasks: todos.map(({ task }) => task),
       agentRuns: ownerId === humanId ? agentRunsIn(services, from, to, agentId) : [],
       tz: personZone(services),
-      staleSources: this.staleSources(ownerId),
+      staleSources: repo.staleSources(ownerId, services.clock.now() - dayMs),
     };
-  }
-
-  /** Their appointments may be missing or old here. */
-  staleSources(ownerId: string): string[] {
-    return this.repo.staleSources(ownerId, this.services.clock.now() - dayMs);
   }
 
   /** The time that is taken. What is done takes none. */
@@ -81,6 +76,8 @@ export class CalendarService {
     const text = entry.text.trim();
     const title = firstChars(firstLine(text).trim(), maxTitle);
     if (!title) throwBadRequest('Type what goes into the calendar.');
+    // An agent gets free time only, as the person's calendars have it now.
+    if (entry.kind === 'event' && setterOf(by) === 'agent') await this.services.calendarSources.freshen();
     return entry.kind === 'event' ? { event: this.#addEvent(entry, title, text, by) } : this.#addTodo(entry, text, by);
   }
 

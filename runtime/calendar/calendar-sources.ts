@@ -1,7 +1,7 @@
 import { throwBadRequest, throwNotFound } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
 import type { CalendarSource, CalendarSourceView, SourceKind } from '../../common/records/calendar-source.ts';
-import { minuteMs, secondMs } from '../../common/time/durations.ts';
+import { secondMs } from '../../common/time/durations.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
@@ -27,7 +27,6 @@ import { signInExpiredText } from './texts.ts';
 import { isRoomId } from './who/room-id.ts';
 
 const firstReadMs = 4 * secondMs;
-const oldMs = 10 * minuteMs;
 const freshenWaitMs = 10 * secondMs;
 
 /** The connected calendars: published links, CalDAV accounts, and accounts at Google and Microsoft. */
@@ -42,7 +41,8 @@ export class CalendarSources {
   readonly #reader: SourceReader;
   readonly #blocks: GoogleBlockWriter;
   #firstRead?: unknown;
-  #lastReadAll = 0;
+  /** When hours were last asked for. */
+  #askedAt = 0;
   #subscriptions: (() => void)[] = [];
 
   constructor(private readonly services: Services) {
@@ -191,10 +191,22 @@ export class CalendarSources {
     return this.listWithRooms(humanId);
   }
 
-  /** A PC that never sleeps would answer from old calendars. Reads them first, and does not wait long for that. */
+  /**
+   * Before hours are offered or booked: what was added on a phone a moment ago takes its time. Does not wait long, so
+   * `unread` says whose appointments are not known now.
+   */
   async freshen(): Promise<void> {
-    if (this.services.clock.now() - this.#lastReadAll < oldMs) return;
-    await waitAtMost(freshenWaitMs, this.#readAll('asked'));
+    this.#askedAt = this.services.clock.now();
+    const shown = this.#sources.list().filter(({ visible }) => visible);
+    await waitAtMost(freshenWaitMs, Promise.all(shown.map(({ id }) => this.#reader.read(id, 'asked', true))));
+  }
+
+  /** The names of the owner's calendars that could not be read when hours were last asked for. */
+  unread(ownerId: string): string[] {
+    return this.#sources
+      .list(ownerId)
+      .filter(({ visible, status, lastSyncAt = 0 }) => visible && (status !== 'ok' || lastSyncAt < this.#askedAt))
+      .map(({ label }) => label);
   }
 
   /** Why this calendar takes no meetings now. */
@@ -204,7 +216,6 @@ export class CalendarSources {
   }
 
   async #readAll(reason: string): Promise<void> {
-    this.#lastReadAll = this.services.clock.now();
     await Promise.all(this.#sources.list().map(({ id }) => this.#reader.read(id, reason)));
   }
 

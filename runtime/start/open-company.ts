@@ -1,5 +1,6 @@
-import { guarded } from '../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { askAfterRestore } from '../backup/restore/after-restore.ts';
+import { deleteSpareCopies } from '../backup/restore/kept-copy.ts';
 import { askAfterLostKey } from '../devices/lost-key.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
 import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
@@ -41,6 +42,7 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   if (!fakeEngine) onStop(startCompanyPicture(services, pictureModel(services)));
   takeUpAndTell(services, version, leftOpen);
   askAfterRestore(services);
+  void guardedAsync(services.log, 'replaced data not deleted', () => deleteSpareCopies(services.paths.data));
   askAfterLostKey(services);
   onStop(services.ownership.start());
 }

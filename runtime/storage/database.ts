@@ -43,7 +43,11 @@ export class Database {
     try {
       // SQLite refuses a file that was cut short as a whole, unless it is told that its tables are about to be mended.
       if (damaged) this.raw.unsafeMode().pragma('writable_schema = ON');
-      if (!this.raw.readonly) for (const pragma of pragmas) this.raw.pragma(pragma);
+      if (!this.raw.readonly) {
+        // Only a file without any page can take it: deleted rows then give their space back (`giveBackSpace`).
+        if (this.raw.pragma('page_count', { simple: true }) === 0) this.raw.pragma('auto_vacuum = INCREMENTAL');
+        for (const pragma of pragmas) this.raw.pragma(pragma);
+      }
     } catch (error) {
       this.raw.close();
       throw error;

@@ -33,6 +33,7 @@ export function startSync(services: Services): () => void {
   ];
   stops.push(
     serveFiles(services),
+    sync.gatherer.start(),
     shareLineFiles(services, sync.gates as CompanyGates),
     tellMembersOfNotes(services),
     tellOfKeptSecrets(services),

@@ -117,8 +117,8 @@ test('who cannot be reached is named, and the others are answered', async () => 
   const why = 'Ann is offline (Ann’s PC).';
   expect(await freeOn('2026-03-03')).toMatchObject({ free: [{}], unreachable: [{ who: ann, name: 'Ann', why }] });
   const outside = calendarWho(services, ' Kim@Example.org ', String);
-  const answers = await busyOfMany(services, [...targets, outside], { from: 0, to: 1, zone });
-  expect(answers).toEqual([
+  const { members } = await busyOfMany(services, [...targets, outside], { from: 0, to: 1, zone });
+  expect(members).toEqual([
     { who: 'human', name: 'Dana', busy: [] },
     { who: ann, name: 'Ann', unreachable: why },
     { who: 'kim@example.org', name: 'kim@example.org', unreachable: expect.stringContaining('free/busy') },

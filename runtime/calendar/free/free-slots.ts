@@ -33,7 +33,7 @@ export async function freeSlotsOn(
   services: Services,
   targets: readonly CalendarTarget[],
   { date, minutes, zone, now, signal }: SlotSearch,
-): Promise<{ free: TimeSpan[]; unreachable: Unreachable[] }> {
+): Promise<{ free: TimeSpan[]; unreachable: Unreachable[]; unread: string[] }> {
   const day = { from: localInstant(date, 0, zone), to: localInstant(addDays(date, 1), 0, zone) };
   const question = { from: day.from - zoneReachMs, to: day.to + zoneReachMs, signal };
   const answers = await askAll(services, targets, question);
@@ -45,7 +45,7 @@ export async function freeSlotsOn(
     return [{ busy, bufferMin, from: Math.max(now, from), to }];
   });
   const unreachable = answers.flatMap(({ target: { who, name }, why }) => (why ? { who, name, why } : []));
-  return { free: sharedGaps(members, minutes), unreachable };
+  return { free: sharedGaps(members, minutes), unreachable, unread: unreadIn(answers) };
 }
 
 /** When each of them is busy, in the asker's words for times. */
@@ -55,11 +55,12 @@ export async function busyOfMany(
   { zone, ...question }: CalendarQuestion & { zone: string },
 ) {
   const answers = await askAll(services, targets, question);
-  return answers.map(({ target: { who, name }, answer, why }) => {
+  const members = answers.map(({ target: { who, name }, answer, why }) => {
     if (!answer) return { who, name, unreachable: why };
     const tz = answer.tz === zone ? undefined : answer.tz;
     return dropUndefined({ who, name, tz, busy: answer.busy.map((span) => spanTexts(span, zone)) });
   });
+  return { members, unread: unreadIn(answers) };
 }
 
 export function spanTexts({ startAt, endAt }: TimeSpan, zone: string): { start: string; end: string; when: string } {
@@ -71,6 +72,10 @@ export function spanTexts({ startAt, endAt }: TimeSpan, zone: string): { start: 
 }
 
 type Asked = { target: CalendarTarget; answer?: BusyAnswer; why?: string };
+
+function unreadIn(answers: readonly Asked[]): string[] {
+  return answers.flatMap(({ answer }) => answer?.unread ?? []);
+}
 
 /** One that fails keeps nobody from the others. */
 function askAll(services: Services, targets: readonly CalendarTarget[], question: CalendarQuestion): Promise<Asked[]> {

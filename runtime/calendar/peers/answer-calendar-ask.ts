@@ -5,8 +5,9 @@ import { type Device, isOtherPc } from '../../../common/records/device.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
+import type { BusyAnswer } from '../who/busy-answer.ts';
 import { bookedFrom, calendarHere, sharedEntries } from '../who/calendar-here.ts';
-import { isSpan } from './calendar-request.ts';
+import { isSpan, someCalendar } from './calendar-request.ts';
 import { withOwnPcs } from './with-own-pcs.ts';
 
 const maxTitle = 120;
@@ -26,21 +27,25 @@ export async function answerCalendarAsk(services: Services, request: unknown, ca
     throw new OstrelError('forbidden', 'Calendar requests come only from linked PCs.');
   }
   const { op, from, to, ...sent } = asObject(request);
-  await services.calendarSources.freshen();
   if (op === 'add') return book(services, sent, caller);
   if (op !== 'busy' && op !== 'list') throwBadRequest('Unknown calendar request.');
 
   const span = { startAt: from, endAt: to };
   if (!isSpan(span, maxAskedDays)) throwBadRequest(`Give from and to (at most ${maxAskedDays} days).`);
+  await services.calendarSources.freshen();
   const here = calendarHere(services, humanId, span.startAt, span.endAt);
   const asked = { from: span.startAt, to: span.endAt };
   // The person's own PCs ask each of them.
-  const answer = services.pcs.isOwn(caller.id) ? here : await withOwnPcs(services, here, asked);
+  const answer = services.pcs.isOwn(caller.id) ? here : forOthers(await withOwnPcs(services, here, asked));
   const role = services.pcs.roleOf(caller);
   // An employee's PC hears when its manager is busy, never with what.
   if (op === 'busy' || role === 'employee') return answer;
   const entries = sharedEntries(services, humanId, asked, { forCompany: role === 'employer' });
   return { ...answer, entries: entries.slice(0, maxEntries) };
+}
+
+function forOthers({ unread, ...answer }: BusyAnswer): BusyAnswer {
+  return unread ? { ...answer, unread: [someCalendar] } : answer;
 }
 
 async function book(services: Services, sent: JsonObject, caller: Device) {
@@ -52,5 +57,5 @@ async function book(services: Services, sent: JsonObject, caller: Device) {
   const { startAt, endAt } = sent;
   const text = `${title}\nBooked from ${caller.name}`;
   const { event } = await services.calendar.add({ text, startAt, endAt, kind: 'event' }, bookedFrom(caller.id));
-  return { ...calendarHere(services, humanId, startAt, endAt), event: { id: event.id, startAt, endAt } };
+  return { ...forOthers(calendarHere(services, humanId, startAt, endAt)), event: { id: event.id, startAt, endAt } };
 }

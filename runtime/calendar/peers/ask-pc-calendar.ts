@@ -7,10 +7,11 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { isValidZone } from '../../../common/time/zone.ts';
 import type { Services } from '../../services.ts';
 import type { BusyAnswer } from '../who/busy-answer.ts';
-import { isSpan } from './calendar-request.ts';
+import { isSpan, someCalendar } from './calendar-request.ts';
 
 const maxSpans = 2000;
 const maxEntries = 300;
+const maxUnread = 20;
 const maxTitle = 120;
 const maxBufferMin = 120;
 
@@ -31,7 +32,7 @@ export async function askPcCalendar(
 }
 
 /** The other PC may run another version. */
-function readAnswer({ tz, hours, bufferMin, busy, fixed, entries }: JsonObject): BusyAnswer {
+function readAnswer({ tz, hours, bufferMin, busy, fixed, unread, entries }: JsonObject): BusyAnswer {
   const { start, end } = asObject(hours);
   const buffer = Number(bufferMin);
   return dropUndefined<BusyAnswer>({
@@ -40,6 +41,9 @@ function readAnswer({ tz, hours, bufferMin, busy, fixed, entries }: JsonObject):
     bufferMin: buffer >= 0 && buffer <= maxBufferMin ? buffer : 0,
     busy: readSpans(busy),
     fixed: readSpans(fixed),
+    unread: Array.isArray(unread)
+      ? unread.slice(0, maxUnread).map((name) => firstChars(asText(name), maxTitle) || someCalendar)
+      : undefined,
     entries: Array.isArray(entries) ? readEntries(entries) : undefined,
   });
 }

@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import type { TimeSpan } from '../../../common/records/calendar-entry.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
@@ -16,10 +17,15 @@ const waitMs = 12 * secondMs;
 
 /** The person's time with what their other PCs know of it: each reads the calendars that were connected there. */
 export async function withOwnPcs(services: Services, here: BusyAnswer, asked: Asked): Promise<BusyAnswer> {
-  const others = await askOwnPcs(services, 'busy', asked);
-  const all = (name: 'busy' | 'fixed') =>
-    distinct([here, ...others.map(({ answer }) => answer)].flatMap((one) => one[name]));
-  return { ...here, busy: all('busy'), fixed: all('fixed') };
+  const answers = [here, ...(await askOwnPcs(services, 'busy', asked)).map(({ answer }) => answer)];
+  const all = (name: 'busy' | 'fixed') => distinct(answers.flatMap((one) => one[name]));
+  const unread = [...new Set(answers.flatMap((one) => one.unread ?? []))];
+  return dropUndefined<BusyAnswer>({
+    ...here,
+    busy: all('busy'),
+    fixed: all('fixed'),
+    unread: unread.length > 0 ? unread : undefined,
+  });
 }
 
 /** Those that cannot be reached now say nothing. */

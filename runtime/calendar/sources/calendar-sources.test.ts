@@ -12,7 +12,11 @@ import { SourceReader } from './source-reader.ts';
 
 /** A calendar link that answers as the test says. */
 async function linked(...titles: string[]) {
-  const feed = { titles, answer: undefined as ((response: ServerResponse) => unknown) | undefined };
+  const feed = {
+    titles,
+    startsAt: '20260303T090000Z',
+    answer: undefined as ((response: ServerResponse) => unknown) | undefined,
+  };
   const text = () =>
     [
       'BEGIN:VCALENDAR',
@@ -20,7 +24,8 @@ async function linked(...titles: string[]) {
       ...feed.titles.flatMap((title) => [
         'BEGIN:VEVENT',
         `UID:${title}`,
-        'DTSTART:20260303T090000Z',
+        `DTSTART:${feed.startsAt}`,
+        'DURATION:PT1H',
         `SUMMARY:${title}`,
         'END:VEVENT',
       ]),
@@ -70,17 +75,21 @@ test('the mirror follows its calendar, and an unchanged one writes and tells not
   expect([shown(), events, services.secrets.list(), stood]).toMatchObject([[], ['-'], [], [{ id: source.id }]]);
 });
 
-test('calendars that nobody read for a while are read before an answer, and not at every answer', async () => {
-  const { feed, shown, calendarSources, services } = await linked('Training');
-  const freshTitle = async (title: string) => {
-    feed.titles = [title];
-    services.clock.advance(minuteMs);
+test('calendars are read before hours are offered or booked, and those that cannot be are named', async () => {
+  const { feed, calendarSources, services } = await linked('Training');
+  const span = { startAt: Date.parse('2026-03-03T12:00:00Z'), kind: 'event' } as const;
+  const unread = async () => {
+    services.clock.advance(1000);
     await calendarSources.freshen();
-    return shown()[0]?.title;
+    return calendarSources.unread('human');
   };
-  expect([await freshTitle('Match'), await freshTitle('Party')]).toEqual(['Match', 'Match']);
-  services.clock.advance(10 * minuteMs);
-  expect(await freshTitle('Party')).toBe('Party');
+  expect(await unread()).toEqual([]);
+  feed.answer = answerWith(503, '');
+  expect(await unread()).toEqual(['Club']);
+  feed.answer = undefined;
+  expect(await unread()).toEqual([]);
+  feed.startsAt = '20260303T120000Z';
+  await expect(services.calendar.add({ text: 'Lunch', ...span }, 'agent_1')).rejects.toThrow('That time is taken');
 });
 
 test('what a colleague connected goes with their access', async () => {

@@ -32,6 +32,7 @@ async function open(
   tellsOthers = true,
 ) {
   const given = vi.fn();
+  const unread: string[] = [];
   const taking =
     (name: string) =>
     async (...args: unknown[]) => {
@@ -41,10 +42,12 @@ async function open(
   const written = { entry: undefined, tellsOthers };
   const sources: Partial<CalendarSources> = {
     freshen: async () => {},
+    unread: () => unread,
     list: () => connected,
     listWithRooms: () => connected,
     whyNot: () => undefined,
     meetings: {
+      writer: () => (connected[0] ? { source: connected[0] } : { reason: 'No calendar can take appointments yet.' }),
       put: taking('put'),
       change: async (ownerId, seen, changeOf) => {
         const entry = company.services.calendar.repo.get(seen.id) ?? expect.fail('No entry');
@@ -81,7 +84,7 @@ async function open(
     if (isError) throw new Error(text);
     return structured as JsonObject;
   };
-  return { ...company, call, json, given };
+  return { ...company, call, json, given, unread };
 }
 
 test('the person’s own days come with titles, marked where strangers wrote them', async () => {
@@ -186,7 +189,7 @@ test.each<[JsonObject, unknown[]]>([
       'put',
       'human',
       { title: 'Fair', startAt: at('28T00:00'), endAt: at('29T23:00'), allDay: true, attendees: [] },
-      undefined,
+      'dav',
     ],
   ],
   [
@@ -256,13 +259,42 @@ test.each<[JsonObject, CalendarEntry['meeting'], boolean]>([
   }
 });
 
-test('a calendar that cannot be read is reported at once', async () => {
-  const { services, json } = await open();
+test('a calendar that cannot be read is reported at once, by its name to its owner alone', async () => {
+  const { json, unread } = await open();
   expect(await json('calendar.list', {})).not.toHaveProperty('stale');
-  services.db.run("UPDATE calendar_sources SET status = 'error'");
-  for (const args of [{}, { minutes: 60 }, { who: ['human', 'kim@example.org'] }]) {
-    expect(await json('calendar.list', args)).toMatchObject({ stale: expect.stringContaining("can't be read now") });
-  }
+  unread.push('Posteo');
+  const cases = [
+    [{}, '"Posteo"'],
+    [{ minutes: 60 }, '"Posteo"'],
+    [{ who: ['human', 'kim@example.org'] }, 'a connected calendar'],
+  ] as const;
+  for (const [args, named] of cases)
+    expect((await json('calendar.list', args)).stale).toMatch(`Can't be read now: ${named}. `);
+});
+
+test('an agent books no time that is taken, unless the person wants that', async () => {
+  const { json, given, unread } = await open();
+  const lunch = { action: 'create', title: 'Lunch', start: '2026-03-03 10:30' };
+  await expect(json('calendar.meeting', lunch)).rejects.toThrow(
+    'The person is busy then: Tue 3 Mar 2026, 10:00–11:30.',
+  );
+  expect(given).not.toHaveBeenCalled();
+  await json('calendar.meeting', { ...lunch, overlaps: true });
+  unread.push('Posteo');
+  const later = await json('calendar.meeting', { ...lunch, start: '2026-03-03 11:30' });
+  expect(later.stale).toMatch('Can\'t be read now: "Posteo". ');
+  expect(given).toHaveBeenCalledTimes(2);
+});
+
+test('nobody is asked about an appointment that no calendar can take', async () => {
+  const { services, call } = await open([]);
+  services.settings.update({ security: { mode: 'secure' } });
+  const meeting = { action: 'create', title: 'Lunch', start: '2026-03-04 12:00', with: ['ann@example.org'] };
+  expect(await call('calendar.meeting', meeting)).toMatchObject({
+    isError: true,
+    text: expect.stringContaining('No calendar can take'),
+  });
+  expect(services.tasks.repo.list({})).toEqual([]);
 });
 
 test('an app password is taken from the vault alone', async () => {

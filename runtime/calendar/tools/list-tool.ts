@@ -20,6 +20,7 @@ import { type CalendarTarget, calendarWho } from '../who/calendar-who.ts';
 import { readWhoList } from '../who/read-who-list.ts';
 import { entriesElsewhere, entryView, isConnected, untrustedNote } from './entry-view.ts';
 import { soleReader } from './sole-reader.ts';
+import { staleText } from './stale-text.ts';
 
 interface Window {
   from: number;
@@ -27,8 +28,6 @@ interface Window {
   zone: string;
 }
 
-const staleText =
-  "A connected calendar can't be read now: appointments may be missing or old here, and hours that look free may be taken. calendar.connect list says which one and why.";
 const maxFreeDays = 7;
 const maxGapsOfDay = 8;
 const name = { type: 'string', minLength: 1, maxLength: 100 } as const;
@@ -61,7 +60,7 @@ export const listCalendarTool = defineTool({
   needs: {},
   describe: () => reversibleEffect('Read the calendar'),
   async run({ from, to, who, minutes }, context) {
-    const { services, signal } = context;
+    const { services } = context;
     const zone = personZone(services);
     const window = { ...readWindow({ from, to }, services.clock.now(), zone), zone };
     const names = readWhoList(who ?? humanId);
@@ -69,26 +68,19 @@ export const listCalendarTool = defineTool({
     const targets = names.map((one) => calendarWho(services, one, (id) => displayNameOf(context, id)));
 
     await services.calendarSources.freshen();
-    const free = minutes === undefined ? {} : await freeDays(context, targets, window, minutes);
-    const base = dropUndefined({
+    const ownerId = titledOwner(targets, context);
+    const hours = minutes === undefined ? { unread: [] } : await freeDays(context, targets, window, minutes);
+    const plans = ownerId ? await titledEntries(context, ownerId, window) : await busyTimes(context, targets, window);
+    return dropUndefined({
       tz: zone,
       from: new Date(window.from).toISOString(),
       to: new Date(window.to).toISOString(),
       incomplete: missingDays(services, window),
-      stale: targets.some(
-        (target) => target.where === 'here' && services.calendar.staleSources(target.ownerId).length > 0,
-      )
-        ? staleText
-        : undefined,
+      stale: staleText([...plans.unread, ...hours.unread], ownerId !== undefined),
+      ...plans,
+      ...hours,
+      unread: undefined,
     });
-    const ownerId = titledOwner(targets, context);
-    if (ownerId) return { ...base, ...(await titledEntries(context, ownerId, window)), ...free };
-    return {
-      ...base,
-      members: await busyOfMany(services, targets, { ...window, signal }),
-      ...free,
-      note: 'Busy times: I read titles only of the person whose calendar it is, in a turn only they read.',
-    };
   },
 });
 
@@ -110,11 +102,21 @@ function titledOwner(targets: CalendarTarget[], context: ToolContext): string | 
 async function titledEntries({ services, signal }: ToolContext, ownerId: string, { from, to }: Window) {
   const { events, tasks, tz } = services.calendar.list(ownerId, from, to);
   const taskById = new Map(tasks.map((task) => [task.id, task]));
-  const elsewhere = entriesElsewhere(await askOwnPcs(services, 'list', { from, to, signal }), events, tz);
-  return dropUndefined({
+  const answers = await askOwnPcs(services, 'list', { from, to, signal });
+  const elsewhere = entriesElsewhere(answers, events, tz);
+  const unread = [...services.calendarSources.unread(ownerId), ...answers.flatMap(({ answer }) => answer.unread ?? [])];
+  return {
+    unread,
     entries: [...events.map((entry) => entryView(entry, taskById.get(entry.id), tz)), ...elsewhere],
     note: elsewhere.length > 0 || events.some(isConnected) ? untrustedNote : undefined,
-  });
+  };
+}
+
+async function busyTimes({ services, signal }: ToolContext, targets: CalendarTarget[], window: Window) {
+  return {
+    ...(await busyOfMany(services, targets, { ...window, signal })),
+    note: 'Busy times: I read titles only of the person whose calendar it is, in a turn only they read.',
+  };
 }
 
 async function freeDays({ services, signal }: ToolContext, targets: CalendarTarget[], window: Window, minutes: number) {
@@ -128,13 +130,14 @@ async function freeDays({ services, signal }: ToolContext, targets: CalendarTarg
     dates.map((date) => freeSlotsOn(services, targets, { date, minutes, zone, now, signal })),
   );
   const reasons = new Map(days.flatMap(({ unreachable }) => unreachable.map(({ name, why }) => [name, why])));
-  return dropUndefined({
+  return {
+    unread: days.flatMap(({ unread }) => unread),
     free: days.map(({ free }, day) => ({
       date: dates[day],
       free: free.slice(0, maxGapsOfDay).map((gap) => spanTexts(gap, zone)),
     })),
     unreachable: reasons.size > 0 ? Array.from(reasons, ([name, why]) => `${name}: ${why}`) : undefined,
-  });
+  };
 }
 
 const maxListedDays = 31;

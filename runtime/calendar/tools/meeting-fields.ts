@@ -24,6 +24,7 @@ export const meetingFields = {
     .maybe()
     .about(`The length when there is no end (create: ${defaultMinutes}; change: kept when only start moves).`),
   allDay: is.boolean.maybe(),
+  overlaps: is.boolean.maybe().about('Create: true = also where the person is busy; else a taken time is refused.'),
   where: is.text(entryLimits.location).maybe().about('A place or address.'),
   notes: is.text(entryLimits.notes).maybe(),
   with: people.about('E-mail addresses of the people to invite (on change: in addition to those already invited).'),

@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { throwBadRequest } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { type CalendarEntry, localSource } from '../../../common/records/calendar-entry.ts';
 import { listText } from '../../../common/text/present-texts.ts';
@@ -14,20 +14,27 @@ import type { Addressee } from '../../tools/tool-effect.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import type { Written } from '../calendar-provider.ts';
 import { spanTexts } from '../free/free-slots.ts';
+import { whenText } from '../free/when-text.ts';
 import { readInvited } from '../meetings/check-meeting.ts';
-import type { OnlineMeeting } from '../meetings/meeting.ts';
+import type { MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
 import { EntryChanged, type SeenEntry } from '../meetings/seen-entry.ts';
+import { withOwnPcs } from '../peers/with-own-pcs.ts';
+import { overlaps } from '../store/busy.ts';
+import { calendarHere } from '../who/calendar-here.ts';
 import { entryView } from './entry-view.ts';
 import { type MeetingArgs, meetingFields } from './meeting-fields.ts';
 import { readMeetingTime } from './meeting-time.ts';
 import { calendarMaking, readOnline, wantedKind } from './online-meeting.ts';
 import { soleReader } from './sole-reader.ts';
+import { staleText } from './stale-text.ts';
 
 const noLinkNote =
   "This calendar made no meeting link. Take a join URL from the person's connected app (Zoom, Webex …) or their personal meeting link and pass it as online (action change).";
 
 const untoldNote =
   "Nobody was told: this calendar's server sends no invitations, changes or answers. The others know only when the person or I write to them.";
+
+const maxTaken = 5;
 
 const noVersion = 'Give version: it stands beside the id in calendar.list, and says on which state of the entry I act.';
 
@@ -43,8 +50,10 @@ export const meetingTool = defineTool({
     more: ({ action, with: invited }) => (action === 'create' && !invited?.length ? [] : [{ capability: 'message' }]),
   },
   refusedNow(context, args) {
-    if (args.action === 'create') checkNewMeeting(args);
-    else if (args.id && !args.version) return noVersion;
+    if (args.action === 'create') {
+      checkNewMeeting(args);
+      calendarFor(args, context.services);
+    } else if (args.id && !args.version) return noVersion;
     else checkChange(args, connectedEntry(args, context));
     return undefined;
   },
@@ -133,13 +142,44 @@ async function createMeeting(
   context: ToolContext,
 ) {
   const { calendarSources } = context.services;
-  const { title = '', notes, where: location, calendar } = args;
+  const { title = '', notes, where: location } = args;
   const time = readMeetingTime(args, hereAndNow(context));
-  const kind = wantedKind(online);
-  const sourceId = kind ? calendarMaking(context.services, kind, calendar).id : calendar;
+  const sourceId = calendarFor(args, context.services);
+  const unread = args.overlaps ? [] : await refuseTaken(time, context);
   const meeting = { title, ...time, notes, location, attendees: people.invite, online };
   const written = await calendarSources.meetings.put(humanId, meeting, sourceId);
-  return writtenMeeting(written, people.invite, people, online, context);
+  return dropUndefined({
+    ...writtenMeeting(written, people.invite, people, online, context),
+    stale: staleText(unread, soleReader(context) === humanId),
+  });
+}
+
+/** The calendar that takes a new entry. Before anybody is asked about one that none can take. */
+function calendarFor({ calendar, online }: MeetingArgs, services: Services): string {
+  const kind = wantedKind(readOnline(online));
+  if (kind) return calendarMaking(services, kind, calendar).id;
+  const found = services.calendarSources.meetings.writer(humanId, calendar);
+  return 'source' in found ? found.source.id : throwBadRequest(found.reason);
+}
+
+/**
+ * By all of the person's calendars as they are now: hours that were offered may have been taken since. Gives the names of
+ * those that could not be read.
+ */
+async function refuseTaken({ startAt, endAt, allDay }: MeetingTime, context: ToolContext): Promise<string[]> {
+  if (allDay) return [];
+  const { services, signal } = context;
+  await services.calendarSources.freshen();
+  const here = calendarHere(services, humanId, startAt, endAt);
+  const { fixed, unread = [] } = await withOwnPcs(services, here, { from: startAt, to: endAt, signal });
+  const taken = fixed.filter((span) => overlaps(span, { startAt, endAt }));
+  if (taken.length === 0) return unread;
+  const zone = personZone(services);
+  const times = taken.slice(0, maxTaken).map((span) => whenText(span.startAt, span.endAt, zone));
+  throw new OstrelError(
+    'conflict',
+    `The person is busy then: ${times.join('; ')}. calendar.list with minutes shows free hours. If they want it at this time all the same: overlaps: true.`,
+  );
 }
 
 /** Hands on what the arguments name and nothing else: the rest of the meeting is the server's. */

@@ -12,6 +12,8 @@ export interface BusyAnswer {
   busy: TimeSpan[];
   /** The busy spans that agents don't plan over. */
   fixed: TimeSpan[];
+  /** The names of calendars whose appointments may be missing. */
+  unread?: string[];
   /** What others may read of the entries. */
   entries?: SharedEntry[];
 }

@@ -15,13 +15,15 @@ const maxTitle = 120;
 
 /** What the calendar of an owner here tells. A room has neither working hours nor a buffer. */
 export function calendarHere(services: Services, ownerId: string, from: number, to: number, room = false): BusyAnswer {
-  const { calendar } = services;
+  const { calendar, calendarSources } = services;
+  const unread = calendarSources.unread(ownerId);
   return dropUndefined<BusyAnswer>({
     tz: personZone(services),
     hours: room ? undefined : workingHours(services),
     bufferMin: room ? 0 : currentDaySettings(services).bufferMin,
     busy: calendar.busy(ownerId, from, to),
     fixed: calendar.fixed(ownerId, from, to),
+    unread: unread.length > 0 ? unread : undefined,
   });
 }
 

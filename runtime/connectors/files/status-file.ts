@@ -26,7 +26,7 @@ export function writeConnectorStatus(
       type: app.transport === 'mail' ? 'mail' : 'mcp',
       status: app.status,
       tools: app.tools,
-      error: app.error,
+      error: app.error ?? app.full,
       signInUrl: app.signInUrl,
       toolNames: app.toolNames.length > 0 ? app.toolNames : undefined,
     }),

@@ -29,6 +29,8 @@ export interface MailTarget {
   /** The watch tried for a while and reaches nobody. */
   onLost?(): void;
   mark?: KeptValue<MailMark>;
+  /** In the words for the person, while the mailbox has no room for more letters. */
+  full?: KeptValue<string | undefined>;
   /** The letters that Sent may lack, the newest first. */
   notInSent?: KeptValue<LetterNotInSent[]>;
 }
@@ -37,8 +39,16 @@ export interface MailTarget {
 export interface MailMark {
   validity: number;
   next: number;
-  /** When the newest message of then arrived, by the server's clock (ms): UIDs end with their UIDVALIDITY. */
-  at?: number;
+  /** UIDs end with their UIDVALIDITY. This tells then what is new. */
+  newest?: NewestMail;
+}
+
+/** The mail of the latest second in which some arrived. */
+export interface NewestMail {
+  /** By the server's clock (ms). */
+  at: number;
+  /** The marks of these letters: others of the same second may come after them. */
+  letters: string[];
 }
 
 /** A letter that went out, or may have, while nobody saw its copy in Sent. */

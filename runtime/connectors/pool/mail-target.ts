@@ -62,6 +62,7 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
         mark.set(value);
       },
     },
+    full: sources.mailFull(connector),
     notInSent: sources.lettersNotInSent(connector),
   } satisfies MailTarget);
   sources.newest.set(connector, target);

@@ -37,5 +37,6 @@ export interface TargetSources {
   /** The person's. */
   zone(): string;
   mailMark(connector: MailConnector): KeptValue<MailMark>;
+  mailFull(connector: MailConnector): KeptValue<string | undefined>;
   lettersNotInSent(connector: MailConnector): KeptValue<LetterNotInSent[]>;
 }

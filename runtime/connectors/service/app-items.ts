@@ -1,4 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import type { ConnectedApp, ConnectorStatus } from '../../../common/records/connected-app.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -33,10 +34,12 @@ export class AppItems {
   }
 
   list(): ConnectedApp[] {
+    const { services, kept } = this.options;
     return this.all().map((item) => {
       const { connector } = item;
-      const woken = connector.transport === 'mail' && mailWakeAgent(this.options.services, connector);
-      return { ...connectedApp(item), ...(woken && { newMailWakes: woken.id }) };
+      if (connector.transport !== 'mail') return connectedApp(item);
+      const full = item.status === 'ok' ? kept.mailFull(connector) : undefined;
+      return dropUndefined({ ...connectedApp(item), full, newMailWakes: mailWakeAgent(services, connector)?.id });
     });
   }
 

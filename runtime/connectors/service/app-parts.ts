@@ -167,6 +167,14 @@ export class AppParts {
       onLost: (id) => this.logins.watchLost(id),
       zone: () => personZone(services),
       mailMark: (connector) => this.kept.mailMark(connector),
+      mailFull: (connector) => ({
+        get: () => this.kept.mailFull(connector),
+        set: (full) => {
+          if (full === this.kept.mailFull(connector) || this.items.get(connector.id)?.connector !== connector) return;
+          this.kept.keepMailFull(connector, full);
+          this.items.announce(connector.id);
+        },
+      }),
       lettersNotInSent: (connector) => this.kept.lettersNotInSent(connector),
     };
   }

@@ -7,7 +7,7 @@ import type { LetterNotInSent, MailMark } from '../mail/mail-target.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
 
-const kinds = ['tools', 'mailidentity', 'mailmark', 'mailletters', 'typed'] as const;
+const kinds = ['tools', 'mailidentity', 'mailmark', 'mailletters', 'mailfull', 'typed'] as const;
 const allKinds = [...kinds, 'oauth:grant'];
 
 /** What is kept of each connector between starts, under its id. */
@@ -47,6 +47,17 @@ export class KeptState {
       },
       set: (letters: LetterNotInSent[]) => this.kv.set(key, { address, letters }),
     };
+  }
+
+  /** What the person reads of a mailbox that has no more room. */
+  mailFull({ id, mail: { address } }: MailConnector): string | undefined {
+    const kept = this.kv.get<{ address: string; full: string }>(`mailfull:${id}`);
+    return kept?.address === address ? kept.full : undefined;
+  }
+
+  keepMailFull({ id, mail: { address } }: MailConnector, full: string | undefined): void {
+    if (full) this.kv.set(`mailfull:${id}`, { address, full });
+    else this.kv.delete(`mailfull:${id}`);
   }
 
   /** Notes a plain address on the home network, which only the person may add. */

@@ -21,7 +21,8 @@ export function watchApps({ apps, bus }: Pick<Services, 'apps' | 'bus'>): Connec
 }
 
 /** A program on this PC may be closed for weeks. Who uses an app that fails hears of it there; a mailbox is waited for. */
-function stateOf({ status, transport }: ConnectedApp, hasAnswered: boolean): Connection['state'] {
+function stateOf({ status, transport, full }: ConnectedApp, hasAnswered: boolean): Connection['state'] {
+  if (full) return 'stopped';
   const states: Partial<Record<ConnectorStatus, Connection['state']>> = {
     ok: hasAnswered ? 'works' : undefined,
     signin: 'stopped',
@@ -32,9 +33,14 @@ function stateOf({ status, transport }: ConnectedApp, hasAnswered: boolean): Con
 }
 
 function workOf(app: ConnectedApp) {
-  const { transport, status, error, waits } = app;
+  const { transport, status, error, waits, full } = app;
   const name = appName(app);
   if (status === 'error') return personTodo({ title: `No mail from ${name}`, why: error, remedy: `See ${place}.` });
+  if (full) {
+    const remedy =
+      'Letters to it soon go back to their senders. Delete large ones there, or get more room from the provider.';
+    return personTodo({ title: `Make room in ${name}`, why: full, remedy });
+  }
   if (waits) return personTodo({ title: `Allow ${name} again`, why: error, remedy: `It is in ${place}.` });
   return transport === 'mail'
     ? personTodo({

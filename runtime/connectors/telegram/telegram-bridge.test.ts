@@ -138,18 +138,40 @@ test('what Telegram took is not sent again when the rest is slowed down, refused
   expect(telegram.textsTo(group.id)).toEqual([]);
   expect(bridges.list()).toMatchObject([{ id, externalChatId: '-10042', status: 'connected' }]);
 
-  telegram.faults.sendMessage = [refusal(403, 'Forbidden: bot was kicked'), 'lost'];
-  say(chatId, 'Refused');
+  telegram.faults.sendMessage = ['lost'];
   const error = () => bridges.list()[0]?.error;
-  await expect
-    .poll(error)
-    .toBe('Telegram refused messages for this chat. Check the chat id and that the bot is a member.');
   say(chatId, 'Perhaps taken');
   await expect.poll(error).toBe('A message could not be sent. Telegram is not reachable.');
   say(chatId, 'Taken');
   await expect.poll(error).toBeUndefined();
   expect(telegram.textsTo(-10042).slice(3)).toEqual(['CEO: Perhaps taken', 'CEO: Taken']);
   expect(JSON.stringify(services.log.entries)).not.toContain(telegram.token);
+});
+
+test('what Telegram refuses is marked, told in the chat, and sent once the bot is let in again', async () => {
+  const { services, telegram, bridges, connect, say, chatId } = await telegramCompany();
+  await connect(group.id);
+  const kicked = refusal(403, 'Forbidden: bot was kicked');
+  telegram.faults.sendMessage = [refusal(400, 'Bad Request: message is odd'), kicked, kicked, kicked];
+  const { chats } = services;
+  const lines = ['Odd', 'One', 'Two'].map((body) => say(chatId, body));
+  const marks = () => lines.map(({ id }) => chats.message(id)?.meta.unsent);
+  await expect.poll(marks).toEqual(['refused', 'waits', 'waits']);
+  const notes = () =>
+    chats.messages(chatId).flatMap(({ meta: { status } }) => (status?.type === 'note' ? status.text : []));
+  const cause = 'Telegram refused messages for this chat. Check the chat id and that the bot is a member.';
+  expect(bridges.list()).toMatchObject([{ status: 'error', error: cause }]);
+  expect(notes()).toEqual([
+    `Telegram did not take message #${lines[0]?.seq}, so nobody reads it there.`,
+    `What is said here does not reach Telegram now, and goes there once it can. ${cause}`,
+  ]);
+
+  await expect.poll(() => telegram.faults.sendMessage).toEqual([]);
+  telegram.writes(kim, 'You are back', group);
+  await expect.poll(() => telegram.textsTo(group.id)).toEqual(['CEO: One', 'CEO: Two']);
+  await expect.poll(marks).toEqual(['refused', undefined, undefined]);
+  expect(notes()).toHaveLength(3);
+  expect(bridges.list()).toMatchObject([{ status: 'connected' }]);
 });
 
 test('lines that are met by a fault of Telegram or by a dead network arrive later, in order, also after a restart', async () => {

@@ -17,8 +17,9 @@ import { OwnerLinkCodes } from './incoming/owner-link-codes.ts';
 import { receiveMessage } from './incoming/receive-message.ts';
 import { deliverPieces } from './outgoing/deliver-pieces.ts';
 import { OutgoingLines } from './outgoing/outgoing-lines.ts';
+import { sendUnsent } from './outgoing/send-unsent.ts';
 import { telegramPieces } from './outgoing/telegram-text.ts';
-import { type UnsentLine, UnsentLines } from './outgoing/unsent-lines.ts';
+import { UnsentLines } from './outgoing/unsent-lines.ts';
 import { TelegramStreams } from './polling/telegram-streams.ts';
 import { readFrom, resumeBridges } from './resume-bridges.ts';
 
@@ -34,6 +35,8 @@ export class TelegramBridge {
   resumed?: Promise<void>;
   readonly #lines: OutgoingLines;
   readonly #unsent: UnsentLines;
+  /** The pieces of lines that are about to go out, as they were said. What has to wait goes out as it stands then. */
+  readonly #said = new Map<string, readonly string[]>();
   readonly #queues = new Map<string, SerialQueue>();
   readonly #shutdown = new AbortController();
   #unsubscribes: (() => void)[] = [];
@@ -71,10 +74,7 @@ export class TelegramBridge {
   start(): void {
     if (this.resumed || this.signal.aborted) return;
     const { bus, log } = this.services;
-    for (const unsent of this.#unsent.all()) {
-      const line = this.services.chats.message(unsent.messageId);
-      this.#sendLine(unsent, line ? telegramPieces(this.services, line) : []);
-    }
+    for (const bridgeId of new Set(this.#unsent.list().map((line) => line.bridgeId))) this.#sendUnsent(bridgeId);
     this.#unsubscribes = [
       bus.on('message.created', (line) => this.#lines.created(line) && this.#mirror(line)),
       bus.on('message.updated', (line) => this.#lines.updated(line) && this.#mirror(line)),
@@ -154,6 +154,12 @@ export class TelegramBridge {
     stream.bridges.add(id);
     if (stream.offset !== undefined) this.store.setCursor([id], String(stream.offset));
     this.states.refresh(id);
+    this.sendAgain(id);
+  }
+
+  /** What Telegram refused may be welcome now. */
+  sendAgain(id: string): void {
+    if (this.#unsent.list(id).length > 0) this.#sendUnsent(id);
   }
 
   /** With the bot's token as the vault has it now. */
@@ -168,15 +174,10 @@ export class TelegramBridge {
     this.#enqueue(id, () => deliverPieces(this, id, pieces));
   }
 
-  /** A line that was deleted while it waited is not sent. */
-  #sendLine(unsent: UnsentLine, pieces: readonly string[]): void {
-    const { bridgeId, messageId, from } = unsent;
+  #sendUnsent(bridgeId: string): void {
     this.#enqueue(bridgeId, async () => {
-      const left = this.services.chats.message(messageId) ? pieces.slice(from) : [];
-      const goOnFrom = (index: number) => {
-        if (this.store.get(bridgeId)) this.#unsent.put({ ...unsent, from: from + index });
-      };
-      if (await deliverPieces(this, bridgeId, left, goOnFrom)) this.#unsent.remove(unsent);
+      const isSent = await sendUnsent(this, this.#unsent, bridgeId, this.#said);
+      if (!isSent || this.#unsent.list().length === 0) this.#said.clear();
     });
   }
 
@@ -198,10 +199,10 @@ export class TelegramBridge {
   #mirror(line: Message): void {
     const bridges = this.list(line.conversationId).filter(({ kind }) => kind === this.kind);
     const pieces = bridges.length > 0 ? telegramPieces(this.services, line) : [];
+    if (bridges.length > 0) this.#said.set(line.id, pieces);
     for (const { id } of bridges) {
-      const unsent = { bridgeId: id, messageId: line.id, seq: line.seq, from: 0 };
-      this.#unsent.put(unsent);
-      this.#sendLine(unsent, pieces);
+      this.#unsent.put({ bridgeId: id, messageId: line.id, seq: line.seq, from: 0 });
+      this.#sendUnsent(id);
     }
   }
 

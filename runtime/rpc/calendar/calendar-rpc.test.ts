@@ -13,6 +13,8 @@ const guid = '01234567-89ab-cdef-0123-456789abcdef';
 async function open() {
   const given = vi.fn();
   const sources: Partial<Record<keyof CalendarSources, unknown>> = {
+    freshen: async () => {},
+    unread: () => [],
     list: (ownerId: string) => [{ id: `cal_${ownerId}` }],
     listWithRooms: () => [{ id: 'cal_human' }, { id: 'cal_room' }],
     addIcs: given,

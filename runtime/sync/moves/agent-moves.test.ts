@@ -738,7 +738,10 @@ test('of a PC that is away it is known when its agents go on here, and what they
     expect(takeovers()).toEqual([{ agentId: ben, pcId: services.pcs.self()?.id, at }]);
     await timers.pass(minuteMs);
   }
-  expect(await filesMadeThere(services, 'laptop')).toEqual({ files: [{ name: 'plans/summer.md' }], isThere: false });
+  expect(await filesMadeThere(services, 'laptop')).toMatchObject({
+    files: [{ name: 'plans/summer.md' }],
+    isThere: false,
+  });
   show(false, { workStopped: true });
   expect(takeovers()).toEqual([]);
 });

@@ -72,7 +72,7 @@ async function connected(objects: Record<string, string>) {
       .split('\r\n')
       .filter(Boolean);
   };
-  return { server, calendarSources, entries, entry, sync, lines, store, pathOf };
+  return { services, server, calendarSources, entries, entry, sync, lines, store, pathOf };
 }
 
 test('a change and an answer leave every other line that the server holds', async () => {
@@ -140,4 +140,20 @@ test('what another app changed or deleted meanwhile is not overrun, and a server
   await server.stop();
   expect(await sync()).toMatchObject([{ status: 'error', error: 'The calendar server could not be reached.' }]);
   expect(entry('Theirs').id).toBe(plan.id);
+});
+
+test('what a phone has just put into the calendar is no free time', async () => {
+  const { services, store } = await connected({ first: object('first', 'SUMMARY:First') });
+  const at = (time: string) => Date.parse(`2026-03-03T${time}:00+01:00`);
+  const book = (time: string) =>
+    services.calendar.add({ text: 'Review', startAt: at(time), kind: 'event' }, 'agent_1').then(() => 'booked', String);
+  const busy = async () => {
+    await services.calendarSources.freshen();
+    return services.calendar.busy('human', at('00:00'), at('23:00')).map(({ startAt }) => startAt);
+  };
+  expect(await busy()).toEqual([at('09:00')]);
+  await store('second', object('second', 'SUMMARY:Second').replace('T090000', 'T130000').replace('T100000', 'T140000'));
+  expect(await busy()).toEqual([at('09:00'), at('13:00')]);
+  await store('third', object('third', 'SUMMARY:Third').replace('T090000', 'T150000').replace('T100000', 'T160000'));
+  expect([await book('15:30'), await book('17:00')]).toEqual([expect.stringContaining('That time is taken'), 'booked']);
 });

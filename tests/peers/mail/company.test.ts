@@ -1,6 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { ImapConnection } from '../../../runtime/connectors/mail/imap/imap-connection.ts';
+import { logIn } from '../../../runtime/connectors/mail/imap/log-in.ts';
 import { talkToModel } from '../../support/talk-to-model.ts';
 import { startDovecot } from './dovecot.ts';
 import { deliveryReport, openPostOffice } from './post-office.ts';
@@ -45,4 +47,30 @@ test('an agent hears of its letter that came back, and the person of a changed p
   keep('another');
   await expect.poll(status).toBe('ok');
   await expect.poll(todos).toEqual(['done New password for Studio']);
+});
+
+test('the person hears of a full mailbox, until there is room', async () => {
+  const dovecot = await startDovecot({ room: '1M' });
+  onTestFinished(() => dovecot.stop());
+  const address = 'ann@x.de';
+  const login = dovecot.login(address);
+  const { runtime, page } = await talkToModel();
+  const mailbox = { address, password: login.password, imap: dovecot.imap, smtp: dovecot.imap };
+  writeFileSync(join(runtime.data, 'connectors', 'mail.json'), JSON.stringify({ mailboxes: { Studio: mailbox } }));
+  const app = async () => (await page.call('apps.list'))[0];
+  await expect.poll(async () => (await app())?.status).toBe('ok');
+
+  const other = await ImapConnection.open(dovecot.imap);
+  await logIn(other, login);
+  await other.command(['APPEND INBOX', Buffer.from(`Subject: Large\r\n\r\n${`${'x'.repeat(70)}\r\n`.repeat(14_300)}`)]);
+  const todos = async () => (await page.call('tasks.list', {})).map(({ status, title }) => `${status} ${title}`);
+  await expect.poll(todos).toContain('open Make room in Studio');
+  expect((await app())?.full).toBe('The mailbox is 98 % full.');
+
+  await other.command(['SELECT INBOX']);
+  await other.command(['UID STORE 1 +FLAGS (\\Deleted)']);
+  await other.command(['EXPUNGE']);
+  await other.logout();
+  await page.call('apps.reconnect', { id: 'studio', name: 'Studio', transport: 'mail' });
+  await expect.poll(todos).toContain('done Make room in Studio');
 });

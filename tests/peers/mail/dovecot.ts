@@ -29,7 +29,8 @@ export interface Dovecot {
   stop(): Promise<void>;
 }
 
-export async function startDovecot(): Promise<Dovecot> {
+/** `room`: how much everybody's mailbox holds, such as "1M". */
+export async function startDovecot({ room }: { room?: string } = {}): Promise<Dovecot> {
   const folder = mkdtempSync(join(tmpdir(), 'tamsel-dovecot-'));
   // It does not run as root: there it gets the user that owns nothing.
   const isRoot = process.getuid?.() === 0;
@@ -43,7 +44,10 @@ export async function startDovecot(): Promise<Dovecot> {
   put('key.pem', testCertificate.key);
   put('cert.pem', testCertificate.cert);
   const configure = (word: string) =>
-    put('dovecot.conf', configuration(folder, user, idOf('-gn', user), plain, encrypted, word));
+    put(
+      'dovecot.conf',
+      configuration(folder, user, idOf('-gn', user), plain, encrypted, word) + (room ? quota(room) : ''),
+    );
   configure(password);
   chmodSync(folder, 0o700);
   chownSync(folder, uid, gid);
@@ -152,6 +156,20 @@ service imap-login {
     port = ${encrypted}
     ssl = yes
   }
+}
+`;
+}
+
+function quota(room: string): string {
+  return `
+mail_plugins = quota
+protocol imap {
+  mail_plugins = quota imap_quota
+}
+plugin {
+  quota = count:User quota
+  quota_vsizes = yes
+  quota_rule = *:storage=${room}
 }
 `;
 }

@@ -76,6 +76,24 @@ test('a search finds the mail that has come since the last one', async () => {
   }
 });
 
+test('while the inbox is open, letters come, others move them, and folders are made', async () => {
+  const { call, news, receive, elsewhere } = await mailbox();
+  await receive(await composed({ from: 'bob@x.de', subject: 'First', text: 'Hi' }));
+  const [{ id: first } = { id: '' }] = (await call('search')).messages;
+  await receive(await composed({ from: 'bob@x.de', subject: 'Second', text: 'Hello' }));
+  await expect.poll(() => news.at(-1)?.subject).toBe('Second');
+  const second = { id: news.at(-1)?.messageIds?.at(-1) };
+  expect((await call('read', second)).text).toContain('Hello');
+
+  await elsewhere(['CREATE Bills'], ['SELECT INBOX'], ['UID MOVE 1 Bills']);
+  const gone = 'That message is gone (moved or deleted) – search again.';
+  for (const [tool, args] of Object.entries({ move: { folder: 'Archive' }, mark: { read: true }, delete: {} }))
+    expect(await call(tool, { id: first, ...args })).toEqual({ text: gone, isError: true });
+  expect((await call('search', { folder: 'archive' })).messages).toEqual([]);
+  expect((await call('search', { folder: 'Bills' })).messages).toMatchObject([{ subject: 'First' }]);
+  expect((await call('move', { ...second, folder: 'Bills' })).text).toContain('Moved to Bills.');
+});
+
 const long = 'Die Miete für Mai ist fällig. '.repeat(30).trim();
 
 test.each<[string, string, string]>([

@@ -28,7 +28,7 @@ interface AppRowProps {
 export function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
   const [busy, run] = useBusyAction();
   const { button, popover } = usePopover();
-  const { id, name, transport, address, status, signInUrl, waits } = app;
+  const { id, name, transport, address, status, signInUrl, waits, full } = app;
   const target = { id, name, transport };
   const mail = transport === 'mail';
   const mayRemove = canCall('apps.remove') && (!mail || canCall('files.writePath'));
@@ -87,7 +87,9 @@ export function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) 
       hint={
         <>
           {(elsewhere || address !== name) && `${address} · `}
-          <span class={classes('toned', status === 'error' && 'tone-error', status === 'signin' && 'tone-warn')}>
+          <span
+            class={classes('toned', status === 'error' && 'tone-error', (status === 'signin' || full) && 'tone-warn')}
+          >
             {elsewhere ? 'Sign in in the PC browser' : appState(app)}
           </span>
         </>

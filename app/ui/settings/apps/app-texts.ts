@@ -19,6 +19,7 @@ export function toolCount({ tools }: ConnectedApp): string {
 export function appState(app: ConnectedApp): string {
   if (app.waits) return 'Waits until you allow it';
   if (app.status !== 'ok') return app.error || statusWords[app.status];
+  if (app.full) return `${app.full} Delete letters there, or get more room from the provider.`;
   const { name } = agentRecords.get(app.newMailWakes ?? '') ?? {};
   return name ? `New mail wakes ${name} · ${toolCount(app)}` : toolCount(app);
 }

@@ -2,11 +2,11 @@ import { expect, onTestFinished, test } from 'vitest';
 import { fakeImap, type ImapScript } from '../imap/fake-imap.test-support.ts';
 import { testMailTarget } from '../mail-target.test-support.ts';
 import { ImapMailbox } from './imap-mailbox.ts';
-import { findFolder, type MailFolder } from './mail-folders.ts';
+import { findFolder } from './mail-folders.ts';
 import { parseMailId } from './mail-id.ts';
 import { searchDate } from './search-date.ts';
 
-/** `answers` by the beginning of the command. */
+/** `answers` by the beginning of the command; the longest counts. */
 async function session(answers: Record<string, string> = {}, script: ImapScript = {}) {
   const all: Record<string, string> = {
     LIST: ['INBOX', 'INBOX.Entw&APw-rfe', 'INBOX.Gesendete Objekte', 'INBOX.Papierkorb', 'Sent']
@@ -14,10 +14,13 @@ async function session(answers: Record<string, string> = {}, script: ImapScript 
       .concat('% OK')
       .join('\n'),
     SELECT: '* OK [UIDVALIDITY 7] x\n% OK',
+    'UID FETCH 5 (UID FLAGS)': '* 1 FETCH (UID 5 FLAGS ())\n% OK',
     ...answers,
   };
-  const on = (command: string) => all[Object.keys(all).find((start) => command.startsWith(start)) ?? ''];
-  const fake = await fakeImap({ on, ...script });
+  const startOf = (command: string) => Object.keys(all).filter((start) => command.startsWith(start));
+  const on: ImapScript['on'] = (command, line) =>
+    script.on?.(command, line) ?? all[startOf(command).toSorted((a, b) => b.length - a.length)[0] ?? ''];
+  const fake = await fakeImap({ ...script, on });
   const mailbox = new ImapMailbox(testMailTarget(fake.server).target, { timeoutMs: 300 });
   onTestFinished(() => mailbox.close());
   await mailbox.imap();
@@ -34,7 +37,7 @@ test('folders get their roles from usual names, when the server says none', asyn
     ['INBOX.Papierkorb', 'trash'],
     ['Sent', undefined],
   ]);
-  await expect(mailbox.folder('Nope')).rejects.toThrow('There is no folder "Nope" – call folders for the list.');
+  await expect(mailbox.search('Nope', [])).rejects.toThrow('There is no folder "Nope" – call folders for the list.');
 });
 
 test('a role that the server gives stands, and agents may call a folder by it', async () => {
@@ -56,16 +59,56 @@ test('a role that the server gives stands, and agents may call a folder by it', 
 
 test('without MOVE and UIDPLUS a message is copied, and stays marked', async () => {
   const { fake, mailbox } = await session({ 'UID COPY': '% OK [COPYUID 9 5 12] x' });
-  const message = await mailbox.locate('INBOX/7/5');
-  expect(await mailbox.move(message, await mailbox.folder('trash'))).toBe('INBOX.Papierkorb/9/12');
-  expect(fake.commands.slice(2)).toEqual(['UID COPY 5 "INBOX.Papierkorb"', 'UID STORE 5 +FLAGS.SILENT (\\Deleted)']);
-  expect(await mailbox.move(message, message.folder)).toBe('INBOX/7/5');
+  expect(await mailbox.move('INBOX/7/5', 'trash')).toMatchObject({ id: 'INBOX.Papierkorb/9/12' });
+  expect(fake.commands.slice(3)).toEqual(['UID COPY 5 "INBOX.Papierkorb"', 'UID STORE 5 +FLAGS.SILENT (\\Deleted)']);
+  expect(await mailbox.move('INBOX/7/5', 'inbox')).toMatchObject({ id: 'INBOX/7/5' });
+});
+
+/** An inbox as servers show it: what others do there is seen from the next NOOP on, or only once it is opened anew. */
+async function sharedInbox({ seenAt = 'NOOP', caps = 'MOVE UIDPLUS' } = {}) {
+  const [real, shown] = [new Set([5]), new Set<number>()];
+  const on = (command: string) => {
+    const [, uid = 0] = /^UID \S+ (\d+)/.exec(command) ?? [];
+    if (command.startsWith('SELECT') || command === seenAt) {
+      shown.clear();
+      for (const one of real) shown.add(one);
+    }
+    if (command.startsWith('UID FETCH')) return shown.has(+uid) ? `* 1 FETCH (UID ${uid} FLAGS ())\n% OK` : '% OK';
+    if (/^UID (MOVE|COPY)/.test(command)) return real.has(+uid) ? `% OK [COPYUID 9 ${uid} 12] x` : '% OK Nothing';
+    return undefined;
+  };
+  return { real, ...(await session({}, { caps: `IMAP4rev1 ${caps}`, on })) };
+}
+
+test.each([['NOOP'], ['']])(
+  'with "%s" a server tells what others did, and only that is said of a letter',
+  async (seenAt) => {
+    const { real, mailbox, fake } = await sharedInbox({ seenAt });
+    await mailbox.locate('INBOX/7/5');
+    real.add(6);
+    expect(await mailbox.locate('INBOX/7/6')).toMatchObject({ uid: 6 });
+    real.clear();
+    fake.commands.length = 0;
+    const gone = 'That message is gone (moved or deleted) – search again.';
+    if (seenAt) await expect(mailbox.store('INBOX/7/5', '+', ['\\Seen'])).rejects.toThrow(gone);
+    await expect(mailbox.move('INBOX/7/5', 'trash')).rejects.toThrow(gone);
+    expect(fake.commands.filter((command) => command.includes('STORE'))).toEqual([]);
+  },
+);
+
+test('a folder that was made or renamed meanwhile is found', async () => {
+  const { mailbox, all } = await session();
+  await mailbox.search('Sent', []);
+  all.LIST = '* LIST () "/" INBOX\n* LIST () "/" New\n* LIST (\\Sent) "/" Gesendet\n% OK';
+  expect(await mailbox.search('New', [])).toMatchObject({ folder: { name: 'New' } });
+  all.LIST = '* LIST () "/" INBOX\n* LIST (\\Sent) "/" Posted\n% OK';
+  all['SELECT "Gesendet"'] = '% NO Gone';
+  expect(await mailbox.search({ role: 'sent' }, [])).toMatchObject({ folder: { name: 'Posted' } });
 });
 
 test('a copy whose original cannot be removed is told, so that nobody makes another', async () => {
   const { mailbox } = await session({ 'UID STORE': '% NO Read only' });
-  const message = await mailbox.locate('INBOX/7/5');
-  await expect(mailbox.move(message, await mailbox.folder('trash'))).rejects.toThrow(
+  await expect(mailbox.move('INBOX/7/5', 'trash')).rejects.toThrow(
     'The message is in INBOX.Papierkorb now, but also still in INBOX: The mail server said no: Read only',
   );
 });
@@ -84,7 +127,7 @@ test('an id of a folder that was rebuilt names nothing any more', async () => {
   const { mailbox, all } = await session();
   await mailbox.locate('INBOX/7/5');
   all.SELECT = '* OK [UIDVALIDITY 8] x\n% OK';
-  await mailbox.select(await mailbox.folder('trash'));
+  await mailbox.search('trash', []);
   await expect(mailbox.locate('INBOX/7/5')).rejects.toThrow(
     'This message id is out of date (the folder was rebuilt) – search again.',
   );
@@ -92,14 +135,18 @@ test('an id of a folder that was rebuilt names nothing any more', async () => {
 
 test('after a dropped connection nothing happens in the wrong folder', async () => {
   const { fake, mailbox } = await session();
-  const message = await mailbox.locate('INBOX/7/5');
+  await mailbox.locate('INBOX/7/5');
   fake.line().socket.destroy();
-  await expect
-    .poll(() => mailbox.store(message, '+', ['\\Seen']).catch(String))
-    .toContain('The mail connection was closed.');
+  await expect.poll(() => mailbox.fetch([5], 'FLAGS').catch(String)).toContain('The mail connection was closed.');
   fake.commands.length = 0;
-  await mailbox.store(await mailbox.locate('INBOX/7/5'), '+', ['\\Seen']);
-  expect(fake.commands.map((command) => command.split(' ')[0])).toEqual(['LOGIN', 'CAPABILITY', 'SELECT', 'UID']);
+  await mailbox.store('INBOX/7/5', '+', ['\\Seen']);
+  expect(fake.commands.map((command) => command.split(' ').slice(0, 2).join(' '))).toEqual([
+    'LOGIN "me"',
+    'CAPABILITY',
+    'SELECT "INBOX"',
+    'UID FETCH',
+    'UID STORE',
+  ]);
 });
 
 test.each([
@@ -137,8 +184,7 @@ test('ids and dates', () => {
 });
 
 test('a folder whose name is taken for a command stays a name', async () => {
-  const folder: MailFolder = { name: 'x', wire: 'x"\r\nT9 DELETE INBOX', selectable: true };
-  const { fake, mailbox } = await session();
-  await mailbox.select(folder);
-  expect(fake.commands).toEqual(['SELECT x" T9 DELETE INBOX']);
+  const { fake, mailbox } = await session({ LIST: '* LIST () "/" {19}\nx"\nT9 DELETE INBOX\n% OK' });
+  await mailbox.search('x"\r\nT9 DELETE INBOX', []);
+  expect(fake.commands).toContain('SELECT x" T9 DELETE INBOX');
 });

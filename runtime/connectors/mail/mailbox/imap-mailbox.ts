@@ -1,4 +1,6 @@
+import { Held } from '../../../../common/held.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import type { CommandResult } from '../imap/imap-command.ts';
 import { ImapCommandError } from '../imap/imap-command-error.ts';
@@ -10,7 +12,15 @@ import type { MailSockets } from '../mail-server.ts';
 import type { MailTarget } from '../mail-target.ts';
 import { withSent } from '../wire/mail-transport-error.ts';
 import { MailError } from './mail-error.ts';
-import { type FolderRole, findFolder, listFolders, type MailFolder, readFolders } from './mail-folders.ts';
+import {
+  type FolderRole,
+  type FolderWish,
+  listFolders,
+  type MailFolder,
+  readFolders,
+  wishedFolder,
+  withRole,
+} from './mail-folders.ts';
 import { codeNumber, mailId, parseMailId, responseCode } from './mail-id.ts';
 
 interface MailboxSessionOptions {
@@ -18,11 +28,16 @@ interface MailboxSessionOptions {
   timeoutMs?: number;
 }
 
-/** A message in the folder that is selected. */
+/** A message that was there a moment ago, in the folder that is selected. */
 export interface MessageRef {
   folder: MailFolder;
   uidValidity: number;
   uid: number;
+}
+
+interface OpenFolder {
+  folder: MailFolder;
+  uidValidity: number;
 }
 
 interface Selection {
@@ -32,13 +47,21 @@ interface Selection {
 }
 
 const maxFolderName = 200;
+const goneText = 'That message is gone (moved or deleted) – search again.';
 
-/** A mailbox as the mail tools use it. A dropped connection is opened again by the next operation. */
+/**
+ * A mailbox as the mail tools use it. A dropped connection is opened again by the next operation. A server shows a folder
+ * as it was at the last command, so whoever searches, reads or changes there comes in through `#enter`.
+ */
 export class ImapMailbox {
   readonly #queue = new SerialQueue();
+  readonly #folders = new Held(async () => readFolders(await asked(listFolders(await this.imap()))), {
+    told: 'nobody tells',
+    maxAgeMs: hourMs,
+    now: Date.now,
+  });
   #connection?: ImapConnection;
   #opening?: Promise<ImapConnection>;
-  #folders?: MailFolder[];
   #selected?: Selection;
   #closed = false;
 
@@ -55,10 +78,6 @@ export class ImapMailbox {
     return this.#opening;
   }
 
-  get caps(): ReadonlySet<string> {
-    return this.#connection?.caps ?? new Set();
-  }
-
   /** Work that needs a folder to stay selected runs alone. */
   exclusive<Result>(work: () => Promise<Result>): Promise<Result> {
     return this.#queue.run(work);
@@ -69,61 +88,47 @@ export class ImapMailbox {
     return saidNo((await this.imap()).command(parts));
   }
 
-  async folders(refresh = false): Promise<MailFolder[]> {
-    if (refresh || !this.#folders) this.#folders = readFolders(await asked(listFolders(await this.imap())));
-    return this.#folders;
+  folders(refresh = false): Promise<MailFolder[]> {
+    return refresh ? this.#folders.anew() : this.#folders.get();
   }
 
-  async special(role: FolderRole): Promise<MailFolder | undefined> {
-    return (await this.folders()).find(({ use, selectable }) => use === role && selectable);
+  special(role: FolderRole): Promise<MailFolder | undefined> {
+    return this.#folders.find((folders) => withRole(folders, role));
   }
 
-  async folder(name: string): Promise<MailFolder> {
-    const found = findFolder(await this.folders(), name);
-    if (found) return found;
-    throw new MailError(`There is no folder "${name.trim().slice(0, 80)}" – call folders for the list.`);
-  }
-
-  /** Gives the folder's UIDVALIDITY. */
-  async select({ wire }: MailFolder): Promise<number> {
-    const connection = await this.imap();
-    const selected = this.#selected;
-    if (selected?.connection === connection && selected.wire === wire) return selected.uidValidity;
-    this.#selected = undefined;
-    try {
-      const result = await asked(connection.command(['SELECT', imapString(wire)]));
-      const uidValidity = codeNumber(result, 'UIDVALIDITY') ?? 0;
-      this.#selected = { connection, wire, uidValidity };
-      return uidValidity;
-    } catch (error) {
-      if (error instanceof MailError) this.#folders = undefined;
-      throw error;
-    }
-  }
-
-  /** Finds the message's folder and selects it. */
+  /** Finds a message that is still there, and selects its folder. */
   async locate(id: string): Promise<MessageRef> {
     const { folder: name, uidValidity, uid } = parseMailId(id);
-    const folder = await this.folder(name);
-    if ((await this.select(folder)) !== uidValidity) {
-      throw new MailError('This message id is out of date (the folder was rebuilt) – search again.');
+    const look = async () => {
+      const open = await this.#enter(name);
+      if (open.uidValidity !== uidValidity)
+        return 'This message id is out of date (the folder was rebuilt) – search again.';
+      return (await this.fetch([uid], 'FLAGS')).has(uid) ? { ...open, uid } : goneText;
+    };
+    let found = await look();
+    if (typeof found === 'string') {
+      // Some servers tell of changes only when the folder is opened anew.
+      this.#selected = undefined;
+      found = await look();
     }
-    return { folder, uidValidity, uid };
+    if (typeof found === 'string') throw new MailError(found);
+    return found;
   }
 
-  async searchUids(criteria: CommandPart[]): Promise<number[]> {
-    // A search goes over the folder as this session knows it: what has come since the last command would be missing.
-    await asked(this.#here(['NOOP']));
+  async search(where: FolderWish, criteria: CommandPart[]): Promise<OpenFolder & { uids: number[] }> {
+    const open = await this.#enter(where);
     const charset = criteria.some((part) => typeof part !== 'string') ? ['CHARSET UTF-8'] : [];
     const { untagged } = await asked(
       this.#here(['UID SEARCH', ...charset, ...(criteria.length > 0 ? criteria : ['ALL'])]),
     );
-    return untagged
+    const uids = untagged
       .filter(({ type }) => type === 'SEARCH')
       .flatMap(({ values }) => values.map(Number))
       .filter((uid) => Number.isInteger(uid) && uid > 0);
+    return { ...open, uids };
   }
 
+  /** Of messages that `locate` or `search` has just found. */
   async fetch(uids: readonly number[], items: string): Promise<Map<number, FetchAttributes>> {
     const found = new Map<number, FetchAttributes>();
     if (uids.length === 0) return found;
@@ -140,38 +145,57 @@ export class ImapMailbox {
 
   /** Gives the new message's id, if the server tells it. */
   async append({ wire, name }: MailFolder, message: Buffer, flags: readonly string[]): Promise<string | undefined> {
-    if (this.#selected?.wire === wire) this.#selected = undefined;
-    const result = await this.run(['APPEND', imapString(wire), `(${flags.join(' ')})`, message]);
+    const connection = await this.imap();
+    const result = await saidNo(
+      connection.command(['APPEND', imapString(wire), `(${flags.join(' ')})`, message]).catch((error) => {
+        const isFull = error instanceof ImapCommandError && error.hasCode('OVERQUOTA');
+        if (isFull && !connection.has('QUOTA')) this.target.full?.set('The mailbox is full.');
+        throw error;
+      }),
+    );
+    if (!connection.has('QUOTA')) this.target.full?.set(undefined);
     const [, uidValidity, uid] = /^\S+ (\d+) (\d+)$/.exec(responseCode(result, 'APPENDUID') ?? '') ?? [];
     return uidValidity && uid ? mailId(name, uidValidity, uid) : undefined;
   }
 
-  async store({ uid }: MessageRef, sign: '+' | '-', flags: string[]): Promise<void> {
-    await this.#here([`UID STORE ${uid} ${sign}FLAGS.SILENT (${flags.join(' ')})`]);
+  /** Adds flags to a message or takes them off. */
+  async store(id: string, sign: '+' | '-', flags: string[]): Promise<void> {
+    await this.#flag(await this.locate(id), sign, flags);
   }
 
-  /** Gives the message's id in its new folder, if the server tells it. */
-  async move(message: MessageRef, to: MailFolder): Promise<string | undefined> {
-    const { folder, uidValidity, uid } = message;
-    if (to.wire === folder.wire) return mailId(folder.name, uidValidity, uid);
+  /** Gives the message's folder, and its id there if the server tells it. */
+  async move(id: string, where: FolderWish): Promise<{ folder: MailFolder; id?: string }> {
+    const message = await this.locate(id);
+    const { uid, uidValidity, folder: from } = message;
     const canMove = (await this.imap()).has('MOVE');
-    const result = await this.#here([`UID ${canMove ? 'MOVE' : 'COPY'} ${uid}`, imapString(to.wire)]);
+    const { folder, result } = await this.#inFolder(where, async (to) => {
+      if (!to.selectable) throw new MailError(`${to.name} cannot hold messages.`);
+      if (to.wire === from.wire) return { folder: to };
+      const command = [`UID ${canMove ? 'MOVE' : 'COPY'} ${uid}`, imapString(to.wire)];
+      return { folder: to, result: await this.#here(command) };
+    });
+    if (!result) return { folder, id: mailId(folder.name, uidValidity, uid) };
+
+    const [, newValidity, newUid] = /^\S+ (\d+) \S+ (\d+)$/.exec(responseCode(result, 'COPYUID') ?? '') ?? [];
+    // "OK" is also the answer where there was nothing left to move.
+    const isThere =
+      newUid !== undefined ||
+      (canMove
+        ? result.untagged.some(({ type }) => type === 'EXPUNGE' || type === 'VANISHED')
+        : (await this.fetch([uid], 'FLAGS')).has(uid));
+    if (!isThere) throw new MailError(goneText);
     if (!canMove) {
-      await this.expunge(message).catch((error) => {
+      await this.#remove(message).catch((error) => {
         if (!(error instanceof MailError)) throw withSent(error, true);
-        throw new MailError(`The message is in ${to.name} now, but also still in ${folder.name}: ${error.message}`);
+        throw new MailError(`The message is in ${folder.name} now, but also still in ${from.name}: ${error.message}`);
       });
     }
-    const [, newValidity, newUid] = /^\S+ (\d+) \S+ (\d+)$/.exec(responseCode(result, 'COPYUID') ?? '') ?? [];
-    return newValidity && newUid ? mailId(to.name, newValidity, newUid) : undefined;
+    return { folder, id: newValidity && newUid ? mailId(folder.name, newValidity, newUid) : undefined };
   }
 
   /** False when the message is only marked, because the server could not remove it alone. */
-  async expunge(message: MessageRef): Promise<boolean> {
-    await this.store(message, '+', ['\\Deleted']);
-    if (!(await this.imap()).has('UIDPLUS')) return false;
-    await this.#here([`UID EXPUNGE ${message.uid}`]);
-    return true;
+  async expunge(id: string): Promise<boolean> {
+    return this.#remove(await this.locate(id));
   }
 
   /** "/" in the name puts the folder into another. */
@@ -214,6 +238,45 @@ export class ImapMailbox {
     }
     this.#connection = connection;
     return connection;
+  }
+
+  /** Selects the folder, or has the server say what has changed there since. */
+  #enter(where: FolderWish): Promise<OpenFolder> {
+    return this.#inFolder(where, async (folder) => {
+      const selected = this.#selected;
+      if (selected?.connection === (await this.imap()) && selected.wire === folder.wire) {
+        const isOpen = await this.#here(['NOOP']).then(
+          () => true,
+          () => false,
+        );
+        if (isOpen) return { folder, uidValidity: selected.uidValidity };
+      }
+      this.#selected = undefined;
+      const connection = await this.imap();
+      const result = await asked(connection.command(['SELECT', imapString(folder.wire)]));
+      const uidValidity = codeNumber(result, 'UIDVALIDITY') ?? 0;
+      this.#selected = { connection, wire: folder.wire, uidValidity };
+      return { folder, uidValidity };
+    });
+  }
+
+  /** Once more with the folders as they are now, where the known ones do not hold it or the server says no. */
+  #inFolder<Result>(where: FolderWish, work: (folder: MailFolder) => Promise<Result>): Promise<Result> {
+    return this.#folders.use(
+      (folders) => work(wishedFolder(folders, where)),
+      (error) => error instanceof MailError,
+    );
+  }
+
+  async #flag({ uid }: MessageRef, sign: '+' | '-', flags: string[]): Promise<void> {
+    await this.#here([`UID STORE ${uid} ${sign}FLAGS.SILENT (${flags.join(' ')})`]);
+  }
+
+  async #remove(message: MessageRef): Promise<boolean> {
+    await this.#flag(message, '+', ['\\Deleted']);
+    if (!(await this.imap()).has('UIDPLUS')) return false;
+    await this.#here([`UID EXPUNGE ${message.uid}`]);
+    return true;
   }
 
   /** A command for the selected folder: never on a newer connection, where another one or none is. */

@@ -2,6 +2,7 @@ import type { CommandResult } from '../imap/imap-command.ts';
 import type { ImapConnection } from '../imap/imap-connection.ts';
 import { decodeFolderName } from '../imap/imap-strings.ts';
 import { flagList, imapText } from '../imap/response-values.ts';
+import { MailError } from './mail-error.ts';
 
 export type FolderRole = 'inbox' | 'drafts' | 'sent' | 'trash' | 'junk' | 'archive' | 'all' | 'flagged';
 
@@ -14,6 +15,9 @@ export interface MailFolder {
   use?: FolderRole;
   selectable: boolean;
 }
+
+/** A folder by the name that an agent gives it, or by what it is for. */
+export type FolderWish = string | { role: FolderRole };
 
 const maxFolders = 1000;
 
@@ -104,13 +108,24 @@ export function findFolder(folders: readonly MailFolder[], name: string): MailFo
   const wanted = name.trim();
   const lower = wanted.toLowerCase();
   const role = roleWords.get(lower);
-  const withRole = (use: FolderRole | undefined) => (use ? folders.find((folder) => folder.use === use) : undefined);
+  const ofRole = (use: FolderRole | undefined) => (use ? folders.find((folder) => folder.use === use) : undefined);
   return (
     folders.find((folder) => folder.name === wanted) ??
     folders.find((folder) => folder.name.toLowerCase() === lower) ??
-    withRole(role) ??
-    (role === 'archive' ? withRole('all') : undefined)
+    ofRole(role) ??
+    (role === 'archive' ? ofRole('all') : undefined)
   );
+}
+
+export function withRole(folders: readonly MailFolder[], role: FolderRole): MailFolder | undefined {
+  return folders.find(({ use, selectable }) => use === role && selectable);
+}
+
+export function wishedFolder(folders: readonly MailFolder[], wish: FolderWish): MailFolder {
+  const found = typeof wish === 'string' ? findFolder(folders, wish) : withRole(folders, wish.role);
+  if (found) return found;
+  const name = typeof wish === 'string' ? wish.trim().slice(0, 80) : wish.role;
+  throw new MailError(`There is no folder "${name}" – call folders for the list.`);
 }
 
 function usualRole({ name, delimiter = '/' }: MailFolder): FolderRole | undefined {

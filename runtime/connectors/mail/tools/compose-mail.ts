@@ -61,10 +61,9 @@ async function replyHead(context: MailToolContext, args: JsonObject) {
 /** Some phones' programs only send, and mark nothing. */
 async function hasReplyInSent({ mailbox }: MailToolContext, messageId: string | undefined): Promise<boolean> {
   try {
-    const sent = messageId ? await mailbox.special('sent') : undefined;
-    if (!sent || !messageId) return false;
-    await mailbox.select(sent);
-    return (await mailbox.searchUids(['HEADER In-Reply-To', imapString(messageId)])).length > 0;
+    if (!messageId) return false;
+    const { uids } = await mailbox.search({ role: 'sent' }, ['HEADER In-Reply-To', imapString(messageId)]);
+    return uids.length > 0;
   } catch {
     return false;
   }

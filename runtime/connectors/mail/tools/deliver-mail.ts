@@ -41,7 +41,7 @@ export async function deliverMail(
     await work().catch(() => notes.push(failure));
   };
   if (answered) {
-    const mark = async () => mailbox.store(await mailbox.locate(answered), '+', ['\\Answered', '\\Seen']);
+    const mark = () => mailbox.store(answered, '+', ['\\Answered', '\\Seen']);
     await afterwards(mark, 'The reply mark on the original could not be set.');
   }
   const keep = async () => {

@@ -29,9 +29,8 @@ export async function keepMessage(
     return await keep();
   } catch {
     await mailbox.folders(true);
-    const folder = await mailbox.special(role);
-    if (folder) await mailbox.select(folder);
-    const isThere = folder && (await mailbox.searchUids(['HEADER Message-ID', imapString(messageId)])).length > 0;
+    const asIt = ['HEADER Message-ID', imapString(messageId)];
+    const isThere = (await mailbox.special(role)) && (await mailbox.search({ role }, asIt)).uids.length > 0;
     return isThere ? undefined : keep();
   }
 }

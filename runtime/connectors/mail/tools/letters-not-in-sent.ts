@@ -38,13 +38,12 @@ export function refuseSecondTry(target: MailTarget, letter: LetterNotInSent): vo
   );
 }
 
-/** For the folder of sent mail, which is selected. */
-export async function missingIn(mailbox: ImapMailbox, target: MailTarget): Promise<string[]> {
+export async function missingInSent(mailbox: ImapMailbox, target: MailTarget): Promise<string[]> {
   const missing: string[] = [];
   for (const letter of lettersNotInSent(target).slice(0, maxShown)) {
     // Some providers put the copy there themselves.
-    const found = await mailbox.searchUids(['HEADER Message-ID', imapString(letter.messageId)]);
-    if (found.length > 0) forgetNotInSent(target, letter);
+    const { uids } = await mailbox.search({ role: 'sent' }, ['HEADER Message-ID', imapString(letter.messageId)]);
+    if (uids.length > 0) forgetNotInSent(target, letter);
     else missing.push(letterText(letter));
   }
   return missing;

@@ -15,10 +15,7 @@ export const listMailFolders: MailTool = async ({ mailbox }) => {
 };
 
 export const moveMail: MailTool = async ({ mailbox }, args) => {
-  const message = await mailbox.locate(requiredText(args, 'id'));
-  const folder = await mailbox.folder(requiredText(args, 'folder', maxFolderName));
-  if (!folder.selectable) throw new MailError(`${folder.name} cannot hold messages.`);
-  const id = await mailbox.move(message, folder);
+  const { folder, id } = await mailbox.move(requiredText(args, 'id'), requiredText(args, 'folder', maxFolderName));
   return mailResult(`Moved to ${folder.name}.${id ? ` New id: ${id}` : ''}`, { folder: folder.name, id });
 };
 
@@ -29,8 +26,8 @@ export const markMail: MailTool = async ({ mailbox }, args) => {
     { value: flagged, flag: '\\Flagged', yes: 'flagged', no: 'not flagged' },
   ].filter(({ value }) => typeof value === 'boolean');
   if (marks.length === 0) throw new MailError('Say read and/or flagged (true or false).');
-  const message = await mailbox.locate(requiredText(args, 'id'));
-  for (const { value, flag } of marks) await mailbox.store(message, value ? '+' : '-', [flag]);
+  const id = requiredText(args, 'id');
+  for (const { value, flag } of marks) await mailbox.store(id, value ? '+' : '-', [flag]);
   const parts = marks.map(({ value, yes, no }) => (value ? yes : no));
   return mailResult(`Marked ${parts.join(' and ')}.`, dropUndefined({ read, flagged }));
 };
@@ -44,13 +41,12 @@ export const deleteMail: MailTool = async ({ mailbox }, args) => {
   const id = requiredText(args, 'id');
   const { folder } = await mailbox.locate(id);
   const trash = await folderForRole(mailbox, 'trash', 'Trash');
-  const message = await mailbox.locate(id);
   if (folder.wire !== trash.wire) {
-    const newId = await mailbox.move(message, trash);
+    const { id: newId } = await mailbox.move(id, trash.name);
     const record = { folder: trash.name, id: newId, permanent: false };
     return mailResult(`Moved to ${trash.name}.${newId ? ` id: ${newId}` : ''}`, record);
   }
-  const expunged = await mailbox.expunge(message);
+  const expunged = await mailbox.expunge(id);
   const text = expunged
     ? 'Deleted for good (it was in Trash).'
     : 'Marked as deleted; the server removes it when the folder is cleaned up.';

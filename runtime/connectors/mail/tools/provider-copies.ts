@@ -14,12 +14,11 @@ export class ProviderCopies {
 
   /** Waits for the copy where one may come. */
   async has(mailbox: ImapMailbox, messageId: string): Promise<boolean> {
-    const sent = await mailbox.special('sent');
-    if (!sent) return false;
+    if (!(await mailbox.special('sent'))) return false;
     const patience = { true: 4, undefined: 1, false: 0 }[`${this.#areMade}`];
     for (let waited = 0; ; waited += lookEveryMs) {
-      await mailbox.select(sent);
-      const isThere = (await mailbox.searchUids(['HEADER Message-ID', imapString(messageId)])).length > 0;
+      const { uids } = await mailbox.search({ role: 'sent' }, ['HEADER Message-ID', imapString(messageId)]);
+      const isThere = uids.length > 0;
       if (isThere || waited >= patience * this.waitMs) {
         this.#areMade = isThere;
         return isThere;

@@ -13,7 +13,7 @@ import { parseMessage } from '../mime/parse-message.ts';
 import { automaticReason } from '../rules/automatic-reason.ts';
 import { textParam } from '../rules/mail-params.ts';
 import { peopleText, subjectText } from './header-text.ts';
-import { missingIn } from './letters-not-in-sent.ts';
+import { missingInSent } from './letters-not-in-sent.ts';
 import { isAnsweredBy } from './load-message.ts';
 import { type MailTool, mailResult } from './mail-tool-context.ts';
 
@@ -38,9 +38,8 @@ const longerStart = 'BODY.PEEK[]<0.65536>';
 const [defaultLimit, maxLimit] = [20, 50];
 
 export const searchMail: MailTool = async ({ mailbox, target }, args) => {
-  const folder = await mailbox.folder(textParam(args, 'folder') ?? 'INBOX');
-  const uidValidity = await mailbox.select(folder);
-  const uids = await mailbox.searchUids(criteriaOf(args, mailbox.caps.has('X-GM-EXT-1')));
+  const criteria = criteriaOf(args, (await mailbox.imap()).has('X-GM-EXT-1'));
+  const { folder, uidValidity, uids } = await mailbox.search(textParam(args, 'folder') ?? 'INBOX', criteria);
   const newest = uids.toSorted((a, b) => b - a).slice(0, limitOf(args.limit));
   const found = await mailbox.fetch(newest, listingItems);
   // Behind a long style sheet the words begin late.
@@ -59,7 +58,7 @@ export const searchMail: MailTool = async ({ mailbox, target }, args) => {
     messages.length > 0
       ? [head, ...messages.map((message, index) => hitText(message, index, target.zone()))].join('\n')
       : `No messages in ${folder.name} match.`;
-  const missing = folder.use === 'sent' ? await missingIn(mailbox, target) : [];
+  const missing = folder.use === 'sent' ? await missingInSent(mailbox, target) : [];
   const alsoSent = missing.length > 0 ? { alsoSent: missing } : {};
   const record = { folder: folder.name, total: uids.length, messages, ...alsoSent };
   return mailResult([text, ...missing.map((letter) => `Not in this folder: ${letter}`)].join('\n'), record);

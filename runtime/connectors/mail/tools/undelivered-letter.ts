@@ -16,10 +16,10 @@ export async function undeliveredLetter(mailbox: ImapMailbox, report: string): P
   const { uid } = await mailbox.locate(report);
   const bytes = imapBytes((await mailbox.fetch([uid], reportStart)).get(uid)?.get('BODY[]'));
   const letter = failedLetter(bytes);
-  const sent = letter ? await mailbox.special('sent') : undefined;
-  if (!letter || !sent) return undefined;
-  await mailbox.select(sent);
-  const [copy] = await mailbox.searchUids(['HEADER Message-ID', imapString(letter)]);
+  if (!letter || !(await mailbox.special('sent'))) return undefined;
+  const {
+    uids: [copy],
+  } = await mailbox.search({ role: 'sent' }, ['HEADER Message-ID', imapString(letter)]);
   if (copy === undefined) return undefined;
   const { to, subject } = envelopeOf((await mailbox.fetch([copy], 'ENVELOPE')).get(copy)?.get('ENVELOPE'));
   return { letter, report, to: peopleText(to), subject: subjectText(subject) };

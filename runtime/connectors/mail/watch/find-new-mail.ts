@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import type { UntaggedResponse } from '../imap/classify-response.ts';
 import type { ImapConnection } from '../imap/imap-connection.ts';
 import {
@@ -11,7 +12,7 @@ import {
   flagList,
   imapText,
 } from '../imap/response-values.ts';
-import type { MailMark, NewMailInfo } from '../mail-target.ts';
+import type { MailMark, NewestMail, NewMailInfo } from '../mail-target.ts';
 import { mailId } from '../mailbox/mail-id.ts';
 import { searchDate } from '../mailbox/search-date.ts';
 import { mailDateIso } from '../mime/display.ts';
@@ -40,8 +41,7 @@ export interface NewMail {
   reports?: string[];
   /** The first UID that is not reported by this. */
   next?: number;
-  /** When the newest of them arrived. */
-  at?: number;
+  newest?: NewestMail;
 }
 
 /** More than these count as new without a look. */
@@ -70,24 +70,34 @@ export async function findNewMail(client: ImapConnection, growth: Growth): Promi
 }
 
 /** The UIDs of those that arrived later: after a server began to count anew, nothing else tells what is new. */
-export async function arrivedAfter(client: ImapConnection, at: number): Promise<number[]> {
+export async function arrivedAfter(client: ImapConnection, { at, letters }: NewestMail): Promise<number[]> {
   // Searches know days only, and those of the server's own zone.
   const day = searchDate(new Date(Math.max(0, at - dayMs)).toISOString());
   const uids = (await search(client, `SINCE ${day}`)).slice(-maxCompared);
   if (uids.length === 0) return [];
   const { untagged } = await client.command([`UID FETCH ${uids.join(',')} (UID INTERNALDATE ENVELOPE)`]);
-  const later = messagesIn(untagged).filter((message) => arrivalOf(message) > at);
+  const later = messagesIn(untagged).filter((message) => {
+    const arrival = arrivalOf(message);
+    return arrival > at || (arrival === at && letters.length > 0 && !letters.includes(letterMark(message)));
+  });
   // An inbox that was moved or restored may say that everything arrived just then. What was written, and when, stays.
   const isRestored = later.some((message) => writtenAt(message) < at - dayMs);
   return later.filter((message) => !isRestored || writtenAt(message) > at).map((message) => Number(message.get('UID')));
 }
 
-/** When the newest message of the inbox arrived, if the server says it. */
-export async function newestArrival(client: ImapConnection, exists: number): Promise<number | undefined> {
-  if (exists <= 0) return 0;
+/** None when the server does not say when its mail arrived. */
+export async function newestMail(client: ImapConnection, exists: number): Promise<NewestMail | undefined> {
+  if (exists <= 0) return { at: 0, letters: [] };
   const first = Math.max(1, exists - window + 1);
-  const { untagged } = await client.command([`FETCH ${first}:${exists} (UID INTERNALDATE)`]);
-  return lastArrival(messagesIn(untagged));
+  const { untagged } = await client.command([`FETCH ${first}:${exists} (UID INTERNALDATE ENVELOPE)`]);
+  return newestOf(messagesIn(untagged));
+}
+
+/** Mail that was moved into the inbox arrived earlier than what is known. */
+export function newerOf(known: NewestMail | undefined, found: NewestMail | undefined): NewestMail | undefined {
+  if (!known || !found) return known ?? found;
+  if (known.at !== found.at) return known.at > found.at ? known : found;
+  return { at: known.at, letters: [...new Set([...known.letters, ...found.letters])].slice(-window) };
 }
 
 async function search(client: ImapConnection, criteria: string): Promise<number[]> {
@@ -121,7 +131,7 @@ async function lookAt(
     subject: firstChars(decodeWords(newest.subject ?? ''), maxSubject) || undefined,
     messageIds: validity ? idsOf(news, validity) : undefined,
   });
-  return { info, at: lastArrival(found), reports: validity ? idsOf(reports, validity) : [] };
+  return { info, newest: newestOf(found), reports: validity ? idsOf(reports, validity) : [] };
 }
 
 /** In the order of the inbox. */
@@ -138,8 +148,15 @@ function messagesIn(untagged: UntaggedResponse[]): FetchAttributes[] {
     .filter((attributes) => Number(attributes.get('UID')) > 0);
 }
 
-function lastArrival(messages: FetchAttributes[]): number | undefined {
-  return Math.max(0, ...messages.map(arrivalOf)) || undefined;
+function newestOf(messages: FetchAttributes[]): NewestMail | undefined {
+  const at = Math.max(0, ...messages.map(arrivalOf));
+  return at > 0 ? { at, letters: messages.filter((one) => arrivalOf(one) === at).map(letterMark) } : undefined;
+}
+
+/** Tells a letter from others, whatever the server counts. */
+function letterMark(message: FetchAttributes): string {
+  const { messageId, date, subject } = envelopeOf(message.get('ENVELOPE'));
+  return sha256Hex(messageId ?? `${date} ${subject}`).slice(0, 16);
 }
 
 /** By its writer's clock; when it arrived, where it does not say. */

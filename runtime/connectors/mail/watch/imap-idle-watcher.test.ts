@@ -7,7 +7,7 @@ import { ImapIdleWatcher, type WatchPace } from './imap-idle-watcher.ts';
 
 /** An inbox that holds what the test puts in, by UID. */
 async function inbox({ caps = 'IDLE LITERAL+', on = (_: string): string | undefined => undefined } = {}) {
-  const box = { validity: 7, next: 1 };
+  const box: { validity: number; next: number; second?: number } = { validity: 7, next: 1 };
   const messages = new Map<number, string>();
   const fake = await fakeImap({
     caps,
@@ -32,7 +32,7 @@ async function inbox({ caps = 'IDLE LITERAL+', on = (_: string): string | undefi
   });
   const put = (flags = '', header = '') => {
     const envelope = `(NIL "Mail ${box.next}" (("Ann" NIL "ann" "x.de")) NIL NIL NIL NIL NIL NIL NIL)`;
-    const date = `"02-Mar-2026 09:00:${`${box.next}`.padStart(2, '0')} +0100"`;
+    const date = `"02-Mar-2026 09:00:${`${box.second ?? box.next}`.padStart(2, '0')} +0100"`;
     messages.set(
       box.next++,
       `FLAGS (${flags}) INTERNALDATE ${date} ENVELOPE ${envelope} BODY[HEADER.FIELDS (X)] "${header}"`,
@@ -75,8 +75,9 @@ test('each mail is reported once, also one that came while nobody watched', asyn
   expect(news).toEqual([report(4), report(5)]);
   second.close();
 
-  // The server counts anew, after one more came.
+  // The server counts anew, after one more came in the same second as the last.
   box.validity = 8;
+  box.second = 7;
   put();
   watch(target);
   await expect.poll(() => mark()).toMatchObject({ validity: 8, next: 9 });
@@ -110,6 +111,31 @@ test('mail that nobody took is reported again, and mail that cannot be looked at
   watch(target);
   await expect.poll(() => news).toEqual([{ count: 1 }]);
   expect(mark()).toBeUndefined();
+});
+
+test('a mailbox without room is told of until there is clearly some', async () => {
+  const quota = { used: 94, limit: 100 };
+  const on = (command: string) =>
+    command === 'GETQUOTAROOT INBOX'
+      ? `* QUOTAROOT INBOX "User quota"\n* QUOTA "User quota" (MESSAGE 5 1000 STORAGE ${quota.used} ${quota.limit})\n% OK`
+      : undefined;
+  const { fake, put, announce, watch } = await inbox({ caps: 'IDLE LITERAL+ QUOTA', on });
+  const told: (string | undefined)[] = [];
+  const full = { get: () => told.at(-1), set: (words?: string) => void (words !== told.at(-1) && told.push(words)) };
+  const { target, news } = testMailTarget(fake.server, { full });
+  const watcher = watch(target);
+  await expect.poll(() => watcher.state).toBe('idle');
+  for (const used of [96, 94, 100, 89]) {
+    quota.used = used;
+    const before = fake.commands.length;
+    put();
+    announce();
+    await expect.poll(() => fake.commands.slice(before)).toContain('GETQUOTAROOT INBOX');
+  }
+  await expect
+    .poll(() => told)
+    .toEqual(['The mailbox is 96 % full.', 'The mailbox is 94 % full.', 'The mailbox is full.', undefined]);
+  expect(news).toHaveLength(4);
 });
 
 test('a server without IDLE is asked once', async () => {

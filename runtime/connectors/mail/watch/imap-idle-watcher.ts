@@ -1,6 +1,6 @@
 import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { deferred } from '../../../../common/deferred.ts';
-import { isPlainObject } from '../../../../common/json.ts';
+import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
@@ -8,9 +8,10 @@ import type { UntaggedResponse } from '../imap/classify-response.ts';
 import { ImapConnection } from '../imap/imap-connection.ts';
 import { imapLogin } from '../imap/login-guard.ts';
 import type { MailSockets } from '../mail-server.ts';
-import type { MailMark, MailTarget, UndeliveredLetter } from '../mail-target.ts';
+import type { MailMark, MailTarget, NewestMail, UndeliveredLetter } from '../mail-target.ts';
 import { codeNumber } from '../mailbox/mail-id.ts';
-import { arrivedAfter, findNewMail, type NewMail, newestArrival } from './find-new-mail.ts';
+import { arrivedAfter, findNewMail, type NewMail, newerOf, newestMail } from './find-new-mail.ts';
+import { checkRoom } from './lack-of-room.ts';
 
 /** For tests: real mail servers want the usual pace. */
 export interface WatchPace {
@@ -96,6 +97,7 @@ export class ImapIdleWatcher {
     this.#client = client;
     if (this.closed) return;
     await imapLogin(client, this.target);
+    await checkRoom(client, this.target).catch(() => {});
     if (!client.has('IDLE')) {
       this.state = 'unsupported';
       await client.logout();
@@ -117,6 +119,7 @@ export class ImapIdleWatcher {
       if (this.closed || !client.isOpen || (isEnded && this.#grown === 0)) break;
       if (!isEnded) await idle.stop();
       if (this.#grown > 0) await this.#report(client);
+      await checkRoom(client, this.target).catch(() => {});
     }
     if (!this.closed) throw new Error('dropped');
   }
@@ -139,15 +142,15 @@ export class ImapIdleWatcher {
     const validity = this.#validity;
     if (!validity || mark?.validity === validity) return this.#mark();
     if (!next) return undefined;
-    let { at } = mark ?? {};
+    let { newest } = mark ?? {};
     this.#unreported = [];
     try {
-      if (mark && at !== undefined) this.#unreported = await arrivedAfter(client, at);
-      at ??= await newestArrival(client, held);
+      if (newest) this.#unreported = await arrivedAfter(client, newest);
+      newest ??= await newestMail(client, held);
     } catch (error) {
       if (!client.isOpen) throw error;
     }
-    const moved = { validity, next, at };
+    const moved = { validity, next, newest };
     // Stored with their report, or a crash before it would lose them.
     if (this.#unreported.length > 0) this.#seen = moved;
     else this.#setMark(moved);
@@ -178,19 +181,18 @@ export class ImapIdleWatcher {
       return { info: { count: Math.max(1, grown) } };
     });
     if (!found) return;
-    const { at: before } = this.#mark() ?? {};
-    const { info, next, at = 0, reports = [] } = found;
+    const { newest: before } = this.#mark() ?? {};
+    const { info, next, newest, reports = [] } = found;
     const isNamed = info.messageIds?.length === info.count;
     const undelivered = await this.#undeliveredIn(reports);
     if (this.closed) return;
     const news = { ...info, ...(undelivered.length > 0 && { undelivered }) };
     if (info.count > 0 || news.undelivered)
-      this.target.onNewMail?.(isNamed || !before ? news : { ...news, since: before });
+      this.target.onNewMail?.(isNamed || !before?.at ? news : { ...news, since: before.at });
     // Right behind the notice: whatever ends the process in between has the same mail reported twice.
     this.#unreported = [];
-    // Mail that was moved into the inbox arrived earlier than what is known.
     if (next && this.#validity) {
-      this.#setMark({ validity: this.#validity, next, at: Math.max(at, before ?? 0) || undefined });
+      this.#setMark({ validity: this.#validity, next, newest: newerOf(before, newest) });
     }
   }
 
@@ -224,9 +226,17 @@ function storedMark({ mark }: MailTarget): MailMark | undefined {
     const stored = mark?.get();
     if (!isPlainObject(stored)) return undefined;
     const [validity, next] = [Number(stored.validity), Number(stored.next)];
-    const at = typeof stored.at === 'number' ? stored.at : undefined;
-    return [validity, next].every((value) => Number.isInteger(value) && value > 0) ? { validity, next, at } : undefined;
+    return [validity, next].every((value) => Number.isInteger(value) && value > 0)
+      ? { validity, next, newest: storedNewest(stored) }
+      : undefined;
   } catch {
     return undefined;
   }
+}
+
+function storedNewest({ newest, at }: JsonObject): NewestMail | undefined {
+  // Earlier versions kept the time alone.
+  if (typeof at === 'number') return { at, letters: [] };
+  if (!isPlainObject(newest) || typeof newest.at !== 'number') return undefined;
+  return { at: newest.at, letters: Array.isArray(newest.letters) ? newest.letters.map(String) : [] };
 }

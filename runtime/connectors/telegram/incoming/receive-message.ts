@@ -22,6 +22,8 @@ export async function receiveMessage(
   for (const bridge of bridges) {
     const take = () => (migrateTo ? states.move(bridge.id, migrateTo) : postMessage(services, bridge, message));
     await guardedAsync(services.log, 'telegram message could not be added to the chat', take, { bridgeId: bridge.id });
+    // Where somebody writes to the bot, it is let in.
+    telegram.sendAgain(bridge.id);
   }
 }
 

@@ -5,9 +5,12 @@ import type { SendError } from '../bridge-states.ts';
 import { type Pause, pause } from '../polling/pause.ts';
 import type { TelegramBridge } from '../telegram-bridge.ts';
 
-const maxTries = 5;
+const maxMoves = 5;
 /** Half an hour and more: a text that Telegram can never take must not hold back the others for ever. */
 const maxServerTries = 70;
+
+/** Telegram has taken nothing, for a cause that has nothing to do with the text. */
+const laterKinds: readonly TelegramError['kind'][] = ['chat', 'unauthorized', 'rate_limited'];
 
 interface Sending {
   /** Sends to the chat where it is now. */
@@ -20,19 +23,22 @@ interface Sending {
   signal: AbortSignal;
 }
 
+/** "waits": Telegram takes it once somebody has changed something. "stopped": the shutdown came first. */
+type Outcome = 'sent' | 'refused' | 'waits' | 'stopped';
+
 /**
  * Sends one line's pieces, and keeps why they did not arrive as the bridge's error. `goOnFrom` hears from which piece on
- * they are to be sent after a crash: not from one that may have arrived. False when the shutdown came first.
+ * they are to be sent later: not from one that may have arrived.
  */
 export async function deliverPieces(
   telegram: TelegramBridge,
   id: string,
   pieces: readonly string[],
   goOnFrom: (index: number) => void = () => {},
-): Promise<boolean> {
-  const { services, api, store, states, signal } = telegram;
+): Promise<Outcome> {
+  const { services, api, store, states, streams, signal } = telegram;
   const target = () => {
-    const token = telegram.streams.of(id)?.token;
+    const token = streams.of(id)?.token;
     const chatId = store.get(id)?.externalChatId;
     return token && chatId && !signal.aborted ? { token, chatId } : undefined;
   };
@@ -40,8 +46,11 @@ export async function deliverPieces(
     const to = target();
     if (to) await api.sendMessage(to.token, to.chatId, piece, signal);
   };
+  if (pieces.length > 0 && store.get(id) && !streams.of(id)) return 'waits';
+  let at = 0;
   try {
     for (const [index, piece] of pieces.entries()) {
+      at = index;
       const sendNow = async (text: string) => {
         signal.throwIfAborted();
         goOnFrom(index + 1);
@@ -55,12 +64,18 @@ export async function deliverPieces(
     }
     if (target()) states.sent(id);
   } catch (error) {
-    if (signal.aborted) return false;
+    if (signal.aborted) return 'stopped';
     if (!(error instanceof TelegramError)) throw error;
     services.log.warn('telegram send failed', { bridgeId: id, kind: error.kind, detail: error.detail });
     if (target()) states.sent(id, sendError(error));
+    if (store.get(id) && laterKinds.includes(error.kind)) {
+      goOnFrom(at);
+      return 'waits';
+    }
+    // After a broken connection it may have arrived.
+    if (error.kind !== 'network') return 'refused';
   }
-  return !signal.aborted;
+  return signal.aborted ? 'stopped' : 'sent';
 }
 
 function sendError({ kind, message }: TelegramError): SendError {
@@ -81,9 +96,9 @@ async function sendPiece(piece: string, { send, move, waits, sleep, signal }: Se
       if (error.isLater && (error.kind === 'network' || tries < maxServerTries)) {
         waits(error);
         await sleep(backoffDelay(tries, backoffTable.link), signal);
-      } else if (tries >= maxTries) throw error;
-      else if (error.migrateTo) move(error.migrateTo);
-      else if (error.kind === 'rate_limited') await sleep(error.retryAfterMs ?? secondMs, signal);
+      } else if (error.kind === 'rate_limited' && tries < maxServerTries) {
+        await sleep(error.retryAfterMs ?? secondMs, signal);
+      } else if (error.migrateTo && tries < maxMoves) move(error.migrateTo);
       else throw error;
       signal.throwIfAborted();
     }

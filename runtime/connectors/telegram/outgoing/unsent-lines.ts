@@ -14,8 +14,10 @@ export interface UnsentLine {
 export class UnsentLines {
   constructor(private readonly services: Pick<Services, 'kv' | 'clock'>) {}
 
-  all(): UnsentLine[] {
-    return this.services.kv.list<UnsentLine>(namespace).flatMap(({ value }) => value ?? []);
+  /** Those of all bridges, or of one. */
+  list(bridgeId?: string): UnsentLine[] {
+    const prefix = bridgeId === undefined ? undefined : `${bridgeId}|`;
+    return this.services.kv.list<UnsentLine>(namespace, prefix).flatMap(({ value }) => value ?? []);
   }
 
   put(line: UnsentLine): void {

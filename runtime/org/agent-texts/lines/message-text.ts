@@ -29,6 +29,7 @@ const stateNotes: Record<MessageState, string> = {
   failed: '(this message failed)',
   stopped: '(stopped before it was finished)',
 };
+const unsentNotes = { sent: '', waits: '(not in Telegram yet)', refused: '(refused by Telegram)' };
 const maxQuoteChars = 120;
 export const goneQuote = '(reply to a deleted message)';
 
@@ -79,7 +80,13 @@ function marksOf(line: Message) {
 }
 
 function notesAbout(context: LineContext, line: Message): string[] {
-  return [callLineNote(context, line), channelNote(line), placeNote(context, line), lateNote(context, line)];
+  return [
+    callLineNote(context, line),
+    channelNote(line),
+    placeNote(context, line),
+    lateNote(context, line),
+    unsentNotes[line.meta.unsent ?? 'sent'],
+  ];
 }
 
 /** The owner sits at another PC than the one that the agent works on. */

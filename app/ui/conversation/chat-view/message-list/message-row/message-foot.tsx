@@ -52,6 +52,11 @@ export function MessageFoot({ message, suggested, held, tools }: RowFacts & { to
       )}
       {editedAt !== undefined && <span title={`Edited ${fullTime(editedAt)}`}>edited</span>}
       {meta.imported && <span title="Imported from a chat folder (another device or an export)">imported</span>}
+      {meta.unsent && (
+        <span title="The details of the chat say why">
+          {meta.unsent === 'waits' ? 'not in Telegram yet' : 'refused by Telegram'}
+        </span>
+      )}
       {own && waitsForTurn(message) && <span title="It is read at the next step">waiting</span>}
       {own ? <Receipt message={message} held={held} /> : tools}
     </footer>
