@@ -38,7 +38,8 @@ test('a data file gets small again once most of it was deleted, also one that wa
   expect([needsPacking(file), statSync(file).size < 5_000_000]).toEqual([false, true]);
   const db = filled(file, 300);
   deleteMost(db);
-  await giveBackSpace(db);
+  // It matters most where little room is left.
+  await giveBackSpace(db, () => 30_000_000);
   db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   expect(statSync(file).size).toBeLessThan(15_000_000);
   expect(db.all('SELECT key FROM kv ORDER BY key')).toEqual([{ key: '7' }, { key: 'yes' }]);
