@@ -21,9 +21,17 @@ export async function giveBackSpace(db: Database, freeBytes = freeDiskBytes): Pr
     if (free < leastFreeBytes) return;
     db.exec(`PRAGMA incremental_vacuum(${pagesAtOnce})`);
     await sleep(restMs, undefined, { ref: false });
-    // The file gets shorter once all of the log was copied into it.
-    if (db.isOpen && (free < ampleBytes || freePages(db) <= keptPages)) db.raw.pragma('wal_checkpoint(PASSIVE)');
+    if (db.isOpen && free < ampleBytes) putLogAway(db);
+    // The file gets shorter once all of the log was copied into it, which somebody who reads may hold up.
+    for (let n = 0; n < 400 && db.isOpen && freePages(db) <= keptPages && !putLogAway(db); n++)
+      await sleep(restMs, undefined, { ref: false });
   }
+}
+
+/** Whether all of it is in the file. */
+function putLogAway(db: Database): boolean {
+  const [state] = db.raw.pragma('wal_checkpoint(PASSIVE)') as { busy: number; log: number; checkpointed: number }[];
+  return state?.busy === 0 && state.log === state.checkpointed;
 }
 
 export function canShrink(db: Database): boolean {
