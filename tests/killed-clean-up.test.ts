@@ -78,10 +78,12 @@ test('what a kill cuts off is carried on: forgetting a note, deleting old steps,
   await workOn();
   await until(() => left() === 0);
   const full = size();
-  await until(() => size() < full);
-  await killAndStart(() => number('PRAGMA freelist_count') > 2000);
+  const free = () => number('PRAGMA freelist_count');
+  const before = free();
+  await until(() => free() < before);
+  await killAndStart(() => free() > 2000);
   await workOn();
-  await expect.poll(() => number('PRAGMA freelist_count'), { timeout: 60_000 }).toBeLessThanOrEqual(2100);
+  await expect.poll(free, { timeout: 60_000 }).toBeLessThanOrEqual(2100);
   expect(runtime.withData((db) => db.get('PRAGMA integrity_check'))).toEqual({ integrity_check: 'ok' });
   await expect.poll(size, { timeout: 20_000 }).toBeLessThan(full / 2);
 });
