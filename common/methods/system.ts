@@ -1,6 +1,6 @@
 import { is } from '../fields/is.ts';
 import type { IdMove } from '../numbers/id-moves.ts';
-import type { CompanyBackup } from '../records/repair-state.ts';
+import type { CompanyBackup } from '../records/company-backup.ts';
 import type { SystemInfo } from '../records/system-info.ts';
 import type { UiState } from '../records/ui-state.ts';
 import type { UpdateState } from '../records/update-state.ts';

@@ -1,3 +1,5 @@
+import type { CompanyBackup } from './company-backup.ts';
+
 /** What keeps a data file from being read or written that is not damaged, as far as anybody knows. */
 export type DiskProblem =
   'disk_full' | 'disk_read_only' | 'disk_failed' | 'no_rights' | 'data_locked' | 'workspace_missing';
@@ -53,12 +55,6 @@ export interface DataCopy {
   migratedAt?: number;
   /** Made while an earlier upgrade was unfinished: its data may be half-way between two versions. */
   partial?: true;
-}
-
-/** A backup in the company's own folder for them. */
-export interface CompanyBackup {
-  path: string;
-  createdAt: number;
 }
 
 export interface RepairState {

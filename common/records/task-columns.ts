@@ -36,12 +36,14 @@ const ledgerFields = {
   had: single,
   left: single,
   released: single,
+  toldAtHome: single,
   behind: single,
   answers: single,
   notedBy: read,
   passes: read,
   routed: read,
   escalated: read,
+  failed: read,
 } as const satisfies Record<keyof TaskLedger, Field>;
 
 const taskKind = cell<'quest' | 'todo'>(

@@ -163,6 +163,17 @@ test.each([
   expect(existsSync(folder)).toBe(false);
 });
 
+test('a backup into a folder that takes no files names that folder', async () => {
+  const paths = writtenCompany('x');
+  const write = vi.spyOn(fs.promises, 'writeFile').mockRejectedValue(Object.assign(new Error(), { code: 'EROFS' }));
+  syncBuiltinESMExports();
+  onTestFinished(() => syncBuiltinESMExports());
+  const folder = tempFolder();
+  await expect(backUp(paths, folder).finally(() => write.mockRestore())).rejects.toThrow(
+    `Tamsel may not write into ${folder}.`,
+  );
+});
+
 describe('a restore', () => {
   test('leaves this PC’s own files, and brings outer links back only where they still stand', async () => {
     const paths = writtenCompany('old');

@@ -21,7 +21,7 @@ const doors = `
 phone  http   member  m.http  ceo    outsider  sender  trust  secure  script
 yes    https  -       -       -      -         -       press  press   -
     accounts.declineFound accounts.setupCredits accounts.useFound bridges.linkOwner companies.import devices.believe devices.bye devices.claim devices.commOnly
-    devices.filesMade devices.leave devices.rename devices.revoke files.allowHost files.save knowledge.share phone.forget phone.log phone.pcs phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
+    devices.copyFiles devices.filesMade devices.leave devices.rename devices.revoke files.allowHost files.save knowledge.share phone.forget phone.log phone.pcs phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
     remote.makeRoom remote.name remote.newCompanyId repair.chooseWorkspace repair.download repair.exportData repair.restore repair.restoreBackup
     repair.openWithNewKey repair.startFresh
     secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.deleteReplaced system.restore tabs.websites

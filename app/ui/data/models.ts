@@ -8,6 +8,8 @@ import { canCall } from '../foundation/link/session.ts';
 export const accountList = signal<Account[]>([]);
 export const usageList = signal<UsageSummary[]>([]);
 export const modelList = signal<CatalogModel[]>([]);
+/** The person goes to the models' settings to enter a key that works. */
+export const newKeyWanted = signal(false);
 /** By account id: why its last sign-in failed. */
 export const signInFailures = signal<Record<string, { message: string; at: number }>>({});
 

@@ -29,6 +29,12 @@ export async function changeModelsIfInReach(services: Services, agentId: string,
   await guardedAsync(services.log, failure, () => changeModels(services, agentId, step), { agentId });
 }
 
+/** The person has a turn tried again: what its account rests for may be over. */
+export async function tryAccountOfTurn(services: Services, agentId: string, runId: string): Promise<void> {
+  const accountId = services.runs.get(runId)?.accountId;
+  if (accountId) await changeModelsIfInReach(services, agentId, { step: 'try-account', accountId });
+}
+
 /** The peer method "agents.models". */
 export function takeModelStep(services: Services, given: unknown): { ok: true } {
   const { kv, clock, agents, accounts, catalog } = services;

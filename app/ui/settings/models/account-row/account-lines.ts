@@ -1,5 +1,5 @@
 import { isPaidApiAccount } from '../../../../../common/models/accounts/billing-class.ts';
-import { isOutOfReach } from '../../../../../common/models/accounts/blocked.ts';
+import { isOutOfReach, lacksCredit } from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { catalogueEntryOf, mayBeOwnServer } from '../../../../../common/models/provider-catalog.ts';
 import { isCliProvider, isLocalProvider, providerName } from '../../../../../common/models/providers.ts';
@@ -46,6 +46,8 @@ export function accountLines(account: Account, facts: LineFacts): string[] {
     email && `Login: ${email}`,
     hintLine(account, service, facts),
     !enabled && hold?.reason === 'billing' && billingText(hold),
+    lacksCredit(account) &&
+      'Its credit is used up. Top it up with the provider, then write to an agent: that tries it at once.',
     state === 'needs_login' && facts.signInFailure,
     mayBeOwnServer(account) &&
       account.ownServer &&
@@ -98,7 +100,7 @@ function keyProblem({ enabled, state, provider, auth, envVar }: Account): string
     return `The key in ${envVar} is missing or was rejected – set a valid key and restart Tamsel, or remove this connection`;
   return auth === 'local'
     ? 'The server rejected this connection – fix its access settings, then remove it and add it again'
-    : 'The key is missing or was rejected – remove this connection and add it again with a valid key';
+    : 'The key is missing or was rejected. Enter a new one below';
 }
 
 function billingText({ message }: AccountHold): string {

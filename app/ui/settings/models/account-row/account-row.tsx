@@ -21,6 +21,7 @@ import { accountLines, canHoldCredits, modelsOfAccount, refusedLines } from './a
 import { accountMenu } from './account-menu.ts';
 import { AccountSwitch } from './account-switch.tsx';
 import { LoginDetails } from './login-details.tsx';
+import { NewKeyField } from './new-key-field.tsx';
 import { ResetButton } from './reset-button.tsx';
 import './account-row.css';
 import { useState } from 'preact/hooks';
@@ -72,6 +73,8 @@ export function AccountRow({ account, siblings, running = 0, title = account.lab
       below={
         account.auth === 'cli' ? (
           <LoginDetails {...controls} now={now} />
+        ) : account.auth === 'api_key' && enabled && account.state === 'needs_login' ? (
+          <NewKeyField {...controls} />
         ) : (
           enabled &&
           canHoldCredits(account) && (

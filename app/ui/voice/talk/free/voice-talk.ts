@@ -248,12 +248,14 @@ export class VoiceTalk {
   }
 
   /** `echoOf`: the sound may come from that line, or be a cough. */
-  #take(talk: Talk, { fileId, text }: Heard, echoOf?: string): void {
+  #take(talk: Talk, { fileId, text, deaf }: Heard, echoOf?: string): void {
     if (echoOf !== undefined) {
       if (!text || isEcho(text, [echoOf])) return;
       this.interrupt();
     }
-    if (text === undefined) this.#lines.sendRecording(talk, fileId);
+    // An agent that is handed a sound without its words would cost a turn for nothing.
+    if (deaf) this.#hint = deaf;
+    else if (text === undefined) this.#lines.sendRecording(talk, fileId);
     else if (!text) this.#hint = notCaught;
     // The call heard the same words through another device.
     else if (!talk.isElsewhere || !isEcho(text, talk.lately)) this.#lines.say(talk, text);
