@@ -133,12 +133,6 @@ test('what a caller says leaves their window once somebody has accepted, and nev
     await windowOf(anns, '/tasks'),
     await windowOf(bobs, '/tasks'),
   ];
-  const uploads: number[] = [];
-  danas.on('websocket', (socket) =>
-    socket.on('framesent', ({ payload }) => String(payload).includes('Utterance.wav') && uploads.push(Date.now())),
-  );
-  await danas.reload();
-  await danas.evaluate(hearBoth);
   await new ChatPage(danas).loaded();
   await danas.getByRole('button', { name: 'Join', exact: true }).first().click();
   await danas.getByRole('button', { name: 'End voice' }).waitFor();
@@ -148,12 +142,14 @@ test('what a caller says leaves their window once somebody has accepted, and nev
   const rings = [hers, his].map((page) => page.getByRole('alertdialog', { name: 'Dana calls' }));
   await Promise.all(rings.map((ring) => ring.waitFor()));
   await expect.poll(() => danas.evaluate(() => talkedOver().spokenMs), poll).toBeGreaterThan(5000);
-  expect(uploads).toEqual([]);
+  const recordings = () => home.withData((db) => db.all("SELECT id FROM files WHERE name = 'Utterance.wav'"));
+  expect(recordings()).toEqual([]);
 
   await rings[0]?.getByRole('button', { name: 'Accept' }).click();
   await expect.poll(() => hers.evaluate(() => talkedOver().heardMs), poll).toBeGreaterThan(500);
   const lines = async () =>
     (await home.call('messages.list', { conversationId: id })).filter(({ kind }) => kind === 'text');
   await expect.poll(lines, poll).not.toEqual([]);
+  expect(recordings()).not.toEqual([]);
   expect(await his.evaluate(() => talkedOver().heardMs)).toBe(0);
 }, 400_000);
